@@ -1,0 +1,24 @@
+import type { PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
+import type { HostConfig } from "./config.ts";
+
+/** What every service of the host is made from. */
+export interface HostContext {
+  /** The folder that holds everything: "documents", "temporary", "host" (stores, secrets), "browser" (Chromium). */
+  folder: string;
+  config: HostConfig;
+  /** Tells the page, when one is there, and whoever listens in the host. */
+  emit<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]): void;
+  /** Listens to what any service emits. */
+  on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
+  /** Asks the page. Without one, or when it doesn't answer in time, the fallback is the answer. */
+  ask<Q extends keyof PageQuestions>(
+    question: Q,
+    args: Parameters<PageQuestions[Q]>,
+    limitMs: number,
+    fallback: Awaited<ReturnType<PageQuestions[Q]>>,
+  ): Promise<Awaited<ReturnType<PageQuestions[Q]>>>;
+  /** True while a page holds the lease and is connected. */
+  pageIsOpen(): boolean;
+  /** Runs at the host's end, last made first ended; the host waits for them, at most 3 s. */
+  atEnd(end: () => unknown): void;
+}

@@ -1,0 +1,53 @@
+/**
+ * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
+ * that imports run one way. Until a class exists, its line says what others call; such calls do nothing until then.
+ */
+import type { SettingsProvider } from "../providers/settings_provider.ts";
+import type { ThemeProvider } from "../providers/theme_provider.ts";
+
+export interface Known {
+  SettingsProvider: SettingsProvider;
+  ThemeProvider: ThemeProvider;
+}
+
+type Name = keyof Known;
+
+const made = new Map<string, unknown>();
+const makers = new Map<string, () => unknown>();
+
+/** Announces a provider; it is created at its first lookup. */
+export function provide<N extends Name>(name: N, make: () => Known[N]) {
+  makers.set(name, make);
+}
+
+/** Registers a controller, then starts it: its `onInit` runs at once and nobody waits for it. */
+export function register<N extends Name>(name: N, controller: Known[N]): Known[N] {
+  made.set(name, controller);
+  (controller as { onInit?: () => void }).onInit?.();
+  return controller;
+}
+
+/** The provider or controller, or nothing when this build or this start has none: `find("X")?.call()`. */
+export function find<N extends Name>(name: N): Known[N] | undefined {
+  const there = made.get(name);
+  if (there !== undefined) return there as Known[N];
+  const make = makers.get(name);
+  if (!make) return undefined;
+  makers.delete(name);
+  const fresh = make();
+  made.set(name, fresh);
+  return fresh as Known[N];
+}
+
+/** The same for what every start has. */
+export function the<N extends Name>(name: N): Known[N] {
+  const there = find(name);
+  if (there === undefined) throw new Error(`${name} is not registered`);
+  return there;
+}
+
+/** Tests: forgets all, so that each test starts anew. */
+export function clearRegistry() {
+  made.clear();
+  makers.clear();
+}

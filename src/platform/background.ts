@@ -1,0 +1,28 @@
+/** Named work that the host runs with no page open. */
+export interface BackgroundTasks {
+  registerPeriodic(uniqueName: string, taskName: string, seconds: number): Promise<void>;
+  /** Replaces one of the same name. */
+  registerOnce(uniqueName: string, taskName: string, delaySeconds: number, input?: Record<string, string>): Promise<void>;
+  cancel(uniqueName: string): Promise<void>;
+}
+
+/** Home-screen widgets: the host's page "/widgets" draws those that the player placed. */
+export interface HomeWidgets {
+  save(key: string, value: boolean | number | string): Promise<void>;
+  read(key: string): Promise<boolean | number | string | undefined>;
+  redraw(name: string): Promise<void>;
+  /** Class names of the placed ones. */
+  placed(): Promise<string[]>;
+}
+
+export interface PushMessage {
+  data: Record<string, string>;
+  notification?: { title?: string; body?: string };
+}
+
+/** Events: "push" in the foreground, "push.opened" after a tap on one that the host showed. */
+export interface Push {
+  /** Null: push is off. */
+  token(): Promise<string | null>;
+  deleteToken(): Promise<void>;
+}

@@ -1,0 +1,70 @@
+export interface CloudUser {
+  uid: string;
+}
+
+export type CloudValue = null | boolean | number | string | Date | CloudValue[] | { [key: string]: CloudValue };
+export type CloudFields = { [key: string]: CloudValue };
+
+/** The cloud project, or its local stand-in. The event "cloud.user" tells of sign-in and sign-out. */
+export interface Cloud {
+  /** May be called again. Rejects with "notConfigured" when the cloud is off. */
+  init(): Promise<void>;
+  currentUser(): Promise<CloudUser | null>;
+  signInAnonymously(): Promise<CloudUser>;
+  signOut(): Promise<void>;
+  /** Calls the function of that name and gives its result; 60 s. */
+  call(name: string, data: unknown): Promise<unknown>;
+  /** Null: there is no such document. `id` is one opaque segment. */
+  readDocument(collection: string, id: string): Promise<CloudFields | null>;
+  /** `merge` keeps other fields, `update` does too but fails with "missing" without a document, `set` replaces all. */
+  writeDocument(collection: string, id: string, fields: CloudFields, how: "merge" | "update" | "set"): Promise<void>;
+  deleteDocument(collection: string, id: string): Promise<void>;
+  /** One reading of the realtime database; null where nothing is. 4 s. */
+  readRealtime(path: string): Promise<unknown>;
+}
+
+/** Texts by key, without defaults. Changes come as the event "remoteConfig". */
+export interface RemoteConfig {
+  /** Fetches when the last fetch is older than that, then gives what is in force. */
+  fetch(minimumAgeSeconds: number): Promise<Record<string, string>>;
+  values(): Promise<Record<string, string>>;
+}
+
+/** Usage figures and crash reports. Neither ever fails for its caller. */
+export interface Telemetry {
+  event(name: string, fields?: Record<string, string | number>): Promise<void>;
+  screen(name: string): Promise<void>;
+  userProperty(name: string, value: string): Promise<void>;
+  crashLine(text: string): Promise<void>;
+  crashReport(error: string, stack: string, reason?: string): Promise<void>;
+}
+
+export interface ChatMessage {
+  channelUrl: string;
+  text: string;
+  nickname: string | null;
+}
+
+export interface DoNotDisturb {
+  on: boolean;
+  startHour: number;
+  startMin: number;
+  endHour: number;
+  endMin: number;
+  timezone: string;
+}
+
+/** The chat service; its application id and tokens stay in the host. The event "chat" brings messages. */
+export interface Chat {
+  connect(userId: string): Promise<void>;
+  disconnect(): Promise<void>;
+  isConnected(): Promise<boolean>;
+  send(channelUrl: string, text: string): Promise<void>;
+  channels(): Promise<string[]>;
+  setChannelPush(channelUrl: string, how: "off" | "all"): Promise<void>;
+  setPushTrigger(how: "off" | "all"): Promise<void>;
+  getDoNotDisturb(): Promise<DoNotDisturb>;
+  setDoNotDisturb(value: DoNotDisturb): Promise<void>;
+  registerPush(token: string): Promise<void>;
+  unregisterPush(token: string): Promise<void>;
+}

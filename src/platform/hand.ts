@@ -1,0 +1,23 @@
+/** What belongs to the device in the player's hand: the page does it itself. Without a page each call is refused. */
+export interface Hand {
+  copy(text: string): Promise<void>;
+  /** Null when the browser doesn't let us read. */
+  paste(): Promise<string | null>;
+  /** Plays "sounds/alerts/<name>"; nothing is heard until the browser allows sound. */
+  play(asset: string): void;
+  soundAllowed(): boolean;
+  canVibrate(): boolean;
+  vibrate(pattern: number[]): void;
+  /** Keeps the screen on while held. */
+  holdScreen(on: boolean): Promise<void>;
+  /** Only http, https, mailto and tel. */
+  canOpen(url: string): boolean;
+  openOutside(url: string): boolean;
+  shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
+  shareFile(name: string, content: string | Uint8Array, type: string): Promise<"success" | "dismissed" | "unavailable">;
+  /** False: cancelled. */
+  saveFile(name: string, content: string | Uint8Array, type: string): Promise<boolean>;
+  pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
+  brightness(): "light" | "dark";
+  allowRotation(on: boolean): Promise<void>;
+}

@@ -1,0 +1,41 @@
+export interface HttpRequest {
+  method?: "GET" | "POST" | "PUT" | "DELETE";
+  url: string;
+  /** Sent literally; no content type is added. */
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+  /** Limit of the whole exchange; none: the host's own 120 s. */
+  totalMs?: number;
+  /** Limit until the reply's headers are there. */
+  openMs?: number;
+  /** Keep cookies for the run in the jar of this name. */
+  jar?: string;
+  /** Called by a page's script: local addresses are refused, also after redirects. */
+  untrusted?: boolean;
+}
+
+export interface HttpReply {
+  status: number;
+  /** "Bad Request" for 400 also where the server sent none. */
+  reason: string;
+  /** Lower-case names; repeated ones keep all their values in `cookies`, others are joined by ", ". */
+  headers: Record<string, string>;
+  cookies: string[];
+  /** Undecoded: see `replyText`. */
+  body: Uint8Array;
+}
+
+/** HTTP without CORS. Rejects with a PlatformError: "timeout", "network", "certificate", "cancelled", "notConfigured". */
+export interface Http {
+  request(request: HttpRequest): Promise<HttpReply>;
+}
+
+/** The body as text, by the charset that the reply names, else UTF-8. */
+export function replyText(reply: Pick<HttpReply, "headers" | "body">): string {
+  const charset = /charset="?([\w-]+)/i.exec(reply.headers["content-type"] ?? "")?.[1] ?? "utf-8";
+  try {
+    return new TextDecoder(charset).decode(reply.body);
+  } catch {
+    return new TextDecoder().decode(reply.body);
+  }
+}

@@ -1,0 +1,101 @@
+export type Importance = "min" | "low" | "default" | "high" | "max";
+
+export interface Channel {
+  id: string;
+  name: string;
+  description: string;
+  group?: string;
+  importance?: Importance;
+  /** File under "sounds/", or true for the device's own, or false for none. */
+  sound?: boolean | string;
+  /** Milliseconds: wait, vibrate, wait, ... Empty: none. */
+  vibration?: number[];
+  lightColor?: number;
+  badge?: boolean;
+  bypassDnd?: boolean;
+}
+
+export interface NotificationAction {
+  id: string;
+  title: string;
+  /** The player may type; the text comes back as `input`. */
+  inputLabel?: string;
+  opensApp?: boolean;
+}
+
+export interface Notification {
+  /** One number may be used by several purposes: a war alert numbered by a player never replaces a chat message. */
+  purpose: string;
+  id: number;
+  title: string;
+  body: string;
+  payload?: string;
+  /** Created when missing. */
+  channel: Channel;
+  /** Name of a picture of ours: "notification_travel". */
+  icon?: string;
+  color?: number;
+  priority?: Importance;
+  /** Stays until it is cancelled. */
+  ongoing?: boolean;
+  actions?: NotificationAction[];
+}
+
+export interface ScheduledNotification extends Notification {
+  /** Milliseconds since the epoch. */
+  at: number;
+}
+
+export interface ShownNotification extends Notification {
+  shownAt: number;
+  /** It was due while the host was not running. */
+  late: boolean;
+}
+
+export interface NotificationResponse {
+  purpose: string;
+  id: number;
+  payload?: string;
+  actionId?: string;
+  input?: string;
+}
+
+/** The phone's notification shade. Events: "notification.shown", "notification.response", "notification.gone". */
+export interface Notifications {
+  show(notification: Notification): Promise<void>;
+  /** Refuses a moment already past ("refused"). The same purpose and id replace what was scheduled. */
+  schedule(notification: ScheduledNotification): Promise<void>;
+  pending(): Promise<ScheduledNotification[]>;
+  shown(): Promise<ShownNotification[]>;
+  /** Removes it, whether scheduled or shown. Without an id: all of that purpose. */
+  cancel(purpose: string, id?: number): Promise<void>;
+  cancelShown(): Promise<void>;
+  /** The player tapped, replied to or dismissed one in the page or in the browser's own shade. */
+  respond(response: NotificationResponse): Promise<void>;
+  dismiss(purpose: string, id: number): Promise<void>;
+  /** The response that opened the app, once; null when it was opened otherwise. */
+  launchResponse(): Promise<NotificationResponse | null>;
+  channels(): Promise<Channel[]>;
+  createChannel(channel: Channel): Promise<void>;
+  deleteChannel(id: string): Promise<void>;
+  deleteChannels(): Promise<void>;
+  canScheduleExact(): Promise<boolean | null>;
+}
+
+export interface Alarm {
+  /** Cancelled by it. A new alarm with the same id replaces the old one. */
+  id: string;
+  kind: "alarm" | "timer";
+  at: number;
+  message: string;
+  vibrate: boolean;
+  silent: boolean;
+}
+
+/** The phone's clock app. A due alarm is the event "alarm"; with no page open it becomes a notification. */
+export interface Alarms {
+  /** Refuses a moment already past ("refused"). */
+  set(alarm: Alarm): Promise<void>;
+  cancel(id: string): Promise<void>;
+  pending(): Promise<Alarm[]>;
+}

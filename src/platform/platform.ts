@@ -1,0 +1,80 @@
+/**
+ * The port: everything that the app wants from the device under it. The page reaches the host's services through one
+ * socket, background code and tests have the same services in-process. All arguments and results can be sent.
+ */
+import type { BackgroundTasks, HomeWidgets, Push, PushMessage } from "./background.ts";
+import type { Chat, ChatMessage, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
+import type { Device, PublicConfig, Reachability } from "./device.ts";
+import type { Files } from "./files.ts";
+import type { Hand } from "./hand.ts";
+import type { Http } from "./http.ts";
+import type { LiveUpdates } from "./live_updates.ts";
+import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
+import type { KeyValueStore, SecureStore, SettingsStore } from "./stores.ts";
+import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
+
+/** The services that live in the host. */
+export interface HostServices {
+  settings: SettingsStore;
+  keyValue: KeyValueStore;
+  /** The older key/value form: a set of values of its own, for what arrives by push. */
+  inbox: KeyValueStore;
+  secure: SecureStore;
+  http: Http;
+  device: Device;
+  reachability: Reachability;
+  files: Files;
+  notifications: Notifications;
+  alarms: Alarms;
+  tasks: BackgroundTasks;
+  widgets: HomeWidgets;
+  push: Push;
+  cloud: Cloud;
+  remoteConfig: RemoteConfig;
+  telemetry: Telemetry;
+  chat: Chat;
+  webViews: WebViews;
+  liveUpdates: LiveUpdates;
+}
+
+/** What the host tells. */
+export interface PlatformEvents {
+  /** The clock's offset in ms changed: the local game was set to another time. */
+  clock: number;
+  reachability: boolean;
+  "notification.shown": ShownNotification;
+  "notification.gone": { purpose: string; id: number };
+  "notification.response": NotificationResponse;
+  alarm: Alarm;
+  push: PushMessage;
+  "push.opened": PushMessage;
+  "cloud.user": CloudUser | null;
+  remoteConfig: Record<string, string>;
+  chat: ChatMessage;
+  webView: WebViewEvent;
+  liveUpdate: { kind: string; data: Record<string, unknown> };
+  /** Something outside opened the app: a deep link, a widget's link, a quick action, a shared file. */
+  opened: { link: string } | { file: string; bytes: Uint8Array };
+}
+
+/** What the host asks the page and waits for. */
+export interface PageQuestions extends WebViewQuestions {}
+
+export interface Platform extends HostServices {
+  readonly config: PublicConfig;
+  readonly hand: Hand;
+  on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
+  /** Sets who answers; the last one does. Returns how to stop answering. */
+  answer<Q extends keyof PageQuestions>(question: Q, handler: PageQuestions[Q]): () => void;
+}
+
+let current: Platform | undefined;
+
+export function platform(): Platform {
+  if (!current) throw new Error("The platform is not there yet");
+  return current;
+}
+
+export function setPlatform(value: Platform | undefined) {
+  current = value;
+}

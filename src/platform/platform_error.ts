@@ -1,0 +1,29 @@
+export type FailureKind =
+  | "timeout"
+  | "network" // no connection, or it broke
+  | "certificate"
+  | "cancelled"
+  | "notConfigured" // the service is off in the configuration
+  | "unsupported" // this device or browser can't
+  | "refused" // not allowed: a scheme, a path, a permission
+  | "missing" // no such file, document or view
+  | "disposed" // the web view is gone
+  | "gone" // the host stopped while the call was under way
+  | "other";
+
+/** Every failure of the port. It keeps its kind on its way between host and page, and its text never holds an address. */
+export class PlatformError extends Error {
+  override readonly name = "PlatformError";
+  readonly kind: FailureKind;
+  /** What the service adds: an error code, a status. */
+  readonly code: string | number | undefined;
+
+  constructor(kind: FailureKind, message: string, code?: string | number) {
+    super(message);
+    this.kind = kind;
+    this.code = code;
+  }
+}
+
+export const isFailure = (error: unknown, kind: FailureKind): boolean =>
+  error instanceof PlatformError && error.kind === kind;

@@ -1,0 +1,167 @@
+/** A script that runs before the page's own, in the main frame only, in the page's own world. */
+export interface StartScript {
+  group: string;
+  source: string;
+}
+
+export interface ViewSettings {
+  /** Percent. */
+  textZoom: number;
+  /** Percent; 0: the engine's own. */
+  initialScale: number;
+  /** 32-bit ARGB, shown where the page draws none. */
+  background: number;
+  cache: boolean;
+  /** Put behind the engine's own agent text. */
+  agentSuffix: string;
+  allowDownloads: boolean;
+}
+
+export interface NewView {
+  url?: string;
+  /** Adopts a window that a page opened, instead of a fresh one. */
+  windowId?: string;
+  scripts: StartScript[];
+  settings: ViewSettings;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  domain?: string;
+  path?: string;
+  /** Absent: ends with the session. */
+  expiresMs?: number;
+  secure?: boolean;
+  httpOnly?: boolean;
+  sameSite?: "Strict" | "Lax" | "None";
+}
+
+/** What lies under a point. 5 image, 7 link, 8 image inside a link; 0 nothing of these. */
+export interface HitResult {
+  type: number;
+  /** The link for 7, the image's address for 5 and 8. */
+  extra: string | null;
+  /** The link around an image. */
+  url: string | null;
+}
+
+export interface StorageItem {
+  key: string;
+  value: string;
+}
+
+/**
+ * The browser engine. Every view has the id that its creator gave it, for a tab its uid. Only http, https and
+ * about:blank are ever loaded. A call on a view that is gone rejects with "disposed", without any Chromium with
+ * "unsupported" and a text that says what to install.
+ */
+export interface WebViews {
+  /** Null: ready or startable. Else what the player must install. */
+  missing(): Promise<string | null>;
+  version(): Promise<string>;
+  /** Starts the engine ahead of the first view. */
+  prewarm(): Promise<void>;
+
+  create(view: string, options: NewView): Promise<void>;
+  dispose(view: string): Promise<void>;
+  /** Views that live in the host now; a reloaded page disposes or takes them over. */
+  list(): Promise<string[]>;
+
+  load(view: string, url: string): Promise<void>;
+  loadHtml(view: string, html: string, baseUrl: string): Promise<void>;
+  reload(view: string): Promise<void>;
+  stop(view: string): Promise<void>;
+  /** False: there was nowhere to go. */
+  goBack(view: string): Promise<boolean>;
+  goForward(view: string): Promise<boolean>;
+  history(view: string): Promise<{ entries: { url: string; title: string }[]; index: number }>;
+  /** Null once the renderer is lost. */
+  url(view: string): Promise<string | null>;
+  title(view: string): Promise<string | null>;
+  html(view: string): Promise<string | null>;
+
+  /** Runs the source in the main frame; gives what JSON can hold of its value. */
+  evaluate(view: string, source: string): Promise<unknown>;
+  /** Runs it as the body of an async function with these arguments and awaits the result. */
+  callAsync(view: string, body: string, args: Record<string, unknown>): Promise<unknown>;
+  injectCss(view: string, css: string): Promise<void>;
+  addScripts(view: string, scripts: StartScript[]): Promise<void>;
+  removeScripts(view: string, group: string): Promise<void>;
+  removeAllScripts(view: string): Promise<void>;
+
+  settings(view: string): Promise<ViewSettings>;
+  setSettings(view: string, settings: Partial<ViewSettings>): Promise<void>;
+  scroll(view: string): Promise<{ x: number; y: number }>;
+  scrollTo(view: string, x: number, y: number): Promise<void>;
+  hitTest(view: string, x: number, y: number): Promise<HitResult>;
+  findAll(view: string, text: string): Promise<void>;
+  findNext(view: string, forward: boolean): Promise<void>;
+  clearMatches(view: string): Promise<void>;
+
+  /** A paused view runs no timers and makes no requests; `evaluate` still answers. */
+  pause(view: string): Promise<void>;
+  resume(view: string): Promise<void>;
+  pauseAll(): Promise<void>;
+  resumeAll(): Promise<void>;
+
+  clearCache(): Promise<void>;
+  cookies(url: string): Promise<Cookie[]>;
+  setCookie(url: string, cookie: Cookie): Promise<void>;
+  deleteCookie(url: string, name: string, domain?: string, path?: string): Promise<void>;
+  deleteAllCookies(): Promise<void>;
+  storageItems(view: string, kind: "local" | "session"): Promise<StorageItem[]>;
+  setStorageItem(view: string, kind: "local" | "session", key: string, value: string): Promise<void>;
+  removeStorageItem(view: string, kind: "local" | "session", key: string): Promise<void>;
+  clearStorage(view: string, kind: "local" | "session"): Promise<void>;
+  /** Bytes in use and allowed for the view's own origin. */
+  quota(view: string): Promise<{ usage: number; quota: number }>;
+  deleteOrigin(view: string): Promise<void>;
+
+  /** A finished download lies in the temporary folder under "downloads/". */
+  cancelDownload(id: string): Promise<void>;
+  /** Answers the event "chooseFiles". */
+  giveFiles(view: string, chooser: string, files: { name: string; bytes: Uint8Array }[]): Promise<void>;
+}
+
+/** What happens in a view, as the event "webView". */
+export type WebViewEvent = { view: string } & (
+  | { is: "loadStart"; url: string }
+  | { is: "progress"; percent: number }
+  | { is: "loadStop"; url: string }
+  | { is: "loadError"; url: string; text: string }
+  /** Also for moves within a document. */
+  | { is: "address"; url: string; canGoBack: boolean; canGoForward: boolean }
+  | { is: "title"; title: string }
+  | { is: "resource"; url: string; initiatorType: string }
+  | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
+  | { is: "download"; id: string; url: string; name: string; mime: string; length: number }
+  | { is: "downloadProgress"; id: string; received: number; total: number; state: "running" | "done" | "failed"; file?: string }
+  | { is: "chooseFiles"; chooser: string; accept: string; several: boolean }
+  | { is: "closeWindow" }
+  | { is: "rendererGone"; didCrash: boolean }
+);
+
+/**
+ * What the host asks the page. Each question has a time limit in the host and a default answer for when no page is
+ * there: allow, refuse the window, cancel the login, dismiss the dialog.
+ */
+export interface WebViewQuestions {
+  /** The page itself wants to go there: a link, a form, a script. Never asked for the app's own loads and moves. */
+  "webView.navigate": (view: string, to: { url: string; isMainFrame: boolean; method: string }) => boolean | Promise<boolean>;
+  /** A page opens a window. True: the app will create a view with this `windowId`. */
+  "webView.createWindow": (view: string, window: { windowId: string; url: string | null }) => boolean | Promise<boolean>;
+  "webView.login": (
+    view: string,
+    request: { host: string; realm: string },
+  ) => Promise<{ user: string; password: string } | null>;
+  "webView.dialog": (
+    view: string,
+    dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string },
+  ) => Promise<{ accept: boolean; text?: string }>;
+  /** A page calls the app by a handler's name. What it throws rejects the page's promise. */
+  "webView.handler": (
+    view: string,
+    call: { name: string; args: unknown[]; origin: string; url: string; isMainFrame: boolean },
+  ) => unknown;
+}

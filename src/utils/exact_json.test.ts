@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { JsonObject, Real, readJson, readJsonObject, writeJson } from "./exact_json.ts";
+
+test("what is read is written back byte for byte", () => {
+  for (const text of [
+    '{"20":1,"3":{"b":1.0,"a":-1.5},"x":[]}',
+    '[9007199254740993,-9223372036854775808,10,10.0,1e+21,true,null,"\\"\\\\\\n\\u0001é😀"]',
+    '{"a":{"b":[{"c":""}]}}',
+  ]) {
+    expect(writeJson(readJson(text))).toBe(text);
+  }
+});
+
+test("text that is not JSON is refused", () => {
+  for (const text of ["", "{", '{"a":1,}', "[1 2]", "01", "1.", '"\n"', '"\\x"', "nul", "{}x", '"a', "[".repeat(9999)]) {
+    expect(() => readJson(text), text.slice(0, 20)).toThrow("not JSON");
+  }
+});
+
+test("readers are strict, name the place and never show the value", () => {
+  const reply = readJsonObject('{"faction":{"members":[{"id":"secret"},{"id":7.0}],"tag":null}}');
+  const members = reply.object("faction").objects("members");
+  expect(() => members[0]!.int("id")).toThrow(/^faction\.members\[0\]\.id: not an integer$/);
+  expect(() => members[1]!.int("id")).toThrow("not an integer");
+  expect(members[1]!.trunc("id")).toBe(7);
+  expect(() => reply.object("faction").text("tag")).toThrow("faction.tag: missing");
+  expect(reply.object("faction").text("tag", null)).toBeNull();
+  expect(reply.object("faction", undefined)?.int("rank", 3)).toBe(3);
+});
+
+test("writing keeps the order given and marks reals", () => {
+  const member = { toJson: () => ({ score: new Real(10), gone: undefined, none: null }) };
+  expect(writeJson(new Map([["20", member], ["3", member]]))).toBe(
+    '{"20":{"score":10.0,"none":null},"3":{"score":10.0,"none":null}}',
+  );
+  expect(writeJson(new JsonObject([["a", new Real(-1)]]))).toBe('{"a":-1.0}');
+  expect(() => writeJson(Number.NaN)).toThrow();
+});
