@@ -2,12 +2,31 @@
  * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
  * that imports run one way. Until a class exists, its line says what others call; such calls do nothing until then.
  */
+import type { AudioController } from "../providers/audio_controller.ts";
+import type { Navigation } from "../providers/navigation.ts";
+import type { PeriodicExecutionController } from "../providers/periodic_execution_controller.ts";
 import type { SettingsProvider } from "../providers/settings_provider.ts";
 import type { ThemeProvider } from "../providers/theme_provider.ts";
+import type {
+  ApiCallsV2Like,
+  ChainStatusControllerLike,
+  NativeProviderLike,
+  SendbirdControllerLike,
+  WebViewProviderLike,
+} from "./still_to_come.ts";
 
 export interface Known {
+  ApiCallsV2: ApiCallsV2Like;
+  AudioController: AudioController;
+  ChainStatusController: ChainStatusControllerLike;
+  NativeAuthProvider: NativeProviderLike;
+  NativeUserProvider: NativeProviderLike;
+  Navigation: Navigation;
+  PeriodicExecutionController: PeriodicExecutionController;
+  SendbirdController: SendbirdControllerLike;
   SettingsProvider: SettingsProvider;
   ThemeProvider: ThemeProvider;
+  WebViewProvider: WebViewProviderLike;
 }
 
 type Name = keyof Known;

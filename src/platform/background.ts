@@ -2,7 +2,12 @@
 export interface BackgroundTasks {
   registerPeriodic(uniqueName: string, taskName: string, seconds: number): Promise<void>;
   /** Replaces one of the same name. */
-  registerOnce(uniqueName: string, taskName: string, delaySeconds: number, input?: Record<string, string>): Promise<void>;
+  registerOnce(
+    uniqueName: string,
+    taskName: string,
+    delaySeconds: number,
+    input?: Record<string, string>,
+  ): Promise<void>;
   cancel(uniqueName: string): Promise<void>;
 }
 

@@ -6,5 +6,8 @@ export interface Files {
   write(folder: "documents" | "temporary", name: string, content: string | Uint8Array): Promise<void>;
   delete(folder: "documents" | "temporary", name: string): Promise<void>;
   /** All files below the name, with sizes; null when there is no such folder. */
-  list(folder: "documents" | "temporary", name: string): Promise<{ name: string; size: number; changedAt: number }[] | null>;
+  list(
+    folder: "documents" | "temporary",
+    name: string,
+  ): Promise<{ name: string; size: number; changedAt: number }[] | null>;
 }

@@ -20,4 +20,8 @@ export interface Hand {
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
   brightness(): "light" | "dark";
   allowRotation(on: boolean): Promise<void>;
+  /** Whether the display follows; a browser chooses its rate itself. */
+  requestHighRefreshRate(on: boolean): Promise<boolean>;
+  /** "currentRefreshRate" in Hz, measured. */
+  refreshRateInfo(): Promise<Record<string, number>>;
 }

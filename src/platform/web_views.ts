@@ -136,7 +136,14 @@ export type WebViewEvent = { view: string } & (
   | { is: "resource"; url: string; initiatorType: string }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
   | { is: "download"; id: string; url: string; name: string; mime: string; length: number }
-  | { is: "downloadProgress"; id: string; received: number; total: number; state: "running" | "done" | "failed"; file?: string }
+  | {
+      is: "downloadProgress";
+      id: string;
+      received: number;
+      total: number;
+      state: "running" | "done" | "failed";
+      file?: string;
+    }
   | { is: "chooseFiles"; chooser: string; accept: string; several: boolean }
   | { is: "closeWindow" }
   | { is: "rendererGone"; didCrash: boolean }
@@ -148,9 +155,15 @@ export type WebViewEvent = { view: string } & (
  */
 export interface WebViewQuestions {
   /** The page itself wants to go there: a link, a form, a script. Never asked for the app's own loads and moves. */
-  "webView.navigate": (view: string, to: { url: string; isMainFrame: boolean; method: string }) => boolean | Promise<boolean>;
+  "webView.navigate": (
+    view: string,
+    to: { url: string; isMainFrame: boolean; method: string },
+  ) => boolean | Promise<boolean>;
   /** A page opens a window. True: the app will create a view with this `windowId`. */
-  "webView.createWindow": (view: string, window: { windowId: string; url: string | null }) => boolean | Promise<boolean>;
+  "webView.createWindow": (
+    view: string,
+    window: { windowId: string; url: string | null },
+  ) => boolean | Promise<boolean>;
   "webView.login": (
     view: string,
     request: { host: string; realm: string },

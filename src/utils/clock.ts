@@ -82,7 +82,8 @@ class Ticker {
     for (const beat of [...this._beats]) {
       // A beat may come some milliseconds early or late; after a long sleep each callback runs once, not once for every beat missed.
       if (now < beat.next - 250 && beat.next - now <= beat.every) continue;
-      beat.next = now - beat.next > beat.every || beat.next - now > beat.every ? now + beat.every : beat.next + beat.every;
+      beat.next =
+        now - beat.next > beat.every || beat.next - now > beat.every ? now + beat.every : beat.next + beat.every;
       try {
         const result = beat.run();
         if (result instanceof Promise) result.catch((error) => log(`tick: ${errorText(error)}`));

@@ -12,7 +12,20 @@ test("what is read is written back byte for byte", () => {
 });
 
 test("text that is not JSON is refused", () => {
-  for (const text of ["", "{", '{"a":1,}', "[1 2]", "01", "1.", '"\n"', '"\\x"', "nul", "{}x", '"a', "[".repeat(9999)]) {
+  for (const text of [
+    "",
+    "{",
+    '{"a":1,}',
+    "[1 2]",
+    "01",
+    "1.",
+    '"\n"',
+    '"\\x"',
+    "nul",
+    "{}x",
+    '"a',
+    "[".repeat(9999),
+  ]) {
     expect(() => readJson(text), text.slice(0, 20)).toThrow("not JSON");
   }
 });
@@ -30,9 +43,14 @@ test("readers are strict, name the place and never show the value", () => {
 
 test("writing keeps the order given and marks reals", () => {
   const member = { toJson: () => ({ score: new Real(10), gone: undefined, none: null }) };
-  expect(writeJson(new Map([["20", member], ["3", member]]))).toBe(
-    '{"20":{"score":10.0,"none":null},"3":{"score":10.0,"none":null}}',
-  );
+  expect(
+    writeJson(
+      new Map([
+        ["20", member],
+        ["3", member],
+      ]),
+    ),
+  ).toBe('{"20":{"score":10.0,"none":null},"3":{"score":10.0,"none":null}}');
   expect(writeJson(new JsonObject([["a", new Real(-1)]]))).toBe('{"a":-1.0}');
   expect(() => writeJson(Number.NaN)).toThrow();
 });

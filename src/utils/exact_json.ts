@@ -19,7 +19,13 @@ export class JsonError extends Error {
 }
 
 const numberOf = (value: JsonValue | undefined): number | undefined =>
-  typeof value === "number" ? value : value instanceof Real ? value.value : typeof value === "bigint" ? Number(value) : undefined;
+  typeof value === "number"
+    ? value
+    : value instanceof Real
+      ? value.value
+      : typeof value === "bigint"
+        ? Number(value)
+        : undefined;
 
 /** Lenient readers: the value when it is of that kind, else undefined. */
 export const asInt = (v: JsonValue | undefined) => (v instanceof Real ? undefined : numberOf(v));
@@ -80,7 +86,12 @@ export class JsonObject {
   trunc(key: string): number;
   trunc<D>(key: string, missing: D): number | D;
   trunc(key: string, ...missing: unknown[]) {
-    return this._read(key, "a number", (v) => (numberOf(v) === undefined ? undefined : Math.trunc(numberOf(v)!)), missing);
+    return this._read(
+      key,
+      "a number",
+      (v) => (numberOf(v) === undefined ? undefined : Math.trunc(numberOf(v)!)),
+      missing,
+    );
   }
   /** Any number, whole or not. */
   number(key: string): number;
@@ -158,7 +169,8 @@ function allOf<T>(value: JsonValue, as: (v: JsonValue) => T | undefined): T[] | 
   return result;
 }
 
-const plainText = /[^"\\\u0000-\u001f]*/y; // biome-ignore lint/suspicious/noControlCharactersInRegex: JSON forbids them
+// biome-ignore lint/suspicious/noControlCharactersInRegex: JSON forbids them in texts
+const plainText = /[^"\\\u0000-\u001f]*/y;
 const numeral = /-?(?:0|[1-9]\d*)(\.\d+)?([eE][+-]?\d+)?/y;
 const deepest = 500;
 

@@ -1,0 +1,99 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+
+const root = resolve(import.meta.dirname, "..");
+
+export const phone = { width: 412, height: 915 };
+export const desk = { width: 1280, height: 800 };
+
+export interface App {
+  page: Page;
+  context: BrowserContext;
+  folder: string;
+  /** Where the page is, without the way in. */
+  url: string;
+  /** An address that lets a new browser in. */
+  wayIn(): Promise<string>;
+  /** Ends the host and waits until it is gone. */
+  kill(signal?: NodeJS.Signals): Promise<void>;
+  /** Starts the host again on the same folder and port. */
+  start(): Promise<void>;
+  end(): Promise<void>;
+}
+
+interface Options {
+  browser: string | Browser;
+  size?: { width: number; height: number };
+  folder?: string;
+  args?: string[];
+}
+
+/** The real host on a folder of its own, and a browser page that is let in. */
+export async function startApp({ browser, size = phone, folder: given, args = [] }: Options): Promise<App> {
+  const folder = given ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
+  let host: ChildProcess | undefined;
+  let port = "0";
+
+  const run = (): Promise<string> =>
+    new Promise((done, fail) => {
+      const child = spawn(
+        join(root, "node_modules/.bin/node"),
+        [join(root, "host/main.ts"), "--no-open", "--port", port, "--data", folder, ...args],
+        { cwd: root, stdio: ["ignore", "pipe", "pipe"] },
+      );
+      host = child;
+      let said = "";
+      const read = (part: Buffer) => {
+        said += part;
+        const address = /(https?:\/\/\S+#code=\S+)/.exec(said)?.[1];
+        if (address) done(address);
+      };
+      child.stdout.on("data", read);
+      child.stderr.on("data", read);
+      child.on("exit", (code) => fail(new Error(`The host ended with ${code}: ${said}`)));
+    });
+
+  const first = await run();
+  port = new URL(first).port;
+  const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
+  const isPhone = size.width < 800;
+  const context = await client.newContext({
+    viewport: size,
+    hasTouch: isPhone,
+    isMobile: isPhone,
+    deviceScaleFactor: isPhone ? 2 : 1,
+  });
+  const page = await context.newPage();
+  await page.goto(first);
+  const app: App = {
+    page,
+    context,
+    folder,
+    url: new URL("/", first).href,
+    // A second start on the same folder prints a fresh address and ends.
+    wayIn: async () => {
+      const keep = host;
+      const address = await run();
+      host = keep;
+      return address;
+    },
+    kill: (signal = "SIGKILL") =>
+      new Promise((done) => {
+        const ending = host;
+        if (!ending || ending.exitCode !== null || ending.signalCode !== null) return done();
+        ending.on("exit", () => done());
+        ending.kill(signal);
+      }),
+    start: async () => void (await run()),
+    async end() {
+      await context.close();
+      await app.kill("SIGTERM");
+      if (!given) await rm(folder, { recursive: true, force: true });
+    },
+  };
+  return app;
+}

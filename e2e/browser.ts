@@ -1,0 +1,27 @@
+import { execFileSync } from "node:child_process";
+import { chromium } from "playwright-core";
+import type { TestProject } from "vitest/node";
+
+declare module "vitest" {
+  interface ProvidedContext {
+    browser: string;
+  }
+}
+
+/** The headless shell starts quickest; any Chromium will do. */
+export function findChromium(): string {
+  for (const name of ["chromium-headless-shell", "chromium", "google-chrome", "chromium-browser"]) {
+    try {
+      return execFileSync("which", [name], { encoding: "utf8" }).trim();
+    } catch {
+      // The next one.
+    }
+  }
+  throw new Error("No Chromium found: run npm test, which installs it where it may");
+}
+
+export default async function setup(project: TestProject) {
+  const server = await chromium.launchServer({ executablePath: findChromium() });
+  project.provide("browser", server.wsEndpoint());
+  return () => server.close();
+}

@@ -1,0 +1,23 @@
+import type { PlatformEvents } from "../src/platform/platform.ts";
+import { errorText, log } from "../src/utils/log.ts";
+
+/** What the host's services tell each other and, through the link, the page. */
+export class HostEvents {
+  private readonly _listeners = new Map<string, Set<(event: never) => void>>();
+
+  emit<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]) {
+    for (const listener of [...(this._listeners.get(topic) ?? [])]) {
+      try {
+        (listener as (event: PlatformEvents[T]) => void)(event);
+      } catch (error) {
+        log(`${topic}: ${errorText(error)}`, "host");
+      }
+    }
+  }
+
+  on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void {
+    const all = this._listeners.get(topic) ?? new Set();
+    this._listeners.set(topic, all.add(listener as (event: never) => void));
+    return () => void all.delete(listener as (event: never) => void);
+  }
+}

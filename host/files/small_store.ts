@@ -1,0 +1,64 @@
+import { errorText, log } from "../../src/utils/log.ts";
+import { readIfThere, replaceFile } from "./atomic.ts";
+
+/**
+ * A small map kept in one JSON file. Changes apply at once in memory, in call order; those that come while the file is
+ * being written share the next write. A change resolves when it is on disk.
+ */
+export class SmallStore<T> {
+  private readonly _path: string;
+  private _values: Promise<Map<string, T>> | undefined;
+  private _writing: Promise<void> | undefined;
+  private _next: Promise<void> | undefined;
+
+  constructor(path: string) {
+    this._path = path;
+  }
+
+  async read(): Promise<ReadonlyMap<string, T>> {
+    return this._load();
+  }
+
+  async change<R>(edit: (values: Map<string, T>) => R): Promise<R> {
+    const values = await this._load();
+    const result = edit(values);
+    await this._save(values);
+    return result;
+  }
+
+  private _load() {
+    this._values ??= (async () => {
+      const bytes = await readIfThere(this._path);
+      if (!bytes) return new Map<string, T>();
+      try {
+        return new Map(Object.entries(JSON.parse(Buffer.from(bytes).toString("utf8")) as Record<string, T>));
+      } catch (error) {
+        // Kept aside for whoever can repair it; the app must start in any case.
+        await replaceFile(`${this._path}.damaged`, bytes);
+        log(`A damaged file was put aside: ${errorText(error)}`, "host");
+        return new Map<string, T>();
+      }
+    })();
+    this._values.catch(() => {
+      this._values = undefined;
+    });
+    return this._values;
+  }
+
+  private _save(values: Map<string, T>): Promise<void> {
+    const write = () => replaceFile(this._path, JSON.stringify(Object.fromEntries(values)));
+    if (!this._writing) {
+      this._writing = write().finally(() => {
+        this._writing = undefined;
+      });
+      return this._writing;
+    }
+    this._next ??= this._writing
+      .catch(() => undefined)
+      .then(() => {
+        this._next = undefined;
+        return this._save(values);
+      });
+    return this._next;
+  }
+}

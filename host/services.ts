@@ -1,0 +1,72 @@
+import type { HostServices } from "../src/platform/platform.ts";
+import { PlatformError } from "../src/platform/platform_error.ts";
+import type { HostContext } from "./context.ts";
+import { createDevice, createReachability } from "./services/device.ts";
+import { createFiles } from "./services/files.ts";
+import { createHttp } from "./services/http.ts";
+import { createKeyValue } from "./services/key_value_file.ts";
+import { createSecure } from "./services/secure_file.ts";
+import { createSettings } from "./services/settings_file.ts";
+
+/** Answers for every service that this host doesn't have: each call says so at once. */
+function missing(service: string): object {
+  return new Proxy(
+    {},
+    {
+      get: (_, method) =>
+        typeof method !== "string" || method === "then"
+          ? undefined
+          : () => Promise.reject(new PlatformError("unsupported", `This host has no ${service}`)),
+    },
+  );
+}
+
+const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServices[S] } = {
+  settings: createSettings,
+  keyValue: (context) => createKeyValue(context, "key_value"),
+  inbox: (context) => createKeyValue(context, "inbox"),
+  secure: createSecure,
+  http: createHttp,
+  device: createDevice,
+  reachability: createReachability,
+  files: createFiles,
+};
+
+const names = [
+  "settings",
+  "keyValue",
+  "inbox",
+  "secure",
+  "http",
+  "device",
+  "reachability",
+  "files",
+  "notifications",
+  "alarms",
+  "tasks",
+  "widgets",
+  "push",
+  "cloud",
+  "remoteConfig",
+  "telemetry",
+  "chat",
+  "webViews",
+  "liveUpdates",
+] as const satisfies (keyof HostServices)[];
+
+/** The host's services, each made when it is first used. */
+export function createServices(context: HostContext): HostServices {
+  const services = {} as HostServices;
+  for (const name of names) {
+    Object.defineProperty(services, name, {
+      enumerable: true,
+      configurable: true,
+      get() {
+        const service = makers[name]?.(context) ?? missing(name);
+        Object.defineProperty(services, name, { value: service, enumerable: true });
+        return service;
+      },
+    });
+  }
+  return services;
+}

@@ -1,0 +1,78 @@
+import { lookup } from "node:dns/promises";
+import { BlockList, isIP } from "node:net";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+
+const local = new BlockList();
+for (const [net, prefix] of [
+  ["0.0.0.0", 8],
+  ["10.0.0.0", 8],
+  ["100.64.0.0", 10],
+  ["127.0.0.0", 8],
+  ["169.254.0.0", 16],
+  ["172.16.0.0", 12],
+  ["192.0.0.0", 24],
+  ["192.168.0.0", 16],
+  ["198.18.0.0", 15],
+  ["224.0.0.0", 4],
+  ["240.0.0.0", 4],
+] as const) {
+  local.addSubnet(net, prefix, "ipv4");
+}
+for (const [net, prefix] of [
+  ["::", 127],
+  ["64:ff9b::", 96],
+  ["64:ff9b:1::", 48],
+  ["2002::", 16],
+  ["fc00::", 7],
+  ["fe80::", 10],
+  ["fec0::", 10],
+  ["ff00::", 8],
+] as const) {
+  local.addSubnet(net, prefix, "ipv6");
+}
+
+/** True for an address of this machine, this network or none: what a stranger's script must not reach through us. */
+export function isLocalAddress(address: string): boolean {
+  const family = isIP(address);
+  if (family === 0) return true;
+  // An IPv4 address in IPv6 form is judged as the IPv4 address that it is.
+  const mapped = /^::(?:ffff:(?:0:)?)?(\d+\.\d+\.\d+\.\d+)$/i.exec(address)?.[1];
+  if (mapped) return local.check(mapped, "ipv4");
+  return local.check(address, family === 4 ? "ipv4" : "ipv6");
+}
+
+export interface Place {
+  address: string;
+  port: number;
+}
+
+/**
+ * Where a name leads: to a stand-in of ours when the configuration lists it, else by the name service. The caller must
+ * connect to exactly this address, or a name that changes its address gets past the check.
+ */
+export async function resolvePlace(
+  host: string,
+  port: number,
+  localNames: Record<string, string>,
+  trusted: boolean,
+): Promise<Place> {
+  const name = host
+    .replace(/^\[|\]$/g, "")
+    .replace(/\.$/, "")
+    .toLowerCase();
+  const ours = localNames[name];
+  if (ours) {
+    const [address = "127.0.0.1", own] = ours.split(":");
+    return { address, port: Number(own ?? port) };
+  }
+  const found = isIP(name)
+    ? [{ address: name }]
+    : await lookup(name, { all: true }).catch(() => {
+        throw new PlatformError("network", "The name can't be found");
+      });
+  const allowed = trusted ? found[0] : found.find(({ address }) => !isLocalAddress(address));
+  if (!allowed || (!trusted && found.some(({ address }) => isLocalAddress(address)))) {
+    throw new PlatformError("refused", "Local addresses can't be reached from here");
+  }
+  return { address: allowed.address, port };
+}

@@ -1,0 +1,114 @@
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { clearPages } from "../src/config/pages.ts";
+import { clearRegistry } from "../src/config/registry.ts";
+import type { Hand } from "../src/platform/hand.ts";
+import { type Platform, setPlatform } from "../src/platform/platform.ts";
+import { clock } from "../src/utils/clock.ts";
+import type { HostConfig } from "./config.ts";
+import { type LocalGame, makeConfig } from "./configuration.ts";
+import type { HostContext } from "./context.ts";
+import { HostEvents } from "./events.ts";
+import { createServices } from "./services.ts";
+
+/** What the device in the player's hand was asked to do. */
+export interface HandRecord {
+  copied: string[];
+  played: string[];
+  opened: string[];
+  shared: string[];
+  vibrated: number[][];
+  saved: { name: string; content: string | Uint8Array }[];
+}
+
+export interface TestPlatform extends Platform {
+  folder: string;
+  context: HostContext;
+  did: HandRecord;
+  /** Answers a question as the page would; without one the fallback counts. */
+  ask: HostContext["ask"];
+  end(): Promise<void>;
+}
+
+export interface TestOptions {
+  /** Goes on with an older test's folder: a restart. */
+  folder?: string;
+  /** The small game's server, when the test started one. */
+  game?: LocalGame;
+  config?: (config: HostConfig) => HostConfig;
+  brightness?: "light" | "dark";
+}
+
+/** The real host services in-process on a folder of their own, set as the platform; registry and clock start anew. */
+export async function testPlatform(options: TestOptions = {}): Promise<TestPlatform> {
+  clearRegistry();
+  clearPages();
+  clock.reset();
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
+  const made = makeConfig(undefined, options.game ?? { port: 9, key: "KuvoLocalPlayer1" });
+  const config = options.config?.(made) ?? made;
+  const events = new HostEvents();
+  const ends: (() => unknown)[] = [];
+  const answers = new Map<string, (...args: never[]) => unknown>();
+  const did: HandRecord = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
+
+  const context: HostContext = {
+    folder,
+    config,
+    emit: (topic, event) => events.emit(topic, event),
+    on: (topic, listener) => events.on(topic, listener),
+    ask: async (question, args, _limitMs, fallback) => {
+      const handler = answers.get(question);
+      return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
+    },
+    pageIsOpen: () => answers.size > 0,
+    atEnd: (end) => void ends.unshift(end),
+  };
+  const hand: Hand = {
+    copy: async (text) => void did.copied.push(text),
+    paste: async () => did.copied.at(-1) ?? null,
+    play: (asset) => void did.played.push(asset),
+    soundAllowed: () => true,
+    canVibrate: () => true,
+    vibrate: (pattern) => void did.vibrated.push(pattern),
+    holdScreen: async () => undefined,
+    canOpen: (url) => /^(https?|mailto|tel):/.test(url),
+    openOutside: (url) => did.opened.push(url) > 0,
+    shareText: async (text) => {
+      did.shared.push(text);
+      return "success";
+    },
+    shareFile: async (name) => {
+      did.shared.push(name);
+      return "success";
+    },
+    saveFile: async (name, content) => did.saved.push({ name, content }) > 0,
+    pickFiles: async () => [],
+    brightness: () => options.brightness ?? "light",
+    allowRotation: async () => undefined,
+    requestHighRefreshRate: async () => true,
+    refreshRateInfo: async () => ({ currentRefreshRate: 60 }),
+  };
+  const platform = Object.assign(createServices(context), {
+    folder,
+    context,
+    did,
+    hand,
+    config: config.page,
+    on: context.on,
+    ask: context.ask,
+    answer: (question: string, handler: (...args: never[]) => unknown) => {
+      answers.set(question, handler);
+      return () => void answers.delete(question);
+    },
+    async end() {
+      for (const end of ends) await end();
+      setPlatform(undefined);
+      if (!options.folder) await rm(folder, { recursive: true, force: true });
+    },
+  }) as unknown as TestPlatform;
+  setPlatform(platform);
+  return platform;
+}

@@ -1,0 +1,146 @@
+import CssBaseline from "@mui/material/CssBaseline";
+import { ThemeProvider as MuiThemeProvider, useColorScheme } from "@mui/material/styles";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, Suspense, useEffect, useState } from "react";
+import { find, the } from "./config/registry.ts";
+import { theme } from "./config/theme.ts";
+import { DrawerPage } from "./drawer.tsx";
+import { runFlags } from "./utils/run_flags.ts";
+import { unawaited } from "./utils/unawaited.ts";
+import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
+import { Toasts } from "./widgets/common/toasts.tsx";
+
+/** From this width on the browser may stand beside the app. */
+export const wideFrom = 800;
+
+/** The root view: the app and the browser, side by side or one over the other. */
+export function MyApp() {
+  return (
+    <MuiThemeProvider theme={theme} defaultMode="light">
+      <CssBaseline />
+      <PlayersTheme>
+        <Layout />
+        <OpenDialogs />
+        <AppBorder />
+        <Toasts />
+      </PlayersTheme>
+    </MuiThemeProvider>
+  );
+}
+
+const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
+  const { currentTheme, accesibilityNoTextColors, useMaterial3, restored } = the("ThemeProvider");
+  const { setMode, setColorScheme } = useColorScheme();
+
+  useEffect(() => {
+    if (currentTheme === "light") {
+      setMode("light");
+      return;
+    }
+    const plain = currentTheme === "extraDark" && accesibilityNoTextColors;
+    setColorScheme({ dark: plain ? "extraDarkPlain" : currentTheme });
+    setMode("dark");
+  }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
+
+  useEffect(() => {
+    document.documentElement.style.setProperty("--mui-shape-borderRadius", useMaterial3 ? "16px" : "4px");
+  }, [useMaterial3]);
+
+  return restored ? children : null;
+});
+
+const Layout = observer(() => {
+  const browser = find("WebViewProvider");
+  const [loaded, setLoaded] = useState(false);
+  const wide = useWide();
+
+  useEffect(() => {
+    const load = async () => {
+      await browser?.restorePreferences();
+      await find("NativeUserProvider")?.loadPreferences();
+      await find("NativeAuthProvider")?.loadPreferences();
+    };
+    unawaited(
+      load().finally(() => setLoaded(true)),
+      "browser settings",
+    );
+  }, [browser]);
+
+  const position = browser?.splitScreenPosition ?? "off";
+  useEffect(() => {
+    if (!loaded || !browser) return;
+    if (!browser.webViewSplitActive && position !== "off" && wide) {
+      browser.webViewSplitActive = true;
+      browser.browserForegroundWithSplitTransition();
+      const chat = find("SendbirdController");
+      if (chat) chat.browserInFront = true;
+    } else if (browser.webViewSplitActive && (position === "off" || !wide)) {
+      browser.webViewSplitActive = false;
+      browser.browserShowInForeground = !browser.splitScreenRevertsToApp;
+    }
+  }, [loaded, browser, position, wide]);
+
+  if (!loaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
+
+  const split = browser?.webViewSplitActive ?? false;
+  const inFront = browser?.browserShowInForeground ?? false;
+  // Both halves stay mounted under the same parents in every arrangement, so that neither loses its state.
+  return (
+    <div style={{ height: "100%", display: "flex", flexDirection: position === "left" ? "row-reverse" : "row" }}>
+      <div style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split ? "none" : "block" }}>
+        <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
+          <DrawerPage />
+          <OpenPages />
+        </div>
+      </div>
+      {browser && (
+        <div style={{ flex: "1 1 0", minWidth: 0, display: inFront || split ? "block" : "none" }}>
+          <BrowserSide />
+        </div>
+      )}
+    </div>
+  );
+});
+
+/** The browser screen, built when it is first brought forward. */
+const BrowserSide = observer(() => {
+  const screen = the("WebViewProvider").stackView;
+  const View = screen && pageComponent("WebViewStackView");
+  return View ? (
+    <Suspense fallback={<div style={{ height: "100%", background: "var(--second)" }} />}>
+      <View {...screen} />
+    </Suspense>
+  ) : null;
+});
+
+function useWide() {
+  const [wide, setWide] = useState(() => window.innerWidth >= wideFrom);
+  useEffect(() => {
+    const measure = () => {
+      setWide(window.innerWidth >= wideFrom);
+      const inset = getComputedStyle(document.documentElement).getPropertyValue("--inset-top");
+      runFlags.screenHasTopInset = Number.parseFloat(inset) > 0;
+    };
+    measure();
+    window.addEventListener("resize", measure);
+    return () => window.removeEventListener("resize", measure);
+  }, []);
+  return wide;
+}
+
+/** The chain watcher's alert colour around everything. */
+const AppBorder = observer(() => {
+  const chain = find("ChainStatusController");
+  if (!chain?.watcherActive) return null;
+  return (
+    <div
+      style={{
+        position: "fixed",
+        inset: 0,
+        border: `3px solid ${chain.borderColor}`,
+        pointerEvents: "none",
+        zIndex: 1400,
+      }}
+    />
+  );
+});

@@ -1,0 +1,144 @@
+import type { Hand } from "./hand.ts";
+
+const safeSchemes = new Set(["http:", "https:", "mailto:", "tel:"]);
+
+function addressOf(url: string): URL | undefined {
+  const parsed = URL.canParse(url) ? new URL(url) : undefined;
+  return parsed && safeSchemes.has(parsed.protocol) ? parsed : undefined;
+}
+
+const blobOf = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
+
+/** Without https a browser gives no clipboard; the old way still works within a tap. */
+function copyByField(text: string): boolean {
+  const field = document.createElement("textarea");
+  field.value = text;
+  field.style.cssText = "position:fixed;opacity:0";
+  // Inside an open dialog the focus can't leave it.
+  (document.activeElement?.closest("[role=dialog]") ?? document.body).append(field);
+  field.select();
+  const copied = document.execCommand("copy");
+  field.remove();
+  return copied;
+}
+
+/** The device in the player's hand, as far as a browser lets a page use it. */
+export function createBrowserHand(): Hand {
+  const player = new Audio();
+  const dark = matchMedia("(prefers-color-scheme: dark)");
+  let lock: WakeLockSentinel | undefined;
+  let wanted = false;
+
+  const holdScreen = async () => {
+    if (!("wakeLock" in navigator)) return;
+    if (!wanted) {
+      await lock?.release();
+      lock = undefined;
+    } else if (!lock || lock.released) {
+      lock = await navigator.wakeLock.request("screen");
+    }
+  };
+  // Browsers take the lock away from hidden pages.
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible" && wanted) holdScreen().catch(() => undefined);
+  });
+
+  return {
+    async copy(text) {
+      const written = await navigator.clipboard?.writeText(text).then(
+        () => true,
+        () => false,
+      );
+      if (!written && !copyByField(text)) throw new Error("The browser doesn't let the app copy");
+    },
+    async paste() {
+      return (await navigator.clipboard?.readText().catch(() => null)) ?? null;
+    },
+    play(asset) {
+      const name = asset.split("/").at(-1) ?? "";
+      player.src = `/sounds/alerts/${encodeURIComponent(name)}`;
+      player.play().catch(() => undefined);
+    },
+    soundAllowed: () => navigator.userActivation?.hasBeenActive ?? true,
+    canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
+    vibrate(pattern) {
+      // The app's patterns begin with a wait, the browser's with a vibration.
+      navigator.vibrate?.([0, ...pattern]);
+    },
+    async holdScreen(on) {
+      wanted = on;
+      await holdScreen();
+    },
+    canOpen: (url) => addressOf(url) !== undefined,
+    openOutside(url) {
+      const address = addressOf(url);
+      if (!address) return false;
+      window.open(address, "_blank", "noopener,noreferrer");
+      return true;
+    },
+    async shareText(text) {
+      return share({ text });
+    },
+    async shareFile(name, content, type) {
+      return share({ files: [new File([blobOf(content, type)], name, { type })] });
+    },
+    async saveFile(name, content, type) {
+      const link = document.createElement("a");
+      link.href = URL.createObjectURL(blobOf(content, type));
+      link.download = name;
+      link.click();
+      setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+      return true;
+    },
+    pickFiles(accept, several = false) {
+      return new Promise((done) => {
+        const input = document.createElement("input");
+        input.type = "file";
+        input.accept = accept;
+        input.multiple = several;
+        input.oncancel = () => done([]);
+        input.onchange = async () => {
+          const files = [...(input.files ?? [])];
+          done(
+            await Promise.all(files.map(async (f) => ({ name: f.name, bytes: new Uint8Array(await f.arrayBuffer()) }))),
+          );
+        };
+        input.click();
+      });
+    },
+    brightness: () => (dark.matches ? "dark" : "light"),
+    async allowRotation(on) {
+      const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
+      // Only an installed or full-screen app may lock; elsewhere the browser decides, and nothing is claimed.
+      if (on) orientation?.unlock?.();
+      else await orientation?.lock?.("portrait").catch(() => undefined);
+    },
+    requestHighRefreshRate: async () => false,
+    refreshRateInfo: async () => ({ currentRefreshRate: await measureRefreshRate() }),
+  };
+}
+
+async function share(data: ShareData) {
+  if (!navigator.canShare?.(data)) return "unavailable";
+  try {
+    await navigator.share(data);
+    return "success";
+  } catch {
+    return "dismissed";
+  }
+}
+
+/** Pictures a second, from the time that some of them take. */
+function measureRefreshRate(): Promise<number> {
+  const frames = 20;
+  return new Promise((done) => {
+    let first = 0;
+    let count = 0;
+    const next = (now: number) => {
+      first ||= now;
+      if (count++ < frames) requestAnimationFrame(next);
+      else done(Math.round((frames * 1000) / (now - first)));
+    };
+    requestAnimationFrame(next);
+  });
+}

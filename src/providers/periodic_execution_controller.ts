@@ -1,0 +1,52 @@
+import { clock } from "../utils/clock.ts";
+import { errorText, log } from "../utils/log.ts";
+import { prefs } from "../utils/prefs.ts";
+
+interface TaskDetails {
+  callback: () => Promise<unknown>;
+  hours: number;
+}
+
+const logName = "Periodic Execution Controller";
+const hourMs = 3_600_000;
+
+/** Runs named maintenance tasks: when they are registered, then daily, as the app returns to the foreground. */
+export class PeriodicExecutionController {
+  private readonly _tasks = new Map<string, TaskDetails>();
+
+  async registerTask(name: string, callback: () => Promise<unknown>, overwrite = false) {
+    if (overwrite && this._tasks.has(name)) await this.cancelTask(name);
+    if (this._tasks.has(name)) {
+      log(`Task with name "${name}" already exists`, logName);
+      return;
+    }
+    this._tasks.set(name, { callback, hours: 24 });
+    try {
+      await callback();
+      await prefs.setLastExecutionTime(name, clock.now());
+    } catch (error) {
+      log(errorText(error), logName);
+    }
+  }
+
+  async cancelTask(name: string) {
+    if (!this._tasks.delete(name)) {
+      log(`Task "${name}" is not registered`, logName);
+      return;
+    }
+    try {
+      await prefs.removeLastExecutionTime();
+    } catch (error) {
+      log(errorText(error), logName);
+    }
+  }
+
+  async checkAndExecuteTasks() {
+    const now = clock.now();
+    for (const [name, task] of [...this._tasks]) {
+      if (now - (await prefs.getLastExecutionTime(name)) < task.hours * hourMs) continue;
+      await task.callback();
+      await prefs.setLastExecutionTime(name, clock.now());
+    }
+  }
+}

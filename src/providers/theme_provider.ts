@@ -1,0 +1,100 @@
+import { makeAutoObservable, runInAction } from "mobx";
+import { platform } from "../platform/platform.ts";
+import { prefs } from "../utils/prefs.ts";
+import { unawaited } from "../utils/unawaited.ts";
+
+export type AppTheme = "light" | "dark" | "extraDark";
+
+export const isAppTheme = (text: string): text is AppTheme =>
+  text === "light" || text === "dark" || text === "extraDark";
+
+const roles = {
+  canvasColor: [0xfffafafa, 0xff212121, 0xff000000, 0xff000000],
+  secondBackgroundColor: [0xffeeeeee, 0xff424242, 0xff0c0c0c, 0xff000000],
+  mainTextColor: [0xff000000, 0xfffafafa, 0xfffafafa, 0xffffffff],
+  buttonTextColor: [0xffffffff, 0xffeeeeee, 0xffeeeeee, 0xffffffff],
+  selectedColor: [0xffcfd8dc, 0xff546e7a, 0xff37474f, 0xff37474f],
+  cardColor: [0xffffffff, 0xff424242, 0xff0e0e0e, 0xff000000],
+  cardTintColor: [0xffffffff, 0xff424242, 0xff0e0e0e, 0xff000000],
+  statusBarColor: [0xff607d8b, 0xff252525, 0xff0c0c0c, 0xff000000],
+} as const;
+
+/** The app's look. Views take colours from the style sheet; the role colours serve what lies outside it, such as web pages. */
+export class ThemeProvider {
+  currentTheme: AppTheme = "light";
+  private _useMaterial3 = true;
+  private _accesibilityNoTextColors = false;
+  /** False until the stored look is known. */
+  restored = false;
+
+  constructor() {
+    makeAutoObservable(this, {}, { autoBind: true });
+    unawaited(this._restore(), "theme");
+  }
+
+  get canvasColor() {
+    return this._role("canvasColor");
+  }
+  get secondBackgroundColor() {
+    return this._role("secondBackgroundColor");
+  }
+  get mainTextColor() {
+    return this._role("mainTextColor");
+  }
+  get buttonTextColor() {
+    return this._role("buttonTextColor");
+  }
+  get selectedColor() {
+    return this._role("selectedColor");
+  }
+  get cardColor() {
+    return this._role("cardColor");
+  }
+  get cardTintColor() {
+    return this._role("cardTintColor");
+  }
+  get statusBarColor() {
+    return this._role("statusBarColor");
+  }
+
+  get useMaterial3() {
+    return this._useMaterial3;
+  }
+  set useMaterial3(on: boolean) {
+    this._useMaterial3 = on;
+    unawaited(prefs.setUseMaterial3(on), "useMaterial3");
+  }
+  /** Plain black and white instead of tinted texts and backgrounds. */
+  get accesibilityNoTextColors() {
+    return this._accesibilityNoTextColors;
+  }
+  set accesibilityNoTextColors(on: boolean) {
+    this._accesibilityNoTextColors = on;
+    unawaited(prefs.setAccesibilityNoTextColors(on), "accesibilityNoTextColors");
+  }
+
+  changeTheme(theme: AppTheme) {
+    this.currentTheme = theme;
+    unawaited(prefs.setAppTheme(theme), "theme");
+    unawaited(prefs.setAccesibilityNoTextColors(this._accesibilityNoTextColors), "accesibilityNoTextColors");
+  }
+
+  private _role(role: keyof typeof roles): number {
+    if (!this.restored) return 0;
+    const column = { light: 0, dark: 1, extraDark: this._accesibilityNoTextColors ? 3 : 2 }[this.currentTheme];
+    return roles[role][column]!;
+  }
+
+  private async _restore() {
+    const stored = await prefs.getAppTheme();
+    unawaited(platform().telemetry.userProperty("theme", stored), "theme");
+    const material3 = await prefs.getUseMaterial3();
+    const plain = await prefs.getAccesibilityNoTextColors();
+    runInAction(() => {
+      if (isAppTheme(stored)) this.currentTheme = stored;
+      this._useMaterial3 = material3;
+      this._accesibilityNoTextColors = plain;
+      this.restored = true;
+    });
+  }
+}

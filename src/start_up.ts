@@ -1,0 +1,105 @@
+import { platform } from "./platform/platform.ts";
+import { isAppTheme } from "./providers/theme_provider.ts";
+import { ConnectivityHandler } from "./utils/connectivity/connectivity_handler.ts";
+import { logErrorToCrashlytics } from "./utils/crash_reports.ts";
+import { errorText, log } from "./utils/log.ts";
+import { prefs } from "./utils/prefs.ts";
+import { runFlags } from "./utils/run_flags.ts";
+import { unawaited } from "./utils/unawaited.ts";
+
+/** What later subsystems add to the start; a missing one is skipped. */
+export interface StartUpParts {
+  drainPushInbox?(): Promise<void>;
+  /** True when a backup that the last run scheduled was restored. */
+  importBackup?(): Promise<boolean>;
+  /** Makes the widgets' refresh fit what is placed. */
+  syncWidgets?(): Promise<void>;
+  /** Registers the long-lived controllers, each with `register`, in their order. */
+  registerControllers(): void;
+  registerChat?(): Promise<void>;
+  setUpNotifications?(): Promise<void>;
+}
+
+// No step may hold the first screen back for a network longer than this.
+const longestMs = 3000;
+
+function atMost(work: Promise<void>): Promise<void> {
+  let timer: ReturnType<typeof setTimeout>;
+  const timeout = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => fail(new Error("took too long")), longestMs);
+  });
+  return Promise.race([work, timeout]).finally(() => clearTimeout(timer));
+}
+
+/** Runs one step; its failure is logged and reported, and the start goes on. */
+async function guarded(subject: string, step: () => Promise<void> | void, reported = true) {
+  try {
+    await atMost(Promise.resolve(step()));
+  } catch (error) {
+    log(`Error initializing ${subject}: ${errorText(error)}`);
+    if (!reported) return;
+    const title = subject.charAt(0).toUpperCase() + subject.slice(1);
+    logErrorToCrashlytics(
+      `Error initializing ${subject}`,
+      `${title} initialization failed: ${errorText(error)}`,
+      error instanceof Error ? error.stack : undefined,
+    );
+  }
+}
+
+/** Brings the app's services up in their fixed order. It always ends, with whatever did start. */
+export async function startUp(parts: StartUpParts): Promise<void> {
+  await guarded("push inbox", async () => parts.drainPushInbox?.());
+  await guarded("background settings", () => prefs.syncBackgroundPrefs());
+  await guarded("app compilation", initializeAppCompilation);
+  await guarded("platform specifics", async () => {
+    runFlags.androidApiLevel = (await platform().device.info()).apiLevel;
+    log(`Android SDK Version: ${runFlags.androidApiLevel}`);
+  });
+  await guarded("backup and theme", async () => {
+    runFlags.justImportedFromLocalBackup = (await parts.importBackup?.()) ?? false;
+    await syncDeviceTheme();
+  });
+  await guarded(
+    "Firebase",
+    async () => {
+      await platform().cloud.init();
+      runFlags.cloudServicesReady = true;
+    },
+    false,
+  );
+  await guarded("home widget", async () => parts.syncWidgets?.());
+  await guarded("controllers", parts.registerControllers);
+  await guarded("Sendbird", async () => parts.registerChat?.());
+  await guarded("notifications", async () => parts.setUpNotifications?.());
+  await guarded("audio and connectivity", async () => {
+    const handler = ConnectivityHandler.instance;
+    handler.isEnabled = await prefs.getKuvoConnectivityCheckRC();
+    if (handler.isEnabled) unawaited(handler.initialize(), "connectivity");
+  });
+}
+
+async function initializeAppCompilation() {
+  const running = platform().config.buildNumber;
+  const stored = await prefs.getAppCompilation();
+  if (stored === running) return;
+  if (stored === "") {
+    runFlags.firstRunThisInstall = true;
+    log(`📜 First app run, saved compilation: ${running}`);
+  } else {
+    runFlags.appUpdatedThisRun = true;
+    log(`📜 App updated: ${stored} → ${running}`);
+  }
+  await prefs.setAppCompilation();
+}
+
+/** Stores the theme that fits the device, before the first screen reads it. */
+async function syncDeviceTheme() {
+  try {
+    if (!(await prefs.getSyncDeviceTheme())) return;
+    const theme = platform().hand.brightness() === "dark" ? await prefs.getDarkThemeToSync() : "light";
+    if (isAppTheme(theme)) await prefs.setAppTheme(theme);
+  } catch (error) {
+    log(`Error initializing Prefs for theme sync: ${errorText(error)}`);
+  }
+}

@@ -1,0 +1,13 @@
+import { platform } from "../platform/platform.ts";
+import { runFlags } from "./run_flags.ts";
+import { unawaited } from "./unawaited.ts";
+
+/** Usage figures; nothing is sent until the cloud services have started. */
+export const analytics = {
+  event(name: string, fields: Record<string, string | number> = {}) {
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.event(name, fields), "analytics");
+  },
+  screen(name: string) {
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.screen(name), "analytics");
+  },
+};

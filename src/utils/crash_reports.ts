@@ -1,0 +1,17 @@
+import { platform } from "../platform/platform.ts";
+import { errorText, log, withoutSecrets } from "./log.ts";
+import { runFlags } from "./run_flags.ts";
+
+/** Reports a caught error. Does nothing until the cloud services have started, and never fails. */
+export function logErrorToCrashlytics(
+  message: string,
+  error: unknown,
+  stack = error instanceof Error ? error.stack : "",
+) {
+  if (!runFlags.cloudServicesReady) return;
+  const report = async () => {
+    await platform().telemetry.crashLine(withoutSecrets(message));
+    await platform().telemetry.crashReport(withoutSecrets(errorText(error)), withoutSecrets(stack ?? ""));
+  };
+  report().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
+}

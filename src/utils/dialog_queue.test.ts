@@ -1,0 +1,76 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createDialogQueue } from "./dialog_queue.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function setUp() {
+  const queue = createDialogQueue();
+  const shown: string[] = [];
+  const closers: (() => void)[] = [];
+  const add = (name: string, priority: number, isMounted?: () => boolean) =>
+    queue.enqueue(
+      () => {
+        shown.push(name);
+        return new Promise<void>((close) => closers.push(close));
+      },
+      name,
+      priority,
+      isMounted,
+    );
+  const close = async () => {
+    closers.shift()?.();
+    await vi.advanceTimersByTimeAsync(100);
+  };
+  return { queue, shown, add, close };
+}
+
+test("dialogs show one by one by priority, those that come late in their place", async () => {
+  const { queue, shown, add, close } = setUp();
+  const empty = vi.fn();
+  queue.onQueueEmpty = empty;
+  queue.startCollectingDialogs();
+  add("five", 5);
+  add("hundred", 100);
+  add("gone", 50, () => false);
+  add("two", 2);
+  add("two again", 2);
+  expect(shown).toEqual([]);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(shown).toEqual(["hundred"]);
+  add("ninety", 90);
+  for (let i = 0; i < 5; i++) await close();
+  expect(shown).toEqual(["hundred", "ninety", "five", "two", "two again"]);
+  expect(empty).toHaveBeenCalledOnce();
+});
+
+test("the gate holds every dialog back for at most 15 s, and only one shows when it opens", async () => {
+  const { queue, shown, add } = setUp();
+  queue.setAuthGate();
+  queue.startCollectingDialogs();
+  add("first", 1);
+  await vi.advanceTimersByTimeAsync(600);
+  add("second", 9);
+  add("third", 5);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(shown).toEqual([]);
+  queue.completeAuthGate();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown).toEqual(["second"]);
+
+  const late = setUp();
+  late.queue.setAuthGate();
+  late.add("late", 1);
+  await vi.advanceTimersByTimeAsync(14_999);
+  expect(late.shown).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(late.shown).toEqual(["late"]);
+});
+
+test("a dialog that fails doesn't stop the others", async () => {
+  const { queue, shown, add } = setUp();
+  queue.enqueue(() => Promise.reject(new Error("broken")), "broken", 9);
+  add("next", 1);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown).toEqual(["next"]);
+});

@@ -1,0 +1,37 @@
+import { log } from "./log.ts";
+
+/** Colours of toasts as 32-bit ARGB: what they say, not how the page looks. */
+export const toastColors = {
+  green: 0xff388e3c,
+  red: 0xffd32f2f,
+  orange: 0xffe65100,
+  blue: 0xff1976d2,
+  grey: 0xff616161,
+} as const;
+
+export interface ToastRequest {
+  text: string;
+  title?: string;
+  /** 32-bit ARGB; absent: grey. */
+  color?: number;
+  borderColor?: number;
+  /** 3 s when absent; null: until it is closed. */
+  seconds?: number | null;
+  position?: "top" | "bottom";
+  /** A view of its own in place of the text. */
+  content?: unknown;
+}
+
+let draw: ((request: ToastRequest) => () => void) | undefined;
+
+/** The page's root sets who draws them. Without one, as in background work, a toast only reaches the log. */
+export function setToaster(toaster: typeof draw) {
+  draw = toaster;
+}
+
+/** Tells the player something short; a tap closes it. Returns how to close it. */
+export function showToast(request: ToastRequest): () => void {
+  if (draw) return draw(request);
+  log(`Toast: ${request.title ?? ""}${request.text}`);
+  return () => undefined;
+}

@@ -1,0 +1,22 @@
+import { platform } from "../platform/platform.ts";
+
+const unknownDevice = "##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##";
+
+/** What the in-app browser adds to the engine's own agent text. */
+export class WebviewConfig {
+  static deviceBlock = "";
+
+  static get agentName() {
+    return platform().config.agentName;
+  }
+
+  /** Built once per start; until then the device counts as unknown. */
+  async generateUserAgentForUser() {
+    const { brand, model, buildId } = await platform().device.info();
+    WebviewConfig.deviceBlock = `##deviceBrand=${brand}##deviceModel=${model}##deviceSoftware=${buildId}##`;
+  }
+
+  static get agentSuffix() {
+    return `${WebviewConfig.agentName} ${WebviewConfig.deviceBlock || unknownDevice}`.trim();
+  }
+}

@@ -1,0 +1,12 @@
+import type { CSSProperties, ReactNode } from "react";
+
+/** A tone on its own hue: `<Badge tone="green">Online</Badge>`. */
+export function Badge({ tone, children, title }: { tone: Tone; children: ReactNode; title?: string }) {
+  return (
+    <span className="k-badge" style={{ "--t": `var(--${tone})` } as CSSProperties} title={title}>
+      {children}
+    </span>
+  );
+}
+
+export type Tone = "green" | "red" | "orange" | "amber" | "blue" | "brown" | "purple" | "pink" | "quiet";

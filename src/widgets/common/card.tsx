@@ -1,0 +1,41 @@
+import { mdiChevronDown, mdiChevronUp } from "@mdi/js";
+import type { CSSProperties, ReactNode } from "react";
+import { IconButton } from "./icon_button.tsx";
+
+interface Props {
+  title: string;
+  /** Right of the title. */
+  actions?: ReactNode;
+  /** Lights the title's plate and the card's edge: the colour of a state. */
+  state?: string;
+  /** With `onToggle` the card folds. */
+  open?: boolean;
+  onToggle?(): void;
+  children?: ReactNode;
+}
+
+/** A dashboard card under its nameplate. */
+export function Card({ title, actions, state, open = true, onToggle, children }: Props) {
+  return (
+    <section
+      className={`k-card ${state ? "k-lit" : ""}`}
+      style={state ? ({ "--state": state } as CSSProperties) : undefined}
+    >
+      <div className="k-head">
+        <h2 className="k-plate">{title}</h2>
+        {actions}
+        {onToggle && (
+          <>
+            <span className="k-grow" />
+            <IconButton
+              path={open ? mdiChevronUp : mdiChevronDown}
+              label={open ? `Fold ${title}` : `Open ${title}`}
+              onTap={onToggle}
+            />
+          </>
+        )}
+      </div>
+      <div className="k-body">{children}</div>
+    </section>
+  );
+}

@@ -1,0 +1,38 @@
+import type { MouseEvent, PointerEvent } from "react";
+import { Icon } from "./icon.tsx";
+import { useLongPress } from "./use_long_press.ts";
+
+interface Props {
+  path: string;
+  /** What it does, in words. */
+  label: string;
+  onTap(event: MouseEvent<HTMLButtonElement>): void;
+  onLongPress?(event: PointerEvent): void;
+  color?: string;
+  size?: "s" | "l";
+  disabled?: boolean;
+  /** For switches: whether it is on. */
+  pressed?: boolean;
+  /** Small beside text instead of a 44 px square; it still answers in 44 x 44. */
+  small?: boolean;
+  className?: string;
+}
+
+/** A button that is only an icon. */
+export function IconButton(props: Props) {
+  const hold = useLongPress(props.onLongPress);
+  return (
+    <button
+      type="button"
+      className={`k-tap ${props.small ? "k-hit" : "k-ib"} ${props.className ?? ""}`}
+      aria-label={props.label}
+      title={props.label}
+      aria-pressed={props.pressed}
+      disabled={props.disabled}
+      onClick={props.onTap}
+      {...hold}
+    >
+      <Icon path={props.path} size={props.size} color={props.color} />
+    </button>
+  );
+}

@@ -1,0 +1,47 @@
+import Dialog from "@mui/material/Dialog";
+import DialogActions from "@mui/material/DialogActions";
+import DialogContent from "@mui/material/DialogContent";
+import { type ReactNode, useId } from "react";
+import { Icon } from "./icon.tsx";
+
+interface Props {
+  open?: boolean;
+  onClose(): void;
+  title?: ReactNode;
+  /** Sits in a circle half over the top edge. */
+  badge?: { path: string; color?: string };
+  /** Buttons, bottom right; what destroys has the colour "error". */
+  actions?: ReactNode;
+  /** False: neither a tap beside it nor "back" closes it. */
+  dismissible?: boolean;
+  maxWidth?: number;
+  children?: ReactNode;
+}
+
+export function KuvoDialog(props: Props) {
+  const { open = true, onClose, title, badge, actions, dismissible = true, maxWidth = 400, children } = props;
+  const titleId = useId();
+  return (
+    <Dialog
+      open={open}
+      onClose={() => dismissible && onClose()}
+      aria-labelledby={title ? titleId : undefined}
+      slotProps={{ paper: { sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } } }}
+    >
+      {badge && (
+        <span className="k-dialog-badge">
+          <Icon path={badge.path} color={badge.color} size="xl" />
+        </span>
+      )}
+      <DialogContent sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
+        {title && (
+          <h2 id={titleId} style={{ textAlign: "center", fontSize: "1rem", marginBottom: 10 }}>
+            {title}
+          </h2>
+        )}
+        {children}
+      </DialogContent>
+      {actions && <DialogActions sx={{ px: 2, pt: 3, pb: 2 }}>{actions}</DialogActions>}
+    </Dialog>
+  );
+}

@@ -1,0 +1,45 @@
+import { useSyncExternalStore } from "react";
+import type { PageLink } from "../../platform/page_link.ts";
+
+/** Says what keeps the page from working; nothing while all is well. */
+export function LinkNotice({ link }: { link: PageLink }) {
+  const state = useSyncExternalStore(
+    (tell) => link.state.listen(tell),
+    () => link.state.value,
+  );
+  if (state === "open" || state === "connecting") return null;
+  if (state === "restarted") {
+    location.reload();
+    return null;
+  }
+  if (state === "lost") {
+    return (
+      <div className="k-lost" role="status">
+        Connecting to your computer again...
+      </div>
+    );
+  }
+  return (
+    <div className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
+      <div>
+        {state === "elsewhere" ? (
+          <>
+            <h1>In use elsewhere</h1>
+            <p>Zendra Kuvo is open in another window or on another device.</p>
+            <button type="button" onClick={() => link.takeOver()}>
+              Use it here
+            </button>
+          </>
+        ) : (
+          <>
+            <h1>This browser isn't let in yet</h1>
+            <p>
+              Open the address that <code>npm start</code> prints on your computer. It works once; afterwards this
+              browser is known.
+            </p>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,13 @@
+import { createContext, useContext } from "react";
+
+export interface OpenPageHandle {
+  /** Absent for a drawer section. */
+  id: number | undefined;
+  /** Closes the page over the section and gives its opener the result. */
+  close(result?: unknown): void;
+}
+
+export const OpenPageContext = createContext<OpenPageHandle>({ id: undefined, close: () => undefined });
+
+/** The page that this view stands in. */
+export const useOpenPage = () => useContext(OpenPageContext);

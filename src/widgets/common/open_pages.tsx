@@ -1,0 +1,57 @@
+import { observer } from "mobx-react-lite";
+import { type ComponentType, type LazyExoticComponent, lazy, Suspense, useMemo } from "react";
+import { loadPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { OpenPage } from "../../providers/navigation.ts";
+import { OpenPageContext } from "./open_page.ts";
+
+type Page = LazyExoticComponent<ComponentType<object>>;
+
+const loaded = new Map<string, Page>();
+
+/** The registered page's component; its file loads when it is first shown. */
+export function pageComponent(name: string): Page | undefined {
+  const known = loaded.get(name);
+  if (known) return known;
+  const load = loadPage(name);
+  if (!load) return undefined;
+  const page = lazy(load as () => Promise<{ default: ComponentType<object> }>);
+  loaded.set(name, page);
+  return page;
+}
+
+/** The pages that lie over the drawer's section, the last one on top. Those below keep their state. */
+export const OpenPages = observer(() => {
+  const { pages, close } = the("Navigation");
+  return pages.map((page, place) => (
+    <div
+      key={page.id}
+      style={{ position: "absolute", inset: 0, display: place === pages.length - 1 ? "block" : "none" }}
+      data-page={page.name}
+    >
+      <One page={page} close={close} />
+    </div>
+  ));
+});
+
+/** Dialogs that classes asked for. */
+export const OpenDialogs = observer(() => {
+  const { dialogs, closeDialog } = the("Navigation");
+  return dialogs.map((dialog) => <One key={dialog.id} page={dialog} close={closeDialog} />);
+});
+
+function One({ page, close }: { page: OpenPage; close(id: number, result?: unknown): void }) {
+  const View = pageComponent(page.name);
+  const handle = useMemo(
+    () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
+    [page.id, close],
+  );
+  if (!View) return null;
+  return (
+    <OpenPageContext.Provider value={handle}>
+      <Suspense fallback={null}>
+        <View {...page.props} />
+      </Suspense>
+    </OpenPageContext.Provider>
+  );
+}

@@ -1,0 +1,70 @@
+import { mdiArrowLeft, mdiMenu } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, type Ref, useEffect } from "react";
+import { the } from "../../config/registry.ts";
+import { IconButton } from "./icon_button.tsx";
+import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
+import { useOpenPage } from "./open_page.ts";
+
+interface Props {
+  title: ReactNode;
+  /** Icon buttons at the right end of the bar. */
+  actions?: ReactNode;
+  /** Takes the place of title and buttons, for example a search field. */
+  bar?: ReactNode;
+  /** Between bar and content; it doesn't scroll. */
+  fixed?: ReactNode;
+  /** What "back" does instead of closing the page. */
+  onBack?(): void;
+  scrollRef?: Ref<HTMLDivElement>;
+  /** False: the content brings its own scrolling, such as a long list. */
+  scrolls?: boolean;
+  children: ReactNode;
+}
+
+/**
+ * A page of the app side: its bar, at the top or at the bottom as the player likes, and its content. A drawer section
+ * has the menu button, a page over a section the way back.
+ */
+export const PageFrame = observer((props: Props) => {
+  const { title, actions, bar, fixed, onBack, scrollRef, scrolls = true, children } = props;
+  const settings = the("SettingsProvider");
+  const { id, close } = useOpenPage();
+  const back = onBack ?? close;
+
+  useEffect(() => {
+    if (id === undefined) return;
+    return settings.goBackRequests.listen(() => {
+      if (the("Navigation").pages.at(-1)?.id === id) back();
+    });
+  }, [id, back, settings]);
+
+  return (
+    <div className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
+      <header className="k-bar">
+        {bar ?? (
+          <>
+            {id === undefined ? (
+              <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.add(true)} />
+            ) : (
+              <IconButton path={mdiArrowLeft} label="Back" onTap={() => back()} />
+            )}
+            {id === undefined && <KuvoBrowserIcon />}
+            <h1 className="k-grow k-cut">{title}</h1>
+            {actions}
+          </>
+        )}
+      </header>
+      {fixed}
+      {scrolls ? (
+        <main className="k-scroll" ref={scrollRef}>
+          {children}
+        </main>
+      ) : (
+        <main className="k-scroll" style={{ overflow: "hidden" }}>
+          {children}
+        </main>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,43 @@
+import { useLayoutEffect, useRef, useState } from "react";
+
+const lines = 3;
+const lineHeight = 0.9;
+
+/** A short bold label that shrinks from 11 to 8 points until it fits in three lines. */
+export function ResponsiveText({ text }: { text: string }) {
+  const box = useRef<HTMLSpanElement>(null);
+  const [size, setSize] = useState(11);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text is measured anew
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element) return;
+    for (let points = 11; ; points--) {
+      element.style.fontSize = `${points / 16}rem`;
+      const high = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * lines;
+      if (points === 8 || element.scrollHeight <= Math.ceil(high)) {
+        setSize(points);
+        return;
+      }
+    }
+  }, [text]);
+
+  return (
+    <span
+      ref={box}
+      style={{
+        fontSize: `${size / 16}rem`,
+        fontWeight: 700,
+        lineHeight,
+        textAlign: "center",
+        display: "-webkit-box",
+        WebkitLineClamp: lines,
+        WebkitBoxOrient: "vertical",
+        overflow: "hidden",
+        overflowWrap: "anywhere",
+      }}
+    >
+      {text}
+    </span>
+  );
+}

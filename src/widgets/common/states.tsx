@@ -1,0 +1,67 @@
+import { mdiAlert, mdiLanDisconnect } from "@mdi/js";
+import type { ReactNode } from "react";
+import { Icon } from "./icon.tsx";
+
+/** First load of a whole page. Later refreshes never clear the page. */
+export function Loading({ text = "Loading..." }: { text?: string }) {
+  return (
+    <section className="k-none" role="status">
+      <span className="k-fill thin k-run" style={{ width: 120, ["--c" as string]: "var(--mui-palette-primary-main)" }}>
+        <i />
+      </span>
+      <p className="k-quiet">{text}</p>
+    </section>
+  );
+}
+
+/** Grey bars where a card's content will stand. */
+export function Ghost({ rows = 3 }: { rows?: number }) {
+  return (
+    <div role="status" aria-label="Loading">
+      {Array.from({ length: rows }, (_, row) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are alike and never move
+        <i key={row} className="k-ghost" />
+      ))}
+    </div>
+  );
+}
+
+/** Nothing there yet: an icon, the sentence, the one button that helps. */
+export function Empty({ icon, text, children }: { icon: string; text: string; children?: ReactNode }) {
+  return (
+    <section className="k-none">
+      <Icon path={icon} size="xl" />
+      <p>{text}</p>
+      {children}
+    </section>
+  );
+}
+
+/** A page that couldn't load. `text` holds the game's own words. */
+export function Problem({ title = "OOPS!", text, icon = mdiLanDisconnect, children }: ProblemProps) {
+  return (
+    <section className="k-none" role="alert">
+      <Icon path={icon} size="xl" className="k-orange" />
+      <b className="k-big">{title}</b>
+      <p>{text}</p>
+      {children}
+    </section>
+  );
+}
+
+interface ProblemProps {
+  title?: string;
+  text: string;
+  icon?: string;
+  children?: ReactNode;
+}
+
+/** The same inside a card: one orange line. */
+export function CardProblem({ text }: { text: string }) {
+  return (
+    <p className="k-orange k-line" role="alert">
+      <Icon path={mdiAlert} />
+      {text}
+    </p>
+  );
+}

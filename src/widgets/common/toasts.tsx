@@ -1,0 +1,53 @@
+import { type CSSProperties, isValidElement } from "react";
+import { Toaster, toast } from "sonner";
+import { cssColor } from "../../utils/stored_color.ts";
+import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+
+/** Draws what `showToast` asks for. */
+export function drawToast(request: ToastRequest): () => void {
+  const { text, title, color, borderColor, seconds, content, position } = request;
+  const id = toast.custom(
+    (own) =>
+      isValidElement(content) ? (
+        content
+      ) : (
+        // biome-ignore lint/a11y/useKeyWithClickEvents: sonner closes toasts by keyboard itself
+        <div
+          className="k-toast"
+          role="status"
+          style={
+            {
+              "--c": cssColor(color ?? toastColors.grey),
+              border: borderColor === undefined ? undefined : `2px solid ${cssColor(borderColor)}`,
+            } as CSSProperties
+          }
+          onClick={() => toast.dismiss(own)}
+        >
+          {title && <b>{title}</b>}
+          {text}
+        </div>
+      ),
+    {
+      duration: seconds === undefined ? 3000 : seconds === null ? Number.POSITIVE_INFINITY : seconds * 1000,
+      position: position === "top" ? "top-center" : "bottom-center",
+    },
+  );
+  return () => void toast.dismiss(id);
+}
+
+export const dismissToasts = () => void toast.dismiss();
+
+/** Where the toasts appear: bottom centre, above the bars. */
+export function Toasts() {
+  return (
+    <Toaster
+      position="bottom-center"
+      offset={{ bottom: 58 }}
+      mobileOffset={{ bottom: 58, left: 8, right: 8 }}
+      visibleToasts={5}
+      expand
+      gap={8}
+      style={{ "--width": "min(440px, calc(100vw - 16px))" } as CSSProperties}
+    />
+  );
+}

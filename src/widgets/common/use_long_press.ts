@@ -1,0 +1,39 @@
+import { type MouseEvent, type PointerEvent, useRef } from "react";
+
+const holdMs = 500;
+const slop = 10;
+
+/** Handlers for an element that answers a long press of finger or mouse; the click that ends the press is swallowed. */
+export function useLongPress(onLongPress: ((event: PointerEvent) => void) | undefined) {
+  const state = useRef({ timer: 0, x: 0, y: 0, done: false });
+  if (!onLongPress) return {};
+  const stop = () => window.clearTimeout(state.current.timer);
+  return {
+    onPointerDown(event: PointerEvent) {
+      const now = state.current;
+      stop();
+      now.done = false;
+      now.x = event.clientX;
+      now.y = event.clientY;
+      now.timer = window.setTimeout(() => {
+        now.done = true;
+        onLongPress(event);
+      }, holdMs);
+    },
+    onPointerMove(event: PointerEvent) {
+      if (Math.hypot(event.clientX - state.current.x, event.clientY - state.current.y) > slop) stop();
+    },
+    onPointerUp: stop,
+    onPointerCancel: stop,
+    onPointerLeave: stop,
+    onClickCapture(event: MouseEvent) {
+      if (!state.current.done) return;
+      state.current.done = false;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    onContextMenu(event: MouseEvent) {
+      event.preventDefault();
+    },
+  };
+}
