@@ -1,3 +1,4 @@
+import type { WebSocket } from "ws";
 import type { PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
 import type { HostConfig } from "./config.ts";
 
@@ -19,6 +20,11 @@ export interface HostContext {
   ): Promise<Awaited<ReturnType<PageQuestions[Q]>>>;
   /** True while a page holds the lease and is connected. */
   pageIsOpen(): boolean;
+  /**
+   * Takes the page's sockets on a path of their own, such as "/pictures", for what must not wait behind calls. Only the
+   * page that has the app gets through, by `platform().line(path)`; its socket is closed when another page takes over.
+   */
+  addSocket(path: string, accept: (socket: WebSocket, pageId: string) => void): void;
   /** Runs at the host's end, last made first ended; the host waits for them, at most 3 s. */
   atEnd(end: () => unknown): void;
 }

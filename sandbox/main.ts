@@ -4,8 +4,12 @@ export interface SandboxInfo {
   port: number;
   /** Key of the first player. */
   key: string;
+  /** Host names that only this server answers to, with the address that Node reaches them by. */
+  names: Record<string, string>;
+  /** Milliseconds by which the game's clock runs ahead of the machine's. */
   clockOffset(): number;
-  onClock(listener: (offset: number) => void): void;
+  /** Tells every change of that offset. Returns how to stop it. */
+  onClock(listener: (offset: number) => void): () => void;
   close(): Promise<void>;
 }
 
@@ -16,8 +20,9 @@ export async function startSandbox({ port = 0 }: { stateFolder: string; port?: n
   return {
     port: typeof address === "object" && address ? address.port : port,
     key: "KuvoLocalPlayer1",
+    names: {},
     clockOffset: () => 0,
-    onClock: () => undefined,
+    onClock: () => () => undefined,
     close: () => new Promise((done) => server.close(() => done())),
   };
 }

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { chmodSync, mkdirSync } from "node:fs";
 import { open, readFile, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
@@ -12,12 +11,29 @@ export function makePrivateFolder(path: string) {
   chmodSync(path, privateFolder);
 }
 
-/** Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half. */
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+const lastWrites = new Map<string, Promise<void>>();
+
+/**
+ * Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half.
+ * Writes to one path happen in call order.
+ */
+export function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+  const write = () => replace(path, content);
+  const work = lastWrites.get(path)?.then(write, write) ?? write();
+  lastWrites.set(path, work);
+  const forget = () => {
+    if (lastWrites.get(path) === work) lastWrites.delete(path);
+  };
+  void work.then(forget, forget);
+  return work;
+}
+
+async function replace(path: string, content: string | Uint8Array) {
   makePrivateFolder(dirname(path));
-  const fresh = `${path}.${randomUUID()}.new`;
+  // Always the same name: what a killed process left there is overwritten, not kept with the secrets in it.
+  const fresh = `${path}.being-written`;
   try {
-    const file = await open(fresh, "wx", privateFile);
+    const file = await open(fresh, "w", privateFile);
     try {
       await file.writeFile(content);
       await file.sync();

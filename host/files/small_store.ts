@@ -1,4 +1,4 @@
-import { errorText, log } from "../../src/utils/log.ts";
+import { log } from "../../src/utils/log.ts";
 import { readIfThere, replaceFile } from "./atomic.ts";
 
 /**
@@ -8,7 +8,7 @@ import { readIfThere, replaceFile } from "./atomic.ts";
 export class SmallStore<T> {
   private readonly _path: string;
   private _values: Promise<Map<string, T>> | undefined;
-  private _writing: Promise<void> | undefined;
+  private _written: Promise<unknown> = Promise.resolve();
   private _next: Promise<void> | undefined;
 
   constructor(path: string) {
@@ -32,10 +32,10 @@ export class SmallStore<T> {
       if (!bytes) return new Map<string, T>();
       try {
         return new Map(Object.entries(JSON.parse(Buffer.from(bytes).toString("utf8")) as Record<string, T>));
-      } catch (error) {
-        // Kept aside for whoever can repair it; the app must start in any case.
+      } catch {
+        // Kept aside for whoever can repair it; the app must start in any case. The error would quote the content.
         await replaceFile(`${this._path}.damaged`, bytes);
-        log(`A damaged file was put aside: ${errorText(error)}`, "host");
+        log(`A damaged file was put aside: ${this._path}.damaged`, "host");
         return new Map<string, T>();
       }
     })();
@@ -46,19 +46,11 @@ export class SmallStore<T> {
   }
 
   private _save(values: Map<string, T>): Promise<void> {
-    const write = () => replaceFile(this._path, JSON.stringify(Object.fromEntries(values)));
-    if (!this._writing) {
-      this._writing = write().finally(() => {
-        this._writing = undefined;
-      });
-      return this._writing;
-    }
-    this._next ??= this._writing
-      .catch(() => undefined)
-      .then(() => {
-        this._next = undefined;
-        return this._save(values);
-      });
+    this._next ??= this._written.then(() => {
+      this._next = undefined;
+      return replaceFile(this._path, JSON.stringify(Object.fromEntries(values)));
+    });
+    this._written = this._next.catch(() => undefined);
     return this._next;
   }
 }

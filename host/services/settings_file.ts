@@ -1,4 +1,4 @@
-import { type FileHandle, open } from "node:fs/promises";
+import { appendFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
 import { errorText, log } from "../../src/utils/log.ts";
@@ -7,16 +7,13 @@ import { makePrivateFolder, privateFile, readIfThere, replaceFile } from "../fil
 
 const storeName = "app_preferences";
 const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
-const logName = "PrefsDB";
+const note = (text: string) => log(text, "PrefsDB");
 
-interface Line {
-  key?: unknown;
-  store?: unknown;
-  value?: unknown;
-  deleted?: boolean;
-}
+/** Undefined: the key is removed. */
+type Change = [key: string, value: SettingValue | undefined];
+type Values = Map<string, unknown>;
 
-function toLine(key: string, value: SettingValue | undefined): string {
+function toLine([key, value]: readonly [string, unknown]): string {
   if (value === undefined) return `${JSON.stringify({ key, store: storeName, deleted: true })}\n`;
   // JSON.stringify knows no 64-bit integers.
   const text = typeof value === "bigint" ? String(value) : JSON.stringify(value);
@@ -30,156 +27,158 @@ const canBeStored = (value: unknown): value is SettingValue =>
   (typeof value === "number" && Number.isFinite(value)) ||
   (Array.isArray(value) && value.every((text) => typeof text === "string"));
 
-/** One line's content; integers above 2^53 keep all their digits. */
-function parseLine(line: string): Line {
-  const parsed = JSON.parse(line) as Line;
-  const big = typeof parsed.value === "number" && /"value":(-?\d{16,})\}$/.exec(line);
-  if (big && !Number.isSafeInteger(parsed.value)) parsed.value = BigInt(big[1]!);
-  return parsed;
+function apply(values: Values, changes: Iterable<readonly [string, unknown]>): Values {
+  for (const [key, value] of changes) {
+    if (value === undefined) values.delete(key);
+    else values.set(key, value);
+  }
+  return values;
 }
 
-interface Waiting {
-  lines: string[];
-  /** All of its lines or none must reach the disk, also when the process dies meanwhile. */
-  whole: boolean;
-  done(): void;
+/** The change in one line, or nothing for the header. Integers above 2^53 keep all their digits. */
+function readLine(line: string): [string, unknown] | undefined {
+  const { key, store, value, deleted } = JSON.parse(line) as Record<string, unknown>;
+  if (typeof key !== "string" || store !== storeName) return undefined;
+  const digits = Number.isInteger(value) && !Number.isSafeInteger(value) && /"value":(-?\d+)\}$/.exec(line)?.[1];
+  return [key, deleted ? undefined : digits ? BigInt(digits) : value];
+}
+
+interface Work {
+  /** None: it only reads. */
+  changes: Change[];
+  done(values: Values): void;
   fail(error: unknown): void;
 }
 
 /**
- * The settings database: one file, one JSON object a line, the last line of a key counts. Writes are appended in call
- * order; those that arrive together go to disk together.
+ * The settings database: one file, one JSON object a line, the last line of a key counts. Everything happens in call
+ * order; writes that stand together go to disk together. What is in memory is always what is on disk.
  */
 class SettingsFile implements SettingsStore {
   private readonly _folder: string;
   private readonly _path: string;
-  private _opened: Promise<FileHandle> | undefined;
-  private _values = new Map<string, unknown>();
+  private _values: Values | undefined;
   private _lines = 0;
-  private _waiting: Waiting[] = [];
-  private _flushing = false;
+  /** The file's end can't be trusted: the next write makes it anew. */
+  private _broken = false;
+  private _queue: Work[] = [];
+  private _working = false;
 
   constructor(folder: string) {
     this._folder = join(folder, "documents", "database");
     this._path = join(this._folder, "zendra_kuvo_preferences.db");
   }
 
-  async get(key: string) {
-    await this._open();
-    return this._values.get(key);
+  get(key: string) {
+    return this._do([], (values) => values.get(key));
   }
-
-  async all(): Promise<[string, unknown][]> {
-    await this._open();
-    return [...this._values];
+  all(): Promise<[string, unknown][]> {
+    return this._do([], (values) => [...values]);
   }
-
   put(key: string, value: SettingValue) {
     return this.putAll([[key, value]]);
   }
-
-  async remove(key: string) {
-    await this._open();
-    if (!this._values.delete(key)) return;
-    await this._append([toLine(key, undefined)], false);
+  remove(key: string) {
+    return this._do([[key, undefined]], () => undefined);
   }
-
   async putAll(entries: [string, SettingValue][]) {
-    const lines = entries.map(([key, value]) => {
+    for (const [key, value] of entries) {
       if (typeof key !== "string") throw new Error("A key must be a text");
       if (!canBeStored(value)) throw new Error("The value is of a kind that can't be stored");
-      return toLine(key, value);
-    });
-    await this._open();
-    for (const [key, value] of entries) this._values.set(key, value);
-    await this._append(lines, lines.length > 1);
-  }
-
-  private _open(): Promise<FileHandle> {
-    if (!this._opened) {
-      this._opened = this._read();
-      this._opened.catch((error) => {
-        log(`CRITICAL: Failed to initialize preferences database: ${errorText(error)}`, logName);
-        this._opened = undefined;
-      });
     }
-    return this._opened;
+    await this._do(entries, () => undefined);
   }
 
-  private async _read(): Promise<FileHandle> {
-    makePrivateFolder(this._folder);
-    const bytes = await readIfThere(this._path);
-    const values = new Map<string, unknown>();
-    let lines = 0;
-    let damaged = 0;
-    const text = bytes ? Buffer.from(bytes).toString("utf8") : "";
-    for (const line of text.split("\n")) {
-      if (line === "") continue;
-      lines++;
-      try {
-        const { key, store, value, deleted } = parseLine(line);
-        if (typeof key !== "string" || store !== storeName) continue;
-        if (deleted) values.delete(key);
-        else values.set(key, value);
-      } catch {
-        damaged++;
-      }
-    }
-    this._values = values;
-    this._lines = lines;
-    if (damaged > 0) log(`${damaged} unreadable line(s) in the settings file were dropped`, logName);
-    // A line cut short by a crash must not swallow the next one.
-    if (!bytes || damaged > 0) await this._rewrite(bytes && damaged > 0 ? text : undefined);
-    log(`Preferences database initialized at ${this._path}`, logName);
-    return open(this._path, "a", privateFile);
-  }
-
-  private async _rewrite(before?: string) {
-    if (before !== undefined) await replaceFile(`${this._path}.damaged`, before);
-    const current = [...this._values].map(([key, value]) => toLine(key, value as SettingValue));
-    await replaceFile(this._path, header + current.join(""));
-    this._lines = current.length + 1;
-  }
-
-  private _append(lines: string[], whole: boolean): Promise<void> {
+  private _do<R>(changes: Change[], result: (values: Values) => R): Promise<R> {
     return new Promise((done, fail) => {
-      this._waiting.push({ lines, whole, done, fail });
-      if (this._flushing) return;
-      this._flushing = true;
-      queueMicrotask(() => void this._flush());
+      this._queue.push({ changes, done: (values) => done(result(values)), fail });
+      if (this._working) return;
+      this._working = true;
+      queueMicrotask(() => void this._work());
     });
   }
 
-  private async _flush() {
-    while (this._waiting.length > 0) {
-      const batch = this._waiting;
-      this._waiting = [];
+  private async _work() {
+    while (this._queue.length > 0) {
+      const reads = this._queue[0]?.changes.length === 0;
+      const end = this._queue.findIndex(({ changes }) => (changes.length === 0) !== reads);
+      const works = this._queue.splice(0, end < 0 ? this._queue.length : end);
       try {
-        const file = await this._open();
-        if (batch.some((one) => one.whole)) {
-          await this._compact(file);
-        } else {
-          const lines = batch.flatMap((one) => one.lines);
-          await file.appendFile(lines.join(""));
-          this._lines += lines.length;
-          const obsolete = this._lines - 1 - this._values.size;
-          if (obsolete > 5 && obsolete > this._lines / 5) await this._compact(file);
-        }
-        for (const one of batch) one.done();
+        this._values ??= await this._open();
+        if (!reads) await this._write(this._values, works);
+        for (const work of works) work.done(this._values);
       } catch (error) {
-        // What is in memory may not be on disk: the next operation reads the file anew.
-        this._opened = undefined;
-        for (const one of batch) one.fail(error);
+        for (const work of works) work.fail(error);
       }
+      await this._tidy();
     }
-    this._flushing = false;
+    this._working = false;
   }
 
-  private async _compact(file: FileHandle) {
-    await this._rewrite();
-    await file.close();
-    this._opened = open(this._path, "a", privateFile);
-    await this._opened;
+  private async _open(): Promise<Values> {
+    try {
+      makePrivateFolder(this._folder);
+      const bytes = await readIfThere(this._path);
+      const lines = Buffer.from(bytes ?? [])
+        .toString("utf8")
+        .split("\n");
+      const values: Values = new Map();
+      const unreadable = lines.filter((line) => {
+        try {
+          const change = line && readLine(line);
+          if (change) apply(values, [change]);
+          return false;
+        } catch {
+          return true;
+        }
+      });
+      // The last line was being written when the process died; any other was damaged later and is kept for repair.
+      if (unreadable.length > 0) note(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
+      if (unreadable.some((line) => line !== lines.at(-1))) await replaceFile(`${this._path}.damaged`, bytes!);
+      this._lines = lines.length - 1;
+      this._broken = unreadable.length > 0 || lines.at(-1) !== "" || lines.length === 1;
+      await this._tidy(values);
+      note(`Preferences database initialized at ${this._path}`);
+      return values;
+    } catch (error) {
+      note(`CRITICAL: Failed to initialize preferences database: ${errorText(error)}`);
+      throw error;
+    }
+  }
+
+  private async _write(values: Values, works: Work[]) {
+    const changes = works.flatMap((work) => work.changes);
+    // Several values at once reach the disk all or not at all, also when the process dies meanwhile.
+    if (this._broken || works.some((work) => work.changes.length > 1)) {
+      await this._rewrite(apply(new Map(values), changes));
+    } else {
+      try {
+        await appendFile(this._path, changes.map(toLine).join(""), { mode: privateFile });
+      } catch (error) {
+        this._broken = true;
+        throw error;
+      }
+      this._lines += changes.length;
+    }
+    apply(values, changes);
+  }
+
+  /** Makes the file anew when too much of it is out of date. A full disk leaves it as it is. */
+  private async _tidy(values = this._values) {
+    if (!values) return;
+    const obsolete = this._lines - 1 - values.size;
+    if (!this._broken && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
+    try {
+      await this._rewrite(values);
+    } catch (error) {
+      note(`The settings file can't be rewritten: ${errorText(error)}`);
+    }
+  }
+
+  private async _rewrite(values: Values) {
+    await replaceFile(this._path, header + [...values].map(toLine).join(""));
+    this._lines = values.size + 1;
+    this._broken = false;
   }
 }
 

@@ -1,0 +1,68 @@
+import { enumField } from "../enum_values.ts";
+import {
+  asIs,
+  asText,
+  type Field,
+  int,
+  type Kind,
+  mapOf,
+  maybe,
+  type RecordOf,
+  real,
+  record,
+  text,
+} from "../record.ts";
+import { resultValues } from "./attack_result.ts";
+
+/** 1 when it is missing or no number; the game sends some as texts. */
+const factor: Field<number> = {
+  read(json, key) {
+    const value = json.get(key);
+    if (value === undefined || value === null) return 1;
+    const number = typeof value === "string" ? (value.trim() === "" ? Number.NaN : Number(value)) : real.read(value);
+    return number === undefined || Number.isNaN(number) ? 1 : number;
+  },
+  write: (value) => real.write(value),
+  empty: () => 1,
+};
+
+const Modifiers = record({
+  fair_fight: factor,
+  war: factor,
+  retaliation: factor,
+  group_attack: factor,
+  overseas: factor,
+  chain_bonus: factor,
+  warlord_bonus: factor,
+});
+
+const numberOrText: Kind<number | string> = {
+  kind: "a number or a text",
+  read: (value) => (typeof value === "string" ? value : real.read(value)),
+  write: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.write(value)),
+};
+
+/** One of the player's recent attacks, as the game gives it. */
+export const Attack = record({
+  code: maybe(asText),
+  timestamp_started: maybe(int),
+  timestamp_ended: maybe(int),
+  /** A number, or an empty text for an anonymous attacker. */
+  attacker_id: asIs,
+  attacker_name: maybe(text),
+  attacker_faction: asIs,
+  attacker_factionname: maybe(text),
+  defender_id: maybe(int),
+  defender_name: maybe(text),
+  defender_faction: maybe(int),
+  defender_factionname: maybe(text),
+  result: enumField(resultValues),
+  stealthed: maybe(int),
+  respect_gain: maybe(numberOrText),
+  chain: maybe(int),
+  modifiers: maybe(Modifiers),
+});
+export type Attack = RecordOf<typeof Attack>;
+
+export const AttackModel = record({ attacks: maybe(mapOf(Attack)) });
+export type AttackModel = RecordOf<typeof AttackModel>;

@@ -1,0 +1,26 @@
+import type { Field } from "./record.ts";
+
+/** A two-way table between texts and values. */
+export class EnumValues<T> {
+  readonly map: ReadonlyMap<string, T>;
+  private _reverse: ReadonlyMap<T, string> | undefined;
+
+  constructor(map: Iterable<readonly [string, T]>) {
+    this.map = new Map(map);
+  }
+
+  get reverse(): ReadonlyMap<T, string> {
+    this._reverse ??= new Map([...this.map].map(([text, value]) => [value, text]));
+    return this._reverse;
+  }
+}
+
+/** A value outside the table gives none. */
+export const enumField = <T>(values: EnumValues<T>): Field<T | null> => ({
+  read(json, key) {
+    const value = json.get(key);
+    return typeof value === "string" ? (values.map.get(value) ?? null) : null;
+  },
+  write: (value) => (value === null ? null : (values.reverse.get(value) ?? null)),
+  empty: () => null,
+});

@@ -1,0 +1,37 @@
+import { EnumValues } from "../enum_values.ts";
+
+const texts = {
+  ALCOHOL: "Alcohol",
+  ARTIFACT: "Artifact",
+  BOOK: "Book",
+  BOOSTER: "Booster",
+  CANDY: "Candy",
+  CAR: "Car",
+  CLOTHING: "Clothing",
+  COLLECTIBLE: "Collectible",
+  DEFENSIVE: "Defensive",
+  DRUG: "Drug",
+  ENERGY_DRINK: "Energy Drink",
+  ENHANCER: "Enhancer",
+  FLOWER: "Flower",
+  JEWELRY: "Jewelry",
+  MATERIAL: "Material",
+  MEDICAL: "Medical",
+  MELEE: "Melee",
+  OTHER: "Other",
+  PLUSHIE: "Plushie",
+  PRIMARY: "Primary",
+  SECONDARY: "Secondary",
+  SPECIAL: "Special",
+  SUPPLY_PACK: "Supply Pack",
+  TEMPORARY: "Temporary",
+  TOOL: "Tool",
+  UNUSED: "Unused",
+} as const;
+
+export type ItemType = keyof typeof texts;
+
+/** The game's item categories and their texts. */
+export const typeValues = new EnumValues<ItemType>(
+  Object.entries(texts).map(([type, text]) => [text, type as ItemType]),
+);

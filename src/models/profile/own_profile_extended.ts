@@ -1,0 +1,78 @@
+import { asIs, dateTime, int, listOf, mapOf, maybe, needed, or, type RecordOf, real, record, text } from "../record.ts";
+import {
+  BarsChain,
+  Cooldowns,
+  Faction,
+  Job,
+  LastAction,
+  Married,
+  PersonalBars,
+  States,
+  Status,
+  Travel,
+} from "./shared_blocks.ts";
+import { iconsField } from "./zendra_icons.ts";
+
+/** One line of the player's events: the game's HTML text and its time in Unix seconds. */
+export const Event = record({ timestamp: maybe(int), event: maybe(text) });
+export type Event = RecordOf<typeof Event>;
+
+export const ZendraMessage = record({
+  timestamp: needed(int),
+  ID: needed(int),
+  name: maybe(text),
+  type: needed(text),
+  title: asIs,
+  seen: needed(int),
+  read: needed(int),
+});
+export type ZendraMessage = RecordOf<typeof ZendraMessage>;
+
+/** Numbers of new items. */
+const Notifications = record({
+  messages: maybe(int),
+  events: maybe(int),
+  awards: maybe(int),
+  competition: maybe(int),
+});
+
+/** The player's live state, read strictly: one value of the wrong kind fails the whole. */
+export const OwnProfileExtended = record({
+  rank: maybe(text),
+  level: maybe(int),
+  gender: maybe(text),
+  property: maybe(text),
+  signup: maybe(dateTime),
+  awards: maybe(int),
+  friends: maybe(int),
+  enemies: maybe(int),
+  forum_posts: maybe(int),
+  karma: maybe(int),
+  age: maybe(int),
+  role: maybe(text),
+  donator: maybe(int),
+  player_id: maybe(int),
+  name: maybe(text),
+  property_id: maybe(int),
+  server_time: maybe(int),
+  money_onhand: or(int, 0),
+  life: maybe(PersonalBars),
+  status: maybe(Status),
+  job: maybe(Job),
+  faction: maybe(Faction),
+  married: maybe(Married),
+  states: maybe(States),
+  last_action: maybe(LastAction),
+  happy: maybe(PersonalBars),
+  energy: maybe(PersonalBars),
+  nerve: maybe(PersonalBars),
+  chain: maybe(BarsChain),
+  networth: maybe(mapOf(real)),
+  cooldowns: maybe(Cooldowns),
+  events: maybe(listOf(Event)),
+  messages: asIs,
+  notifications: maybe(Notifications),
+  travel: maybe(Travel),
+  icons: iconsField,
+});
+export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

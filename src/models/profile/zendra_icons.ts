@@ -1,0 +1,29 @@
+import { JsonError, type JsonObject } from "../../utils/exact_json.ts";
+import { type Field, maybe, type RecordOf, record, text } from "../record.ts";
+
+const numbers = [
+  3, 4, 12, 13, 15, 16, 17, 18, 20, 29, 30, 31, 32, 33, 37, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51, 52, 53,
+  57, 58, 59, 60, 61, 63, 64, 65, 66, 67, 68, 75, 76, 78, 79, 80, 81, 83, 84, 85, 86,
+] as const;
+
+export type IconKey = `icon${(typeof numbers)[number]}`;
+
+/** The game's captions of the player's status icons. */
+export const ZendraIcons = record(
+  Object.fromEntries(numbers.map((number) => [`icon${number}`, maybe(text)])) as Record<IconKey, Field<string | null>>,
+);
+export type ZendraIcons = RecordOf<typeof ZendraIcons>;
+
+/** A player without icons has an empty list in their place. */
+export const iconsField: Field<ZendraIcons | null> = {
+  read(json: JsonObject, key: string) {
+    const value = json.get(key);
+    if (value === undefined || value === null) return null;
+    if (Array.isArray(value)) return ZendraIcons.empty();
+    const read = ZendraIcons.read(value);
+    if (!read) throw new JsonError(`${json.path(key)}: not an object`);
+    return read;
+  },
+  write: (value) => (value ? ZendraIcons.toJson(value) : null),
+  empty: () => null,
+};

@@ -1,0 +1,27 @@
+import { clock } from "../../utils/clock.ts";
+import type { JsonObject } from "../../utils/exact_json.ts";
+
+/** One reading of the player's travel state. "Zendra" is the home city. */
+export class TravelModel {
+  /** True on any flight and in any other place. */
+  abroad = false;
+  destination: string | null = null;
+  /** Seconds until landing. */
+  timeLeft: number | null = null;
+  /** Landing and departure in Unix seconds. */
+  timeStamp: number | null = null;
+  timeArrival: Date = clock.date();
+  departed: number | null = null;
+
+  static fromJson(json: JsonObject): TravelModel {
+    const travel = json.object("travel");
+    const model = new TravelModel();
+    model.destination = travel.text("destination", null);
+    model.timeLeft = travel.int("time_left", null);
+    model.timeStamp = travel.int("timestamp", null);
+    model.departed = travel.int("departed", null);
+    model.abroad = model.destination !== "Zendra" || (model.timeLeft ?? 0) > 0;
+    model.timeArrival = new Date((model.timeStamp ?? 0) * 1000);
+    return model;
+  }
+}

@@ -1,0 +1,56 @@
+import { errorText, log } from "./log.ts";
+
+const statsLevelTriggers = [2, 6, 11, 26, 31, 50, 71, 100];
+const statsCrimesTriggers = [100, 5000, 10_000, 20_000, 30_000, 50_000];
+const statsNetworthTriggers = [5_000_000, 50_000_000, 500_000_000, 5_000_000_000, 50_000_000_000];
+const statsRanksTriggers = [
+  "Absolute beginner",
+  "Beginner",
+  "Inexperienced",
+  "Rookie",
+  "Novice",
+  "Below average",
+  "Average",
+  "Reasonable",
+  "Above average",
+  "Competent",
+  "Highly competent",
+  "Veteran",
+  "Distinguished",
+  "Highly distinguished",
+  "Professional",
+  "Star",
+  "Master",
+  "Outstanding",
+  "Celebrity",
+  "Supreme",
+  "Idolized",
+  "Champion",
+  "Heroic",
+  "Legendary",
+  "Elite",
+  "Invincible",
+];
+const statsResults = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
+
+const reached = (value: number, triggers: number[]) => triggers.filter((trigger) => value >= trigger).length;
+
+export const StatsCalculator = {
+  /** A rough band of a player's battle stats from what the game shows of everybody; "unk" when it can't be told. */
+  calculateStats(crimes: number | null, level: number, networth: number | null, rank: string | null): string {
+    try {
+      if (crimes === null || networth === null || rank === null) throw new Error("a value is missing");
+      const rankValue = statsRanksTriggers.findLastIndex((name) => rank.includes(name)) + 1;
+      const place =
+        rankValue -
+        reached(level, statsLevelTriggers) -
+        reached(crimes, statsCrimesTriggers) -
+        reached(networth, statsNetworthTriggers) -
+        1;
+      return statsResults[place] ?? "unk";
+    } catch (error) {
+      log(`Stats can't be estimated: ${errorText(error)}`);
+      return "unk";
+    }
+  },
+};

@@ -1,0 +1,108 @@
+import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
+import { clock } from "./clock.ts";
+
+const dayMs = 86_400_000;
+const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+const months = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
+const two = (number: number) => String(number).padStart(2, "0");
+const counted = (number: number, unit: string) => `${number} ${unit}${number === 1 ? "" : "s"}`;
+
+/** A moment's calendar and clock in the player's zone. Game time is UTC. */
+export function partsOf(time: Date, zone: TimeZoneSetting) {
+  const utc = zone === "zendraTime";
+  return {
+    hours: utc ? time.getUTCHours() : time.getHours(),
+    minutes: utc ? time.getUTCMinutes() : time.getMinutes(),
+    seconds: utc ? time.getUTCSeconds() : time.getSeconds(),
+    day: utc ? time.getUTCDate() : time.getDate(),
+    weekday: weekdays[utc ? time.getUTCDay() : time.getDay()]!,
+    month: months[utc ? time.getUTCMonth() : time.getMonth()]!,
+    /** Days since the epoch by the calendar: their difference is right also where a day has 23 hours. */
+    calendarDay: utc
+      ? Math.floor(time.getTime() / dayMs)
+      : Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / dayMs,
+  };
+}
+
+/** "14:05" or "02:05 PM"; with seconds "14:05:09" or "02:05:09 PM". */
+export function clockText(
+  { hours, minutes, seconds }: { hours: number; minutes: number; seconds: number },
+  format: TimeFormatSetting,
+  withSeconds = false,
+): string {
+  const tail = `${two(minutes)}${withSeconds ? `:${two(seconds)}` : ""}`;
+  return format === "h24" ? `${two(hours)}:${tail}` : `${two(hours % 12 || 12)}:${tail} ${hours < 12 ? "AM" : "PM"}`;
+}
+
+/** A moment's texts in the player's clock format and zone. */
+export class TimeFormatter {
+  private readonly _time: Date;
+  private readonly _format: TimeFormatSetting;
+  private readonly _zone: TimeZoneSetting;
+
+  constructor(time: Date, format: TimeFormatSetting, zone: TimeZoneSetting) {
+    this._time = time;
+    this._format = format;
+    this._zone = zone;
+  }
+
+  private get _parts() {
+    return partsOf(this._time, this._zone);
+  }
+
+  /** "14:05 ZCT" */
+  get formatHour(): string {
+    return `${clockText(this._parts, this._format)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
+  }
+
+  /** "14:05 ZCT tomorrow" */
+  formatHourWithDaysElapsed({ includeToday = false, includeYesterday = false } = {}): string {
+    const days = this._parts.calendarDay - partsOf(clock.date(), this._zone).calendarDay;
+    if (days === 0) return `${this.formatHour}${includeToday ? " today" : ""}`;
+    if (days === 1) return `${this.formatHour} tomorrow`;
+    if (days < 0) return `${this.formatHour}${includeYesterday ? " yesterday" : ""}`;
+    return `${this.formatHour} in ${days} days`;
+  }
+
+  /** "on Monday" */
+  get formatDayWeek(): string {
+    return `on ${this._parts.weekday}`;
+  }
+  /** "07 Mar" */
+  get formatDayMonth(): string {
+    return `${two(this._parts.day)} ${this._parts.month}`;
+  }
+  /** "Mar 07" */
+  get formatMonthDay(): string {
+    return `${this._parts.month} ${two(this._parts.day)}`;
+  }
+  /** "14:05 ZCT, 07 Mar" */
+  get formatHourAndDayMonth(): string {
+    return `${this.formatHour}, ${this.formatDayMonth}`;
+  }
+
+  /** "1 day, 2 hours, 1 minute" */
+  get formatTimeAgo(): string {
+    const minutes = Math.floor((clock.now() - this._time.getTime()) / 60_000);
+    if (minutes < 1) return "seconds";
+    const parts: [number, string][] = [
+      [Math.floor(minutes / 1440), "day"],
+      [Math.floor(minutes / 60) % 24, "hour"],
+      [minutes % 60, "minute"],
+    ];
+    return parts
+      .filter(([number]) => number > 0)
+      .map(([number, unit]) => counted(number, unit))
+      .join(", ");
+  }
+}
+
+/** "3 days ago"; within the last day the moment's clock in game time. */
+export function readTimestamp(seconds: number): string {
+  const days = Math.floor((clock.now() - seconds * 1000) / dayMs);
+  if (days < 1) return `${clockText(partsOf(new Date(seconds * 1000), "zendraTime"), "h24")} ZCT`;
+  if (days < 7) return `${counted(days, "day")} ago`;
+  if (days < 30) return `${counted(Math.floor(days / 7), "week")} ago`;
+  if (days < 365) return `${counted(Math.floor(days / 30), "month")} ago`;
+  return `${counted(Math.floor(days / 365), "year")} ago`;
+}
