@@ -30,11 +30,12 @@ export class Access {
     return code;
   }
 
-  /** Null: the code is wrong, old or used. */
-  async swap(code: string): Promise<string | null> {
+  /** Null: the code is wrong, old or used. A browser that has a token already keeps it. */
+  async swap(code: string, known = ""): Promise<string | null> {
     const until = this._codes.get(hash(code));
     this._codes.delete(hash(code));
     if (until === undefined || until < Date.now()) return null;
+    if (this.isToken(known)) return known;
     const token = randomBytes(32).toString("base64url");
     keepOutOfLogs(token);
     await this._store.change((tokens) => void tokens.set(hash(token), Date.now()));

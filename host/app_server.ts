@@ -1,7 +1,7 @@
-import { createReadStream, existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
-import { extname, join } from "node:path";
+import { extname, join, relative } from "node:path";
 import type { Duplex } from "node:stream";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
@@ -42,24 +42,31 @@ const safety = {
   "cross-origin-resource-policy": "same-origin",
 };
 
-interface Page {
-  path: string;
+interface File {
   type: string;
-  /** Compressed once, for text. */
+  content: Buffer;
+  /** Compressed at the first request, for text. */
   small?: Buffer;
 }
 
 export interface AppServerOptions {
+  /** The built page. */
   folder: string;
   access: Access;
-  /** The page's sockets by path; a handler gets only sockets that passed the checks. */
-  sockets: Map<string, (socket: WebSocket, request: IncomingMessage) => void>;
+  /** Takes the sockets of "/link", where the page says who it is in its first message. */
+  onLink(socket: WebSocket): void;
+  isActivePage(page: string): boolean;
   secure?: { cert: string; key: string };
 }
 
 /**
  * Serves the built page and takes its sockets. Loading the page gives nothing away; every request must name this host
- * and come from this page. Sockets of other paths than "/link" show the token as their protocol.
+ * and come from this page.
+ *
+ * A service that needs a line of its own, so that no call waits behind its pictures, takes it with
+ * `context.addSocket("/pictures", (socket, pageId) => ...)`. The page opens it, also from a worker, with
+ * `const { url, protocols } = platform().line("/pictures"); new WebSocket(url, protocols)`. Only the page that has the
+ * app gets through, and its socket is closed as soon as another page takes over.
  */
 export class AppServer {
   private readonly _options: AppServerOptions;
@@ -69,7 +76,9 @@ export class AppServer {
     perMessageDeflate: false,
     maxPayload: 64 * 1024 * 1024,
   });
-  private _pages = new Map<string, Page>();
+  private readonly _lines = new Map<string, (socket: WebSocket, pageId: string) => void>();
+  private readonly _owners = new Map<WebSocket, string>();
+  private readonly _files: Map<string, File>;
   private _hosts = new Set<string>();
   port = 0;
 
@@ -83,7 +92,7 @@ export class AppServer {
     };
     this._server = options.secure ? createSecureServer(options.secure, answer) : createServer(answer);
     this._server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
-    this._readPages();
+    this._files = readFiles(options.folder);
   }
 
   /** `names` are the host names that the page may be opened under. */
@@ -97,8 +106,19 @@ export class AppServer {
     });
     const bound = this._server.address();
     this.port = typeof bound === "object" && bound ? bound.port : port;
-    this._hosts = new Set(names.map((name) => `${name.includes(":") ? `[${name}]` : name}:${this.port}`));
+    // Browsers leave the scheme's own port out.
+    const tail = this.port === (this._options.secure ? 443 : 80) ? "" : `:${this.port}`;
+    this._hosts = new Set(names.map((name) => `${name.includes(":") ? `[${name}]` : name}${tail}`));
     return this.port;
+  }
+
+  addSocket(path: string, accept: (socket: WebSocket, pageId: string) => void) {
+    this._lines.set(path, accept);
+  }
+
+  /** Ends the other pages' sockets: this one has the app now. */
+  giveTo(pageId: string) {
+    for (const [socket, owner] of this._owners) if (owner !== pageId) socket.terminate();
   }
 
   close() {
@@ -107,21 +127,8 @@ export class AppServer {
     return new Promise((done) => this._server.close(done));
   }
 
-  private _readPages() {
-    const { folder } = this._options;
-    if (!existsSync(folder)) return;
-    for (const name of readdirSync(folder, { recursive: true, encoding: "utf8" })) {
-      const path = join(folder, name);
-      if (!statSync(path).isFile()) continue;
-      const type = types[extname(name)] ?? "application/octet-stream";
-      this._pages.set(`/${name.replaceAll("\\", "/")}`, { path, type });
-    }
-    const index = this._pages.get("/index.html");
-    if (index) this._pages.set("/", index);
-  }
-
-  private _isOurs(request: IncomingMessage): boolean {
-    const { host, origin } = request.headers;
+  private _isOurs({ headers }: IncomingMessage): boolean {
+    const { host, origin } = headers;
     if (!host || !this._hosts.has(host)) return false;
     return origin === undefined || origin === `${this._options.secure ? "https" : "http"}://${host}`;
   }
@@ -131,53 +138,83 @@ export class AppServer {
       response.writeHead(403, safety).end();
       return;
     }
-    const path = new URL(request.url ?? "/", "http://page").pathname;
+    const path = pathOf(request);
     if (request.method === "POST" && path === "/session") return this._session(request, response);
-    const page = request.method === "GET" || request.method === "HEAD" ? this._pages.get(decodeURI(path)) : undefined;
-    if (!page) {
+    const file = request.method === "GET" || request.method === "HEAD" ? this._files.get(path) : undefined;
+    if (!file) {
       response.writeHead(404, safety).end();
       return;
     }
+    let { content } = file;
     const headers: Record<string, string | number> = {
       ...safety,
-      "content-type": page.type,
+      "content-type": file.type,
       // Built files carry a hash in their name and never change.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     };
-    const isText = /^text|json|svg|javascript/.test(page.type);
-    if (isText && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
-      page.small ??= brotliCompressSync(readFileSync(page.path), { params: { [constants.BROTLI_PARAM_QUALITY]: 6 } });
-      response.writeHead(200, { ...headers, "content-encoding": "br", "content-length": page.small.length });
-      response.end(request.method === "HEAD" ? undefined : page.small);
-      return;
+    if (/^text|json|svg/.test(file.type) && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
+      file.small ??= brotliCompressSync(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 6 } });
+      content = file.small;
+      headers["content-encoding"] = "br";
     }
-    response.writeHead(200, { ...headers, "content-length": statSync(page.path).size });
-    if (request.method === "HEAD") response.end();
-    else createReadStream(page.path).pipe(response);
+    response.writeHead(200, { ...headers, "content-length": content.length });
+    response.end(request.method === "HEAD" ? undefined : content);
   }
 
   private async _session(request: IncomingMessage, response: ServerResponse) {
-    let code = "";
+    let text = "";
     for await (const part of request) {
-      code += part;
-      if (code.length > 200) break;
+      text += part;
+      if (text.length > 200) break;
     }
+    const [code = "", known = ""] = text.split(" ");
     // Only a page of this origin sends an Origin header that fits; a form of another site would name its own.
-    const token = request.headers.origin ? await this._options.access.swap(code) : null;
+    const token = request.headers.origin ? await this._options.access.swap(code, known) : null;
     response.writeHead(token ? 200 : 403, { ...safety, "content-type": "text/plain", "cache-control": "no-store" });
     response.end(token ?? "");
   }
 
   private _upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on("error", () => socket.destroy());
-    const path = new URL(request.url ?? "/", "http://page").pathname;
-    const handler = this._options.sockets.get(path);
-    const token = path === "/link" ? undefined : request.headers["sec-websocket-protocol"];
-    const isKnown = path === "/link" || (token !== undefined && this._options.access.isToken(token));
-    if (!handler || !request.headers.origin || !this._isOurs(request) || !isKnown) {
-      socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n");
-      return;
-    }
-    this._sockets.handleUpgrade(request, socket, head, (open) => handler(open, request));
+    const accept = request.headers.origin && this._isOurs(request) ? this._accepts(request) : undefined;
+    if (accept) this._sockets.handleUpgrade(request, socket, head, accept);
+    else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n");
+  }
+
+  private _accepts(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
+    const path = pathOf(request);
+    if (path === "/link") return this._options.onLink;
+    const accept = this._lines.get(path);
+    const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
+    if (!accept || !this._options.access.isToken(token) || !this._options.isActivePage(page)) return undefined;
+    return (socket) => {
+      socket.on("error", () => socket.terminate());
+      socket.on("close", () => this._owners.delete(socket));
+      this._owners.set(socket, page);
+      accept(socket, page);
+    };
+  }
+}
+
+/** Everything is read at the start: a newer build that replaces the files must not break a page that is open. */
+function readFiles(folder: string): Map<string, File> {
+  const files = new Map<string, File>();
+  if (!existsSync(folder)) return files;
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile() || entry.name.startsWith(".")) continue;
+    const path = join(entry.parentPath, entry.name);
+    const type = types[extname(entry.name)] ?? "application/octet-stream";
+    files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { type, content: readFileSync(path) });
+  }
+  const index = files.get("/index.html");
+  if (index) files.set("/", index);
+  return files;
+}
+
+function pathOf(request: IncomingMessage): string {
+  try {
+    return decodeURI((request.url ?? "/").replace(/[?#].*$/s, ""));
+  } catch {
+    return "";
   }
 }

@@ -19,6 +19,8 @@ export interface HostConfig {
     /** Set for the stand-in only: the base that takes the place of all the vendor's. */
     base: string;
     analyticsSecret: string;
+    /** Where usage figures belong; without it none are sent. */
+    measurementId?: string;
   } | null;
   chat: { appId: string; token: string; base: string } | null;
   awards: { user: string; password: string } | null;

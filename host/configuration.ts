@@ -6,27 +6,76 @@ export const version = "1.0.0";
 
 /** What the configuration file may hold; all of it is optional. README has the whole list. */
 interface ConfigFile {
-  game?: { api?: string; site?: string };
+  game?: { api: string; site: string };
+  /** Base addresses by name; "off" for what the small game would play. */
   services?: Record<string, string>;
-  cloud?: Partial<Omit<NonNullable<HostConfig["cloud"]>, "local" | "base">>;
-  chat?: { appId?: string; token?: string; base?: string };
-  awards?: { user?: string; password?: string };
+  cloud?: "off" | Partial<Omit<NonNullable<HostConfig["cloud"]>, "local" | "base">>;
+  chat?: { appId: string; token: string; base?: string };
+  awards?: { user: string; password: string };
   device?: Partial<HostConfig["device"]>;
   agentName?: string;
   bridge?: { object?: string; readyEvent?: string };
   chromium?: string;
 }
 
+type Shape = "text" | "number" | "address" | "off" | Shape[] | { [name: string]: Shape };
+
+const needed = "!";
+const shape: Shape = {
+  game: { "api!": "address", "site!": "address" },
+  services: { "*": ["off", "address"] },
+  cloud: [
+    "off",
+    {
+      "projectId!": "text",
+      "apiKey!": "text",
+      appId: "text",
+      region: "text",
+      databaseUrl: "address",
+      analyticsSecret: "text",
+      measurementId: "text",
+    },
+  ],
+  chat: { "appId!": "text", "token!": "text", base: "address" },
+  awards: { "user!": "text", "password!": "text" },
+  device: { brand: "text", model: "text", buildId: "text", apiLevel: "number" },
+  agentName: "text",
+  bridge: { object: "text", readyEvent: "text" },
+  chromium: "text",
+};
+
+/** What is wrong with the value, or nothing. */
+function faultIn(value: unknown, wanted: Shape, name: string): string | undefined {
+  const at = name || "the file";
+  if (Array.isArray(wanted)) {
+    const faults = wanted.map((one) => faultIn(value, one, name));
+    return faults.includes(undefined) ? undefined : faults.at(-1);
+  }
+  if (typeof wanted === "string") {
+    if (wanted === "off") return value === "off" ? undefined : `${at} must be "off"`;
+    if (wanted === "number") return Number.isInteger(value) ? undefined : `${at} must be a whole number`;
+    if (typeof value !== "string" || value === "") return `${at} must be a text`;
+    const isAddress = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
+    return wanted === "text" || isAddress ? undefined : `${at} must be an http or https address`;
+  }
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return `${at} must be an object`;
+  const inside = name ? `${name}.` : "";
+  for (const key of Object.keys(wanted)) {
+    const plain = key.slice(0, -1);
+    if (key.endsWith(needed) && !Object.hasOwn(value, plain)) return `${inside}${plain} is missing`;
+  }
+  for (const [key, member] of Object.entries(value)) {
+    const part = wanted[key] ?? wanted[key + needed] ?? wanted["*"];
+    if (!part) return `there is no setting named ${inside}${key}`;
+    const fault = faultIn(member, part, inside + key);
+    if (fault) return fault;
+  }
+  return undefined;
+}
+
 /** A mistake of the person who starts the host: one clear line, no stack. */
 export class StartError extends Error {
   override readonly name = "StartError";
-}
-
-function origin(text: string, what: string): string {
-  if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol)) {
-    throw new StartError(`The configuration's ${what} is no http or https address`);
-  }
-  return text.replace(/\/+$/, "");
 }
 
 function read(path: string | undefined): ConfigFile {
@@ -35,106 +84,81 @@ function read(path: string | undefined): ConfigFile {
   try {
     text = readFileSync(path, "utf8");
   } catch (error) {
-    throw new StartError(`The configuration file can't be read: ${(error as NodeJS.ErrnoException).code}`);
+    throw new StartError(`The configuration file can't be read: ${path} (${(error as NodeJS.ErrnoException).code})`);
   }
+  let file: unknown;
   try {
-    const parsed = JSON.parse(text);
-    if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed)) throw new Error();
-    return parsed;
+    file = JSON.parse(text);
   } catch {
     throw new StartError(`The configuration file isn't valid JSON: ${path}`);
   }
+  const fault = faultIn(file, shape, "");
+  if (fault) throw new StartError(`The configuration file ${path} has a mistake: ${fault}`);
+  return file as ConfigFile;
 }
+
+const withoutSlash = (address: string) => address.replace(/\/+$/, "");
 
 /** What the small game's server offers: everything that isn't configured is played by it. */
 export interface LocalGame {
   port: number;
   /** Key of its first player. */
   key: string;
+  /** Its host names, with the address that Node reaches them by. */
+  names?: Record<string, string>;
 }
 
-export const hasRealGame = (path: string | undefined) => read(path).game?.api !== undefined;
+export const hasRealGame = (path: string | undefined) => read(path).game !== undefined;
+
+function cloudOf(file: ConfigFile["cloud"], localBase: string | undefined): HostConfig["cloud"] {
+  if (file === "off") return null;
+  const rest = { appId: "", region: "us-east4", databaseUrl: "", analyticsSecret: "" };
+  if (file) return { ...rest, projectId: "", apiKey: "", ...file, local: false, base: "" };
+  if (localBase === undefined) return null;
+  const base = `${localBase}/cloud`;
+  return { ...rest, local: true, projectId: "kuvo-local", apiKey: "local", appId: "local", databaseUrl: base, base };
+}
 
 /** The file over the defaults. Without a real game everything is local; beside one, what has no address is off. */
 export function makeConfig(path: string | undefined, local: LocalGame | null): HostConfig {
   const file = read(path);
-  const at = (name: string) => `http://${name}.zendra.localhost:${local?.port ?? 0}`;
-  const game = local
-    ? { api: at("api"), site: at("www") }
-    : {
-        api: origin(file.game?.api ?? "", "game.api"),
-        site: origin(file.game?.site ?? "", "game.site"),
-      };
-  const services: Record<string, string> = {};
-  if (local) {
-    for (const name of localServices) services[name] = `${at("services")}/${name}`;
+  const at = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
+  const game = local ? { api: at("api"), site: at("www") } : file.game;
+  if (!game) throw new StartError("No game is configured");
+  const services = new Map<string, string>();
+  if (local) for (const name of localServices) services.set(name, `${at("services")}/${name}`);
+  for (const [name, address] of Object.entries(file.services ?? {})) {
+    if (address === "off") services.delete(name);
+    else services.set(name, withoutSlash(address));
   }
-  for (const [name, address] of Object.entries(file.services ?? {}))
-    services[name] = origin(address, `services.${name}`);
-
-  const chat = file.chat?.appId && file.chat.token ? file.chat : undefined;
-  const { cloud } = file;
+  const { chat } = file;
   return {
     page: {
       buildNumber,
       version,
       localGame: local !== null,
       localKey: local?.key ?? "",
-      gameSite: game.site,
-      gameApi: game.api,
+      gameSite: withoutSlash(game.site),
+      gameApi: withoutSlash(game.api),
       agentName: file.agentName ?? "ZendraKuvo",
-      services,
-      bridge: {
-        object: file.bridge?.object ?? "kuvoBridge",
-        readyEvent: file.bridge?.readyEvent ?? "kuvoBridgeReady",
-      },
+      services: Object.fromEntries(services),
+      bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chat !== undefined },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
-    game,
-    localNames: local
-      ? Object.fromEntries(
-          ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${local.port}`]),
-        )
-      : {},
-    cloud:
-      cloud?.projectId && cloud.apiKey
-        ? {
-            local: false,
-            base: "",
-            region: "us-east4",
-            appId: "",
-            databaseUrl: "",
-            analyticsSecret: "",
-            projectId: cloud.projectId,
-            apiKey: cloud.apiKey,
-            ...withoutEmpty({
-              appId: cloud.appId,
-              region: cloud.region,
-              databaseUrl: cloud.databaseUrl,
-              analyticsSecret: cloud.analyticsSecret,
-            }),
-          }
-        : local
-          ? {
-              local: true,
-              projectId: "kuvo-local",
-              apiKey: "local",
-              appId: "local",
-              region: "us-east4",
-              databaseUrl: `${at("cloud")}/cloud`,
-              base: `${at("cloud")}/cloud`,
-              analyticsSecret: "",
-            }
-          : null,
-    chat: chat ? { appId: chat.appId ?? "", token: chat.token ?? "", base: chat.base ?? "" } : null,
-    awards: file.awards?.user ? { user: file.awards.user, password: file.awards.password ?? "" } : null,
+    game: { api: withoutSlash(game.api), site: withoutSlash(game.site) },
+    localNames: local ? { ...localNames(local.port), ...local.names } : {},
+    cloud: cloudOf(file.cloud, local ? at("cloud") : undefined),
+    chat: chat ? { base: "", ...chat } : null,
+    awards: file.awards ?? null,
     chromium: file.chromium ?? "",
   };
 }
 
-const withoutEmpty = (values: Record<string, string | undefined>) =>
-  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined));
+const localNames = (port: number) =>
+  Object.fromEntries(
+    ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${port}`]),
+  );
 
 const localServices = [
   "ovik",

@@ -1,123 +1,99 @@
-import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
-import { connect } from "node:net";
-import { homedir, networkInterfaces } from "node:os";
+import { existsSync, readFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { startSandbox } from "../sandbox/main.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
-import { errorText, log, onLog } from "../src/utils/log.ts";
+import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
+import { startBackground } from "./background.ts";
 import { ownCertificate } from "./certificate.ts";
 import { hasRealGame, makeConfig, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
+import { lockFolder, openDoor, prepareFolder, wayIntoRunning } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
-import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
+import { allWritten } from "./files/atomic.ts";
+import { keepLog } from "./log_file.ts";
+import { networkAddresses } from "./network_names.ts";
 import { openInBrowser } from "./open_in_browser.ts";
 import { HostPageLink } from "./page_link.ts";
 import { printQrCode } from "./qr_code.ts";
-import { setTimeZone } from "./services/device.ts";
+import { restoreTimeZone } from "./services/device.ts";
 import { createServices } from "./services.ts";
+import { startSmallGame } from "./small_game.ts";
 
 const standardPort = 8377;
-const mostLogBytes = 2_000_000;
+const longestEndMs = 3000;
 
-interface Options {
-  port: string | undefined;
-  data: string | undefined;
-  listen: string | undefined;
-  cert: string | undefined;
-  key: string | undefined;
-  config: string | undefined;
-  "no-open": boolean | undefined;
-}
+const text = { type: "string" } as const;
+const options = {
+  port: text,
+  data: text,
+  listen: text,
+  cert: text,
+  key: text,
+  config: text,
+  "no-open": { type: "boolean" },
+} as const;
 
-function readOptions(): Options {
+function readOptions() {
   try {
-    const text = { type: "string" } as const;
-    return parseArgs({
-      options: {
-        port: text,
-        data: text,
-        listen: text,
-        cert: text,
-        key: text,
-        config: text,
-        "no-open": { type: "boolean" },
-      },
-      strict: true,
-    }).values as Options;
+    return parseArgs({ options, strict: true }).values;
   } catch (error) {
-    throw new StartError(errorText(error));
+    throw new StartError(errorText(error).split(". ")[0] ?? "");
   }
 }
 
-/** The log goes to a file of limited size, not to the terminal. */
-function keepLog(folder: string) {
-  const path = join(folder, "host.log");
-  onLog(({ at, name, text }) => {
-    try {
-      if (existsSync(path) && statSync(path).size > mostLogBytes) renameSync(path, `${path}.old`);
-      appendFileSync(path, `${new Date(at).toISOString()} ${name ? `[${name}] ` : ""}${text}\n`, { mode: 0o600 });
-    } catch {
-      // A full disk must not end the host.
-    }
-  });
+type Options = ReturnType<typeof readOptions>;
+
+function portOf({ port }: Options): number {
+  const wanted = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
+  if (wanted < 0 || wanted > 65_535) throw new StartError(`There is no port ${port}`);
+  return wanted;
 }
 
-interface Running {
-  pid: number;
-  url: string;
-  /** A path of a local socket that hands out a fresh way in. */
-  door: string;
-}
-
-/** The way into a host that already runs on this folder, or null. */
-async function runningHost(folder: string): Promise<string | null> {
+/** Where the app can be opened, and how it proves who it is. On this machine alone that needs no certificate. */
+async function placeOf({ listen, cert, key }: Options, folder: string) {
+  if (!cert !== !key) throw new StartError("--cert and --key go together");
+  if (listen === undefined) {
+    if (cert) throw new StartError("--cert and --key need --listen");
+    return { address: "127.0.0.1", shown: "localhost", names: ["localhost", "127.0.0.1"], secure: undefined };
+  }
+  const isAll = listen === "0.0.0.0" || listen === "::";
+  const reached = isAll ? networkAddresses() : [listen];
+  const names = [...new Set([...reached, "localhost", "127.0.0.1"])];
+  let secure: { cert: string; key: string };
   try {
-    const { door } = JSON.parse(readFileSync(join(folder, "running.json"), "utf8")) as Running;
-    return await new Promise((done) => {
-      const socket = connect(door);
-      let text = "";
-      socket.on("data", (part) => {
-        text += part;
-      });
-      socket.on("end", () => done(text || null));
-      socket.on("error", () => done(null));
-    });
-  } catch {
-    return null;
+    secure =
+      cert && key
+        ? { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") }
+        : await ownCertificate(folder, names);
+  } catch (error) {
+    throw new StartError(`The certificate can't be used: ${errorText(error)}`);
   }
-}
-
-function networkAddress(): string {
-  const all = Object.values(networkInterfaces()).flat();
-  return all.find((one) => one?.family === "IPv4" && !one.internal)?.address ?? "localhost";
+  return { address: listen, shown: reached[0] ?? "localhost", names, secure };
 }
 
 async function main() {
+  process.umask(0o077);
   const options = readOptions();
+  const wanted = portOf(options);
   const folder = resolve(options.data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
-  try {
-    for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
-  } catch (error) {
-    throw new StartError(`The data folder can't be used: ${folder} (${(error as NodeJS.ErrnoException).code})`);
-  }
-  const opened = await runningHost(folder);
-  if (opened) {
-    say(`Zendra Kuvo is running already: ${opened}`);
-    if (!options["no-open"]) openInBrowser(opened);
+  prepareFolder(folder);
+  if (!lockFolder(folder)) {
+    const address = await wayIntoRunning(folder);
+    say(`Zendra Kuvo is running already: ${address}`);
+    if (!options["no-open"]) openInBrowser(address);
     return;
   }
-  keepLog(folder);
-  process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
-  process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
-
   const ownConfig = join(folder, "kuvo.config.json");
   const configPath = options.config ?? (existsSync(ownConfig) ? ownConfig : undefined);
+  const isLocal = !hasRealGame(configPath);
+  const place = await placeOf(options, folder);
+  keepLog(folder);
+
   const ends: (() => unknown)[] = [];
-  const game = hasRealGame(configPath) ? null : await startSandbox({ stateFolder: join(folder, "sandbox") });
+  const game = isLocal ? await startSmallGame(folder) : null;
   if (game) ends.unshift(() => game.close());
   const config = makeConfig(configPath, game);
 
@@ -134,10 +110,34 @@ async function main() {
     on: (topic, listener) => events.on(topic, listener),
     ask: (question, args, limitMs, fallback) => link.ask(question, args, limitMs, fallback),
     pageIsOpen: () => link.isOpen,
+    addSocket: (path, accept) => server.addSocket(path, accept),
     atEnd: (end) => void ends.unshift(end),
   };
   const services = createServices(context);
-  const link = new HostPageLink({ config, services, isToken: access.isToken, onTimeZone: setTimeZone });
+  const link = new HostPageLink({
+    config,
+    services,
+    isToken: access.isToken,
+    onTimeZone: (zone) => {
+      services.device.setTimeZone(zone).catch((error) => log(`time zone: ${errorText(error)}`, "host"));
+    },
+    onPage: (page) => server.giveTo(page),
+  });
+  const server = new AppServer({
+    folder: resolve(import.meta.dirname, "../dist"),
+    access,
+    secure: place.secure,
+    onLink: (socket) => link.accept(socket),
+    isActivePage: (page) => link.isActivePage(page),
+  });
+  const port = await server.listen(wanted, place.address, place.names).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "EADDRINUSE") throw new StartError(`Port ${wanted} is taken; choose another with --port`);
+    throw new StartError(`Can't listen on ${place.address}, port ${wanted} (${error.code ?? errorText(error)})`);
+  });
+
+  process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
+  process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
+  await restoreTimeZone(context);
   if (game) {
     clock.setOffset(game.clockOffset());
     game.onClock((offset) => {
@@ -146,80 +146,39 @@ async function main() {
     });
   }
   const heart = setInterval(() => ticker.beat(), 1000);
-
-  const isPublic = options.listen !== undefined;
-  const address = options.listen ?? "127.0.0.1";
-  const secure = isPublic
-    ? options.cert && options.key
-      ? { cert: readFileSync(options.cert, "utf8"), key: readFileSync(options.key, "utf8") }
-      : await ownCertificate(folder, [networkAddress(), "localhost", "127.0.0.1"])
-    : undefined;
-  const server = new AppServer({
-    folder: resolve(import.meta.dirname, "../dist"),
-    access,
-    secure,
-    sockets: new Map([["/link", (socket) => link.accept(socket)]]),
-  });
-  const wanted = options.port === undefined ? standardPort : Number(options.port);
-  if (!Number.isInteger(wanted) || wanted < 0 || wanted > 65_535)
-    throw new StartError(`There is no port ${options.port}`);
-  const shown = isPublic ? (address === "0.0.0.0" || address === "::" ? networkAddress() : address) : "localhost";
-  const port = await server
-    .listen(wanted, address, ["localhost", "127.0.0.1", shown])
-    .catch((error: NodeJS.ErrnoException) => {
-      if (error.code === "EADDRINUSE") throw new StartError(`Port ${wanted} is taken; choose another with --port`);
-      throw new StartError(`Can't listen on ${address}:${wanted} (${error.code})`);
-    });
-  const url = `${secure ? "https" : "http"}://${shown}:${port}/`;
-  const wayIn = () => `${url}#code=${access.newCode()}`;
-
-  const door = await openDoor(folder, wayIn, ends);
-  const running: Running = { pid: process.pid, url, door };
-  await replaceFile(join(folder, "running.json"), JSON.stringify(running));
+  const wayIn = () =>
+    `${place.secure ? "https" : "http"}://${place.shown.includes(":") ? `[${place.shown}]` : place.shown}:${port}/#code=${access.newCode()}`;
+  startBackground(context, services, () => openInBrowser(wayIn()));
+  const closeDoor = await openDoor(folder, wayIn);
 
   let ending = false;
   const end = async () => {
     if (ending) return;
     ending = true;
     clearInterval(heart);
-    setTimeout(() => process.exit(0), 3000).unref();
+    setTimeout(() => process.exit(0), longestEndMs).unref();
     link.end();
-    for (const step of ends) {
+    for (const step of [closeDoor, () => server.close(), ...ends, allWritten]) {
       try {
         await step();
       } catch (error) {
         log(`end: ${errorText(error)}`, "host");
       }
     }
-    await server.close();
-    rmSync(join(folder, "running.json"), { force: true });
     process.exit(0);
   };
-  process.on("SIGINT", () => void end());
-  process.on("SIGTERM", () => void end());
-  process.on("SIGHUP", () => void end());
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void end());
 
   const first = wayIn();
   say(`Zendra Kuvo is ready: ${first}`);
-  if (isPublic) {
-    say("On your phone, scan this (the browser will warn once, as the certificate is the host's own):");
+  if (place.secure) {
+    say("On your phone, scan this. The browser will warn once, unless you gave a certificate that it knows:");
     printQrCode(wayIn());
   }
   if (!options["no-open"]) openInBrowser(first);
 }
 
-/** A second start on the same folder comes in here and gets a fresh address. Only this account can open it. */
-async function openDoor(folder: string, wayIn: () => string, ends: (() => unknown)[]): Promise<string> {
-  const { createServer } = await import("node:net");
-  const path = process.platform === "win32" ? `\\\\.\\pipe\\kuvo-${randomUUID()}` : join(folder, "host", "door.sock");
-  rmSync(path, { force: true });
-  const server = createServer((socket) => socket.end(wayIn()));
-  await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
-  ends.push(() => server.close());
-  return path;
-}
-
-const say = (text: string) => process.stdout.write(`${text}\n`);
+const say = (line: string) => process.stdout.write(`${line}\n`);
 
 main().catch((error) => {
   process.stderr.write(`${error instanceof StartError ? error.message : (error?.stack ?? error)}\n`);

@@ -3,12 +3,15 @@ import type { WebSocket } from "ws";
 import type { HostServices, PageQuestions } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import {
+  answers,
   beatMs,
   fromSent,
   type Hello,
   pack,
   type SentError,
+  silenceMs,
   type ToHost,
+  type Told,
   type ToPage,
   toSent,
   unpack,
@@ -17,15 +20,18 @@ import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { HostConfig } from "./config.ts";
 
-/** One load of the page. It outlives its sockets. */
+/** One load of the page. It outlives its sockets, and has the lease as long as it is the active one. */
 interface Session {
   page: string;
   tab: string;
   socket: WebSocket | undefined;
+  /** When the page last said anything. */
+  heardAt: number;
   /** What each numbered call came to, until the page confirms that it knows. */
-  results: Map<number, Promise<ToPage>>;
-  /** Calls up to here were confirmed: they are never done again. */
-  confirmed: Set<number>;
+  results: Map<number, Promise<Uint8Array>>;
+  /** What it was told and hasn't confirmed yet. */
+  told: Told[];
+  toldCount: number;
 }
 
 interface Question {
@@ -37,26 +43,29 @@ export interface PageLinkOptions {
   config: HostConfig;
   services: HostServices;
   isToken(token: string): boolean;
-  /** Called with the player's time zone, and when a page comes or goes. */
   onTimeZone(zone: string): void;
-  onPage?(isOpen: boolean): void;
+  /** Another page has the app from now on. */
+  onPage?(page: string): void;
 }
+
+/** A page that was away for longer than this covers starts with gaps; it must not fill the memory meanwhile. */
+const mostTold = 1000;
+const patienceMs = 5000;
 
 /**
  * The host's end of the line. One page has the app at a time; a second one is told so and may take over. A call is done
- * once, however often a page with a bad connection repeats it.
+ * once, however often a page with a bad connection repeats it, and what the host tells arrives once.
  */
 export class HostPageLink {
   readonly run = randomUUID();
   private readonly _options: PageLinkOptions;
   private _active: Session | undefined;
   private readonly _questions = new Map<number, Question>();
-  private _count = 0;
   private readonly _beat: NodeJS.Timeout;
 
   constructor(options: PageLinkOptions) {
     this._options = options;
-    this._beat = setInterval(() => this._send(this._active, ["beat"]), beatMs);
+    this._beat = setInterval(() => this._beatNow(), beatMs);
     this._beat.unref();
   }
 
@@ -64,19 +73,20 @@ export class HostPageLink {
     return this._active?.socket !== undefined;
   }
 
-  /** The session of the page that has the app now, for sockets of their own such as the pictures'. */
+  /** The page that has the app now. */
   isActivePage(page: string) {
     return this._active?.page === page;
   }
 
   emit(topic: string, event: unknown) {
-    this._send(this._active, ["event", topic, event]);
+    if (this._active) this._tell(this._active, ["event", ++this._active.toldCount, topic, event]);
   }
 
   ask<Q extends keyof PageQuestions>(question: Q, args: unknown[], limitMs: number, fallback: unknown) {
     return new Promise<never>((done) => {
-      if (!this.isOpen) return done(fallback as never);
-      const number = ++this._count;
+      const session = this._active;
+      if (!session?.socket) return done(fallback as never);
+      const number = ++session.toldCount;
       const finish = (value: unknown) => {
         clearTimeout(timer);
         this._questions.delete(number);
@@ -94,24 +104,25 @@ export class HostPageLink {
           }
         },
       });
-      this._send(this._active, ["ask", number, question, args]);
+      this._tell(session, ["ask", number, question, args]);
     });
   }
 
   accept(socket: WebSocket) {
     let session: Session | undefined;
     // Whoever can't say who they are within some seconds is no page of ours.
-    const patience = setTimeout(() => socket.close(), 5000);
+    const patience = setTimeout(() => socket.terminate(), patienceMs);
     socket.on("message", (data) => {
       let frame: ToHost;
       try {
         frame = unpack(data as Uint8Array) as ToHost;
       } catch {
-        socket.close();
+        socket.terminate();
         return;
       }
       if (session) {
-        if (session === this._active) this._receive(session, frame);
+        // What an overtaken page or a socket that was replaced still sends counts for nothing.
+        if (session === this._active && session.socket === socket) this._receive(session, frame);
         return;
       }
       clearTimeout(patience);
@@ -120,9 +131,7 @@ export class HostPageLink {
     });
     socket.on("close", () => {
       clearTimeout(patience);
-      if (session?.socket !== socket) return;
-      session.socket = undefined;
-      if (session === this._active) this._options.onPage?.(false);
+      if (session?.socket === socket) session.socket = undefined;
     });
     socket.on("error", () => socket.terminate());
   }
@@ -132,8 +141,21 @@ export class HostPageLink {
     this._active?.socket?.close();
   }
 
-  private _send(session: Session | undefined, frame: ToPage) {
-    if (session?.socket?.readyState === 1) session.socket.send(pack(frame));
+  private _beatNow() {
+    const session = this._active;
+    if (!session?.socket) return;
+    if (Date.now() - session.heardAt > silenceMs) session.socket.terminate();
+    else this._send(session, ["beat"]);
+  }
+
+  private _send(session: Session, frame: ToPage | Uint8Array) {
+    if (session.socket?.readyState === 1) session.socket.send(frame instanceof Uint8Array ? frame : pack(frame));
+  }
+
+  private _tell(session: Session, frame: Told) {
+    session.told.push(frame);
+    if (session.told.length > mostTold) session.told.shift();
+    this._send(session, frame);
   }
 
   private _enter(hello: Hello, socket: WebSocket): Session | undefined {
@@ -143,34 +165,52 @@ export class HostPageLink {
       return undefined;
     }
     const old = this._active;
-    if (old && old.page !== hello.page && old.tab !== hello.tab && old.socket && !hello.takeOver) {
+    const resumed = old?.page === hello.page;
+    if (old?.socket && !resumed && old.tab !== hello.tab && !hello.takeOver) {
       refuse("elsewhere");
       return undefined;
     }
-    let session = old;
-    if (old?.page === hello.page) {
-      const before = old.socket;
-      old.socket = socket;
-      before?.close();
+    const before = old?.socket;
+    let session: Session;
+    if (resumed) {
+      session = old;
+      session.socket = socket;
+      before?.terminate();
     } else {
-      if (old?.socket) {
-        this._send(old, ["refused", "elsewhere"]);
-        old.socket.close();
-      }
-      session = { page: hello.page, tab: hello.tab, socket, results: new Map(), confirmed: new Set() };
+      session = { page: hello.page, tab: hello.tab, socket, heardAt: 0, results: new Map(), told: [], toldCount: 0 };
       this._active = session;
+      if (before) {
+        before.send(pack(["refused", "elsewhere"]));
+        before.close();
+      }
+      for (const question of [...this._questions.values()]) {
+        question.fail(new PlatformError("gone", "The page that was asked is gone"));
+      }
+      this._options.onPage?.(hello.page);
     }
+    session.heardAt = Date.now();
+    const wanted = new Set(hello.waiting);
+    for (const number of session.results.keys()) if (!wanted.has(number)) session.results.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
-    this._send(session, ["welcome", { run: this.run, clockOffset: clock.offset, config: this._options.config.page }]);
-    this._options.onPage?.(true);
+    const { config } = this._options;
+    this._send(session, [
+      "welcome",
+      { run: this.run, resumed, now: Date.now(), clockOffset: clock.offset, config: config.page },
+    ]);
+    this._confirm(session, hello.seen);
+    for (const frame of session.told) this._send(session, frame);
     return session;
   }
 
+  private _confirm(session: Session, seen: number) {
+    session.told = session.told.filter(([, number]) => number > seen);
+  }
+
   private _receive(session: Session, frame: ToHost) {
+    session.heardAt = Date.now();
     switch (frame[0]) {
       case "call": {
         const [, number, service, method, args] = frame;
-        if (session.confirmed.has(number)) return;
         let result = session.results.get(number);
         if (!result) {
           result = this._do(number, service, method, args);
@@ -181,30 +221,33 @@ export class HostPageLink {
       }
       case "got":
         session.results.delete(frame[1]);
-        session.confirmed.add(frame[1]);
-        // A page repeats only what it has no answer to, so old confirmations are never needed again.
-        if (session.confirmed.size > 2000) session.confirmed = new Set([...session.confirmed].slice(-1000));
         return;
-      case "answer": {
-        const [, number, ok, value] = frame;
-        const question = this._questions.get(number);
-        if (ok) question?.done(value);
-        else question?.fail(fromSent(value as SentError));
-      }
+      case "alive":
+        this._confirm(session, frame[1]);
+        return;
+      case "ping":
+        this._send(session, ["beat"]);
     }
   }
 
-  private async _do(number: number, service: string, method: string, args: unknown[]): Promise<ToPage> {
+  private async _do(number: number, service: string, method: string, args: unknown[]): Promise<Uint8Array> {
     try {
+      if (service === answers) return pack(["reply", number, true, this._answered(args)]);
       const target = Object.hasOwn(this._options.services, service)
         ? (this._options.services as unknown as Record<string, object>)[service]
         : undefined;
       const work = target && methodOf(target, method);
       if (!work || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
-      return ["reply", number, true, await work.apply(target, args)];
+      return pack(["reply", number, true, await work.apply(target, args)]);
     } catch (error) {
-      return ["reply", number, false, toSent(error)];
+      return pack(["reply", number, false, toSent(error)]);
     }
+  }
+
+  private _answered([number, ok, value]: unknown[]) {
+    const question = this._questions.get(number as number);
+    if (ok) question?.done(value);
+    else question?.fail(fromSent(value as SentError));
   }
 }
 

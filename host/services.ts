@@ -1,12 +1,20 @@
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import type { HostContext } from "./context.ts";
+import { createAlarms } from "./services/alarms.ts";
+import { createCloud } from "./services/cloud.ts";
 import { createDevice, createReachability } from "./services/device.ts";
 import { createFiles } from "./services/files.ts";
 import { createHttp } from "./services/http.ts";
 import { createKeyValue } from "./services/key_value_file.ts";
+import { createNotifications } from "./services/notifications.ts";
+import { createPush } from "./services/push.ts";
+import { createRemoteConfig } from "./services/remote_config.ts";
 import { createSecure } from "./services/secure_file.ts";
 import { createSettings } from "./services/settings_file.ts";
+import { createTasks } from "./services/tasks.ts";
+import { createTelemetry } from "./services/telemetry.ts";
+import { createWidgets } from "./services/widgets.ts";
 
 /** Answers for every service that this host doesn't have: each call says so at once. */
 function missing(service: string): object {
@@ -30,6 +38,14 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   device: createDevice,
   reachability: createReachability,
   files: createFiles,
+  notifications: createNotifications,
+  alarms: createAlarms,
+  tasks: createTasks,
+  widgets: createWidgets,
+  push: createPush,
+  cloud: createCloud,
+  remoteConfig: createRemoteConfig,
+  telemetry: createTelemetry,
 };
 
 const names = [

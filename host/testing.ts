@@ -11,6 +11,7 @@ import type { HostConfig } from "./config.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import { HostEvents } from "./events.ts";
+import { allWritten } from "./files/atomic.ts";
 import { createServices } from "./services.ts";
 
 /** What the device in the player's hand was asked to do. */
@@ -27,6 +28,8 @@ export interface TestPlatform extends Platform {
   folder: string;
   context: HostContext;
   did: HandRecord;
+  /** Who takes the page's own sockets, by path. */
+  lines: Map<string, Parameters<HostContext["addSocket"]>[1]>;
   /** Answers a question as the page would; without one the fallback counts. */
   ask: HostContext["ask"];
   end(): Promise<void>;
@@ -52,6 +55,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   const events = new HostEvents();
   const ends: (() => unknown)[] = [];
   const answers = new Map<string, (...args: never[]) => unknown>();
+  const lines: TestPlatform["lines"] = new Map();
   const did: HandRecord = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
 
   const context: HostContext = {
@@ -64,6 +68,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
     pageIsOpen: () => answers.size > 0,
+    addSocket: (path, accept) => void lines.set(path, accept),
     atEnd: (end) => void ends.unshift(end),
   };
   const hand: Hand = {
@@ -95,7 +100,9 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     folder,
     context,
     did,
+    lines,
     hand,
+    line: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.page,
     on: context.on,
     ask: context.ask,
@@ -105,6 +112,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     },
     async end() {
       for (const end of ends) await end();
+      await allWritten();
       setPlatform(undefined);
       if (!options.folder) await rm(folder, { recursive: true, force: true });
     },

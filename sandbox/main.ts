@@ -1,4 +1,32 @@
-import { createServer } from "node:http";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { join } from "node:path";
+import { parseArgs } from "node:util";
+import { clock as sharedClock } from "../src/utils/clock.ts";
+import { writeJson } from "../src/utils/exact_json.ts";
+import { errorText, log, withoutSecrets } from "../src/utils/log.ts";
+import { Api } from "./api.ts";
+import { CloudState } from "./cloud/cloud_state.ts";
+import { handleCloud } from "./cloud/stand_in.ts";
+import { Control } from "./control.ts";
+import { answerService } from "./services.ts";
+import { answerSite, loggedIn } from "./site/site.ts";
+import { styleSheet } from "./site/static.ts";
+import { type GameClock, World } from "./world.ts";
+
+const names = ["api", "www", "services", "cloud", "control"] as const;
+type Name = (typeof names)[number];
+const mostBody = 4_000_000;
+
+export interface SandboxOptions {
+  /** Holds the world between two runs. */
+  stateFolder: string;
+  /** 0: any free one. */
+  port?: number;
+  /** The program's own clock, unless a test brings another. */
+  clock?: GameClock;
+  /** Size of the item catalogue. */
+  items?: number;
+}
 
 export interface SandboxInfo {
   port: number;
@@ -13,16 +41,142 @@ export interface SandboxInfo {
   close(): Promise<void>;
 }
 
-export async function startSandbox({ port = 0 }: { stateFolder: string; port?: number }): Promise<SandboxInfo> {
-  const server = createServer((_, response) => response.writeHead(404).end());
-  await new Promise<void>((done) => server.listen(port, "127.0.0.1", done));
+/** By the name in the Host header, or for callers that can't set one by the first part of the path. */
+function placeOf(request: IncomingMessage): { name: Name; path: string } | null {
+  const path = request.url ?? "/";
+  const host = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
+  const called = names.find((name) => host === `${name}.zendra.localhost`);
+  if (called) return { name: called, path };
+  const [, first, rest] = /^\/(\w+)(\/.*)?$/.exec(path) ?? [];
+  const name = host === "127.0.0.1" ? names.find((one) => one === first) : undefined;
+  return name ? { name, path: rest ?? "/" } : null;
+}
+
+async function bodyOf(request: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of request) {
+    size += part.length;
+    if (size > mostBody) throw new Error("the request is too large");
+    parts.push(part);
+  }
+  return Buffer.concat(parts).toString("utf8");
+}
+
+export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo> {
+  const { stateFolder, port = 0, clock = sharedClock, items } = options;
+  const world = new World({ clock, file: join(stateFolder, "world.json"), items });
+  const api = new Api(world);
+  const control = new Control(world);
+  const cloud = new CloudState({ folder: stateFolder, playerOf: (key) => world.playerWithKey(key)?.id });
+  let site = "";
+
+  /** The address as the log shows it: known keys by their player's name, what else may be a secret not at all. */
+  function shown(address: string) {
+    let clean = address;
+    for (const { key, name } of world.state.players) if (key) clean = clean.replaceAll(key, name);
+    return withoutSecrets(clean).replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
+  }
+
+  async function answer(name: Name, path: string, request: IncomingMessage, response: ServerResponse) {
+    const { method = "GET", headers } = request;
+    const url = new URL(path, "http://game");
+    const send = (status: number, type: string, body: string | Buffer, more: Record<string, string> = {}) => {
+      response.writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...more }).end(body);
+    };
+    const fault = name === "control" ? undefined : control.faultFor(`${name}${path}`);
+    if (fault?.seconds) await new Promise((done) => setTimeout(done, fault.seconds * 1000));
+    if (fault?.reply === null) return void request.socket.destroy();
+    if (fault?.reply) return send(fault.reply.status, fault.reply.type, fault.reply.body);
+    if (name === "cloud") return handleCloud(request, response, cloud);
+
+    const body = method === "GET" || method === "HEAD" ? "" : await bodyOf(request);
+    if (name === "api") {
+      return send(
+        200,
+        "application/json; charset=utf-8",
+        api.answer(url.pathname, url.searchParams, headers.authorization, site),
+      );
+    }
+    if (name === "services") {
+      const reply = answerService({ world, method, path: url.pathname, query: url.searchParams, body });
+      return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body));
+    }
+    if (name === "control") {
+      if (url.pathname === "/style.css") return send(200, "text/css", styleSheet);
+      const reply = control.answer(method, url.pathname, body, headers["content-type"] ?? "");
+      return send(reply.status, reply.type, reply.body);
+    }
+    const isForeign = headers.origin !== undefined && new URL(headers.origin).host !== headers.host;
+    if (method === "POST" && isForeign)
+      return send(403, "text/plain", "Forms are sent from the game's own pages only.");
+    const reply = answerSite(world, {
+      method,
+      path: decodeURIComponent(url.pathname.slice(1)),
+      query: url.searchParams,
+      cookie: headers.cookie ?? "",
+      form: new URLSearchParams(body),
+    });
+    response.writeHead(reply.status, { "x-content-type-options": "nosniff", ...reply.headers }).end(reply.body);
+  }
+
+  const server = createServer((request, response) => {
+    const place = placeOf(request);
+    if (!place)
+      return void response.writeHead(421, { "content-type": "text/plain" }).end("This server plays a small game.\n");
+    const { name, path } = place;
+    const at = Date.now();
+    const { authorization = "", cookie = "" } = request.headers;
+    const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
+    const who = player ?? (name === "www" ? loggedIn(world, cookie) : undefined);
+    response.on("close", () => {
+      if (name === "control") return;
+      const status = response.writableFinished ? response.statusCode : 0;
+      const { method = "GET" } = request;
+      control.note({ at, ms: Date.now() - at, name, method, path: shown(path), player: who?.name ?? null, status });
+    });
+    answer(name, path, request, response).catch((error) => {
+      log(`${name}: ${errorText(error)}`, "sandbox");
+      if (response.headersSent) response.destroy();
+      else response.writeHead(500, { "content-type": "text/plain" }).end("The small game stumbled.\n");
+    });
+  });
+  await new Promise<void>((done, fail) => server.once("error", fail).listen(port, "127.0.0.1", done));
   const address = server.address();
+  const own = typeof address === "object" && address ? address.port : port;
+  site = `http://www.zendra.localhost:${own}`;
+
+  let told = clock.offset;
+  const listeners = new Set<(offset: number) => void>();
+  const stopClock = clock.onMoved(() => {
+    if (clock.offset === told) return;
+    told = clock.offset;
+    world.save();
+    for (const listener of listeners) listener(told);
+  });
   return {
-    port: typeof address === "object" && address ? address.port : port,
-    key: "KuvoLocalPlayer1",
-    names: {},
-    clockOffset: () => 0,
-    onClock: () => () => undefined,
-    close: () => new Promise((done) => server.close(() => done())),
+    port: own,
+    key: world.state.players[0]!.key,
+    names: Object.fromEntries(names.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${own}`])),
+    clockOffset: () => clock.offset,
+    onClock(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    close: () =>
+      new Promise((done) => {
+        stopClock();
+        server.close(() => done());
+        server.closeAllConnections();
+      }),
   };
+}
+
+if (import.meta.main) {
+  const { values } = parseArgs({ options: { port: { type: "string" }, folder: { type: "string" } } });
+  const game = await startSandbox({ port: Number(values.port ?? 8090), stateFolder: values.folder ?? ".data/sandbox" });
+  const at = (name: string) => `http://${name}.zendra.localhost:${game.port}`;
+  console.log(
+    `The small game's website: ${at("www")}\nIts controls: ${at("control")}\nA key to play with: ${game.key}`,
+  );
 }

@@ -1,19 +1,93 @@
+import Drawer from "@mui/material/Drawer";
+import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
-import { the } from "./config/registry.ts";
+import { Suspense, useEffect } from "react";
+import { find, the } from "./config/registry.ts";
+import type { DrawerSection } from "./models/drawer_section.ts";
+import type { DrawerPageState } from "./providers/drawer_page_state.ts";
+import { ConnectivityHandler } from "./utils/connectivity/connectivity_handler.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { PageFrame } from "./widgets/common/page_frame.tsx";
+import { pageComponent } from "./widgets/common/open_pages.tsx";
+import { Loading } from "./widgets/common/states.tsx";
+import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
-/** The app's shell. */
+const width = 300;
+/** From here on the drawer stands beside the page instead of over it. */
+const docksFrom = "(min-width: 1200px)";
+
+/** The app's shell: the drawer and the section that was chosen in it. */
 export const DrawerPage = observer(() => {
+  const shell = the("DrawerPageState");
   const settings = the("SettingsProvider");
-  const [ready, setReady] = useState(false);
-  useEffect(() => {
-    unawaited(
-      settings.loadPreferences().then(() => setReady(true)),
-      "settings",
-    );
-  }, [settings]);
-  if (!ready) return null;
-  return <PageFrame title="Zendra Kuvo">{null}</PageFrame>;
+  const browser = find("WebViewProvider");
+  const split = browser?.webViewSplitActive ?? false;
+  const docked = useMediaQuery(docksFrom) && !split;
+  const anchor = split && browser?.splitScreenPosition === "left" ? "right" : "left";
+
+  useEffect(() => startShell(shell), [shell]);
+  useEffect(() => settings.openDrawerRequests.listen(() => shell.setDrawerOpen(!shell.drawerOpen)), [settings, shell]);
+
+  if (!shell.isLoaded) return <div className="k-page" />;
+  const menu = <DrawerMenu />;
+  return (
+    <div style={{ height: "100%", display: "flex" }}>
+      {docked && !shell.drawerOpen && (
+        <aside style={{ width: 280, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
+          {menu}
+        </aside>
+      )}
+      {!docked && (
+        <Drawer
+          anchor={anchor}
+          open={shell.drawerOpen}
+          onClose={() => shell.setDrawerOpen(false)}
+          slotProps={{ paper: { sx: { width, maxWidth: "86vw" }, "aria-label": "Menu" } }}
+        >
+          {menu}
+        </Drawer>
+      )}
+      <div style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}>
+        <OfflineBanner />
+        <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
+          {shell.opened.map((section) => (
+            <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
+              <Section section={section} />
+            </div>
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+});
+
+/** Loads the shell once and follows the page's comings and goings. */
+function startShell(shell: DrawerPageState) {
+  unawaited(shell.start(), "shell");
+  const follow = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
+  document.addEventListener("visibilitychange", follow);
+  return () => document.removeEventListener("visibilitychange", follow);
+}
+
+function Section({ section }: { section: DrawerSection }) {
+  const View = pageComponent(`section:${section}`);
+  return (
+    View && (
+      <Suspense fallback={<Loading />}>
+        <View />
+      </Suspense>
+    )
+  );
+}
+
+const OfflineBanner = observer(() => {
+  const { isEnabled, hasInternet } = ConnectivityHandler.instance;
+  if (!isEnabled || hasInternet) return null;
+  return (
+    <p
+      role="status"
+      style={{ background: "#F57C00", color: "#000", textAlign: "center", padding: "4px 12px", fontWeight: 600 }}
+    >
+      No internet connection
+    </p>
+  );
 });

@@ -2,23 +2,32 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
-import { provide, register } from "./config/registry.ts";
+import { find, provide, register, the } from "./config/registry.ts";
 import { MyApp } from "./my_app.tsx";
+import { registerPages } from "./pages/register_pages.ts";
 import { createBrowserHand } from "./platform/browser_hand.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
+import { ApiCallerController } from "./providers/api/api_caller_controller.ts";
+import { ApiCallsV2 } from "./providers/api/api_calls_v2.ts";
 import { AudioController } from "./providers/audio_controller.ts";
+import { DrawerPageState } from "./providers/drawer_page_state.ts";
+import { GameCalendar } from "./providers/game_calendar.ts";
 import { Navigation } from "./providers/navigation.ts";
 import { PeriodicExecutionController } from "./providers/periodic_execution_controller.ts";
 import { SettingsProvider } from "./providers/settings_provider.ts";
 import { ThemeProvider } from "./providers/theme_provider.ts";
+import { UserController } from "./providers/user_controller.ts";
 import { startUp } from "./start_up.ts";
+import { listenToBack } from "./utils/back_gesture.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster } from "./utils/toasts.ts";
+import { unawaited } from "./utils/unawaited.ts";
 import { findToken, tabId } from "./way_in.ts";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
 import { drawToast } from "./widgets/common/toasts.tsx";
+import { StatsController } from "./zendra-kuvo-native/stats/stats_controller.ts";
 
 async function main() {
   const root = createRoot(document.getElementById("app")!);
@@ -37,21 +46,43 @@ async function main() {
   startTicking();
   setToaster(drawToast);
 
+  provide("ApiCallsV2", () => ApiCallsV2);
   provide("Navigation", () => new Navigation());
   provide("ThemeProvider", () => new ThemeProvider());
   provide("SettingsProvider", () => new SettingsProvider());
+  provide("DrawerPageState", () => new DrawerPageState());
+  provide("StatsController", () => new StatsController());
+  provide("GameCalendar", () => new GameCalendar());
+  registerPages();
   await startUp({
     registerControllers() {
+      register("UserController", new UserController());
       register("AudioController", new AudioController());
+      register("ApiCallerController", new ApiCallerController());
       register("PeriodicExecutionController", new PeriodicExecutionController());
     },
   });
+  listenToBack(onBack);
   root.render(
     <>
       <MyApp />
       <LinkNotice link={link} />
     </>,
   );
+}
+
+/** The rules of "back" once no dialog is open. */
+function onBack(): boolean {
+  const settings = the("SettingsProvider");
+  const browser = find("WebViewProvider");
+  if (browser?.browserShowInForeground) {
+    unawaited(browser.tryGoBack(), "back");
+    return true;
+  }
+  if (settings.onBackButtonAppExit === "exit") return false;
+  const atSection = the("Navigation").currentRouteHasDrawer;
+  (atSection ? settings.openDrawerRequests : settings.goBackRequests).add(true);
+  return true;
 }
 
 main().catch((error) => log(`start: ${errorText(error)}`));

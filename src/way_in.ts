@@ -9,7 +9,10 @@ export async function findToken(): Promise<string | null> {
   const code = /^#code=([\w-]+)$/.exec(location.hash)?.[1];
   if (code) {
     history.replaceState(null, "", location.pathname);
-    const reply = await fetch("/session", { method: "POST", body: code });
+    const reply = await fetch("/session", {
+      method: "POST",
+      body: `${code} ${localStorage.getItem(tokenKey) ?? ""}`,
+    });
     if (reply.ok) localStorage.setItem(tokenKey, await reply.text());
   }
   return localStorage.getItem(tokenKey);

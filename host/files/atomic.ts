@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync } from "node:fs";
-import { open, readFile, rename, rm } from "node:fs/promises";
+import { appendFile, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 
 /** Only the player's own account may look into these folders and files. */
@@ -11,22 +11,44 @@ export function makePrivateFolder(path: string) {
   chmodSync(path, privateFolder);
 }
 
-const lastWrites = new Map<string, Promise<void>>();
+const busy = new Map<string, Promise<unknown>>();
 
-/**
- * Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half.
- * Writes to one path happen in call order.
- */
-export function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
-  const write = () => replace(path, content);
-  const work = lastWrites.get(path)?.then(write, write) ?? write();
-  lastWrites.set(path, work);
-  const forget = () => {
-    if (lastWrites.get(path) === work) lastWrites.delete(path);
+/** Works on one file in call order. */
+function inTurn<T>(path: string, work: () => Promise<T>): Promise<T> {
+  const turn = busy.get(path)?.then(work, work) ?? work();
+  busy.set(path, turn);
+  const leave = () => {
+    if (busy.get(path) === turn) busy.delete(path);
   };
-  void work.then(forget, forget);
-  return work;
+  void turn.then(leave, leave);
+  return turn;
 }
+
+/** Resolves when all files are written, also what a store still had to write after its last write: the process may end. */
+export async function allWritten() {
+  do {
+    await Promise.allSettled(busy.values());
+    await new Promise((next) => setImmediate(next));
+  } while (busy.size > 0);
+}
+
+/** Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half. */
+export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
+  inTurn(path, () => replace(path, content));
+
+export const addToFile = (path: string, text: string): Promise<void> =>
+  inTurn(path, () => appendFile(path, text, { mode: privateFile }));
+
+/** Null: there is no such file. */
+export const readIfThere = (path: string): Promise<Uint8Array | null> =>
+  inTurn(path, async () => {
+    try {
+      return await readFile(path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+      throw error;
+    }
+  });
 
 async function replace(path: string, content: string | Uint8Array) {
   makePrivateFolder(dirname(path));
@@ -43,16 +65,6 @@ async function replace(path: string, content: string | Uint8Array) {
     await rename(fresh, path);
   } catch (error) {
     await rm(fresh, { force: true });
-    throw error;
-  }
-}
-
-/** Null: there is no such file. */
-export async function readIfThere(path: string): Promise<Uint8Array | null> {
-  try {
-    return await readFile(path);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw error;
   }
 }

@@ -1,5 +1,5 @@
 import { lookup } from "node:dns/promises";
-import { BlockList, isIP } from "node:net";
+import { BlockList, isIP, type LookupFunction } from "node:net";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 
 const local = new BlockList();
@@ -19,7 +19,7 @@ for (const [net, prefix] of [
   local.addSubnet(net, prefix, "ipv4");
 }
 for (const [net, prefix] of [
-  ["::", 127],
+  ["::", 96],
   ["64:ff9b::", 96],
   ["64:ff9b:1::", 48],
   ["2002::", 16],
@@ -31,24 +31,26 @@ for (const [net, prefix] of [
   local.addSubnet(net, prefix, "ipv6");
 }
 
-/** True for an address of this machine, this network or none: what a stranger's script must not reach through us. */
+/**
+ * True for an address of this machine, this network or none: what a stranger's script must not reach through us. An
+ * IPv4 address in IPv6 form is judged as the IPv4 address that it is.
+ */
 export function isLocalAddress(address: string): boolean {
   const family = isIP(address);
-  if (family === 0) return true;
-  // An IPv4 address in IPv6 form is judged as the IPv4 address that it is.
-  const mapped = /^::(?:ffff:(?:0:)?)?(\d+\.\d+\.\d+\.\d+)$/i.exec(address)?.[1];
-  if (mapped) return local.check(mapped, "ipv4");
-  return local.check(address, family === 4 ? "ipv4" : "ipv6");
+  return family === 0 || local.check(address, family === 4 ? "ipv4" : "ipv6");
 }
 
 export interface Place {
+  /** The likeliest, for who tries only one. */
   address: string;
+  /** All of the name's addresses, for `lookupOf`: connecting tries them in turn. */
+  addresses: { address: string; family: number }[];
   port: number;
 }
 
 /**
  * Where a name leads: to a stand-in of ours when the configuration lists it, else by the name service. The caller must
- * connect to exactly this address, or a name that changes its address gets past the check.
+ * connect to exactly these addresses (`lookupOf`), or a name that changes its address gets past the check.
  */
 export async function resolvePlace(
   host: string,
@@ -63,16 +65,23 @@ export async function resolvePlace(
   const ours = localNames[name];
   if (ours) {
     const [address = "127.0.0.1", own] = ours.split(":");
-    return { address, port: Number(own ?? port) };
+    return { address, addresses: [{ address, family: 4 }], port: Number(own ?? port) };
   }
-  const found = isIP(name)
-    ? [{ address: name }]
+  const addresses = isIP(name)
+    ? [{ address: name, family: isIP(name) }]
     : await lookup(name, { all: true }).catch(() => {
         throw new PlatformError("network", "The name can't be found");
       });
-  const allowed = trusted ? found[0] : found.find(({ address }) => !isLocalAddress(address));
-  if (!allowed || (!trusted && found.some(({ address }) => isLocalAddress(address)))) {
+  if (!trusted && addresses.some(({ address }) => isLocalAddress(address))) {
     throw new PlatformError("refused", "Local addresses can't be reached from here");
   }
-  return { address: allowed.address, port };
+  return { address: addresses[0]!.address, addresses, port };
 }
+
+/** For a socket's options: it connects to these addresses and asks no name service again. */
+export const lookupOf =
+  ({ address, addresses }: Place): LookupFunction =>
+  (_name, options, done) => {
+    if (options.all) done(null, addresses);
+    else done(null, address, addresses[0]!.family);
+  };

@@ -1,9 +1,11 @@
 import { readFile } from "node:fs/promises";
-import { connect } from "node:net";
+import { connect, type Socket } from "node:net";
 import { freemem, totalmem } from "node:os";
+import { join } from "node:path";
 import type { Device, Reachability } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
-import { resolvePlace } from "./addresses.ts";
+import { readIfThere, replaceFile } from "../files/atomic.ts";
+import { lookupOf, resolvePlace } from "./addresses.ts";
 
 const pingCount = 4;
 const pingLimitMs = 2000;
@@ -12,23 +14,25 @@ const lookMs = 10_000;
 /** Milliseconds until the API's host accepts a connection, or null: echo requests would need the right to send them. */
 async function reach({ config }: HostContext): Promise<number | null> {
   const url = new URL(config.game.api);
-  const started = performance.now();
-  try {
-    const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
-    const place = await resolvePlace(url.hostname, port, config.localNames, true);
-    return await new Promise((done) => {
-      const socket = connect({ host: place.address, port: place.port, timeout: pingLimitMs });
-      const end = (ms: number | null) => {
-        socket.destroy();
-        done(ms);
-      };
-      socket.on("connect", () => end(Math.round(performance.now() - started)));
-      socket.on("timeout", () => end(null));
-      socket.on("error", () => end(null));
-    });
-  } catch {
-    return null;
-  }
+  const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
+  return new Promise((done) => {
+    let socket: Socket | undefined;
+    const end = (ms: number | null) => {
+      clearTimeout(limit);
+      socket?.destroy();
+      done(ms);
+    };
+    // Without a network the name service may be silent for long.
+    const limit = setTimeout(() => end(null), pingLimitMs);
+    resolvePlace(url.hostname, port, config.localNames, true)
+      .then((place) => {
+        const started = performance.now();
+        socket = connect({ host: url.hostname, port: place.port, lookup: lookupOf(place) });
+        socket.on("connect", () => end(Math.round(performance.now() - started)));
+        socket.on("error", () => end(null));
+      })
+      .catch(() => end(null));
+  });
 }
 
 export function createDevice(context: HostContext): Device {
@@ -49,7 +53,8 @@ export function createDevice(context: HostContext): Device {
       return { totalMem: totalmem(), availMem: available ? Number(available) * 1024 : freemem() };
     },
     async setTimeZone(zone) {
-      setTimeZone(zone);
+      if (zone === process.env.TZ || !takeTimeZone(zone)) return;
+      await replaceFile(zoneFile(context), zone);
     },
     async ping() {
       const trips: (number | null)[] = [];
@@ -62,17 +67,26 @@ export function createDevice(context: HostContext): Device {
   };
 }
 
-/** Background work means the player's local time, not that of the machine. */
-export function setTimeZone(zone: string) {
+const zoneFile = ({ folder }: HostContext) => join(folder, "host", "time_zone");
+
+/** False: this Node.js doesn't know the zone, and the one in use stays. */
+function takeTimeZone(zone: string): boolean {
   try {
     new Intl.DateTimeFormat("en", { timeZone: zone });
     process.env.TZ = zone;
+    return true;
   } catch {
-    // A zone that this Node.js doesn't know: the machine's own stays.
+    return false;
   }
 }
 
-/** Looks only while somebody asked for it once. */
+/** Background work means the player's local time, not that of the machine, also before a page says it again. */
+export async function restoreTimeZone(context: HostContext) {
+  const stored = await readIfThere(zoneFile(context));
+  if (stored) takeTimeZone(Buffer.from(stored).toString());
+}
+
+/** Looks from the first question on, as long as a page is there to be told. */
 export function createReachability(context: HostContext): Reachability {
   let last: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
@@ -85,7 +99,7 @@ export function createReachability(context: HostContext): Reachability {
   context.atEnd(() => clearInterval(timer));
   return {
     isOnline() {
-      timer ??= setInterval(() => void look(), lookMs).unref();
+      timer ??= setInterval(() => void (context.pageIsOpen() && look()), lookMs).unref();
       return look();
     },
   };

@@ -1,16 +1,17 @@
-import { type IncomingMessage, request as plainRequest, STATUS_CODES } from "node:http";
-import { request as secureRequest } from "node:https";
+import { Agent, type IncomingMessage, request as plainRequest, STATUS_CODES } from "node:http";
+import { Agent as SecureAgent, request as secureRequest } from "node:https";
 import { isIP } from "node:net";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { resolvePlace } from "./addresses.ts";
+import { lookupOf, resolvePlace } from "./addresses.ts";
+import { CookieJar } from "./cookie_jar.ts";
 
 const standardLimitMs = 120_000;
 const mostRedirects = 5;
 const mostBytes = 64 * 1024 * 1024;
-const unpackers: Record<string, (bytes: Uint8Array) => Uint8Array> = {
+const unpackers: Record<string, (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array> = {
   gzip: gunzipSync,
   deflate: inflateSync,
   br: brotliDecompressSync,
@@ -43,91 +44,118 @@ async function bodyOf(reply: IncomingMessage): Promise<Uint8Array> {
   }
   const whole = Buffer.concat(parts);
   const unpack = unpackers[reply.headers["content-encoding"] ?? ""];
-  return unpack && whole.length > 0 ? unpack(whole) : whole;
+  return unpack && whole.length > 0 ? unpack(whole, { maxOutputLength: mostBytes }) : whole;
+}
+
+/** Another server is not told what was meant for the first: keys and cookies stay behind. */
+const withoutSecretHeaders = (headers: Record<string, string> = {}) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(authorization|cookie|api-|x-)/i.test(name)));
+const withoutBodyHeaders = (headers: Record<string, string> = {}) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(content-|transfer-encoding$)/i.test(name)));
+
+/** What a redirect asks for: the same again, or for most a plain GET of the new place. */
+function redirected(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest {
+  const headers = to.origin === from.origin ? request.headers : withoutSecretHeaders(request.headers);
+  if (status === 307 || status === 308 || (request.method ?? "GET") === "GET") return { ...request, headers };
+  return { ...request, headers: withoutBodyHeaders(headers), method: "GET", body: undefined };
 }
 
 /** HTTP as a phone's app has it: no CORS, headers sent literally, standard certificate checks. Nothing is logged. */
 export function createHttp({ config }: HostContext): Http {
-  const jars = new Map<string, Map<string, string>>();
+  const jars = new Map<string, CookieJar>();
+  // What the person who set this host up listed may lie on this machine, also for pages' scripts.
+  const listed = new Set([config.game.api, config.game.site, ...Object.values(config.page.services)].map(originOf));
+  const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
+  const agents = { trusted: newAgents(), untrusted: newAgents() };
 
-  async function once(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
+  async function send(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
     const secure = url.protocol === "https:";
     if (!secure && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
-    const place = await resolvePlace(
-      url.hostname,
-      Number(url.port) || (secure ? 443 : 80),
-      config.localNames,
-      !request.untrusted,
-    );
-    const jar = request.jar === undefined ? undefined : (jars.get(request.jar) ?? new Map<string, string>());
+    const trusted = !request.untrusted || listed.has(url.origin);
+    const place = await resolvePlace(url.hostname, Number(url.port) || (secure ? 443 : 80), config.localNames, trusted);
+    signal.throwIfAborted();
+    const jar = request.jar === undefined ? undefined : (jars.get(request.jar) ?? new CookieJar());
     if (jar) jars.set(request.jar!, jar);
-    const headers: Record<string, string> = { "accept-encoding": "gzip, deflate, br", ...request.headers };
-    if (jar && jar.size > 0 && !Object.keys(headers).some((name) => name.toLowerCase() === "cookie")) {
-      headers.cookie = [...jar].map(([name, value]) => `${name}=${value}`).join("; ");
-    }
-    headers.host ??= url.host;
+    const cookie = jar?.headerFor(url.host);
+    const { method = "GET" } = request;
+    const pool = agents[trusted ? "trusted" : "untrusted"];
     const options = {
-      host: place.address,
+      host: url.hostname.replace(/^\[|\]$/g, ""),
       port: place.port,
+      lookup: lookupOf(place),
+      // A kept connection may just be ending. Asking again is no harm, paying again is: all but GET take a new one.
+      agent: method === "GET" && (secure ? pool.secure : pool.plain),
       path: url.pathname + url.search,
-      method: request.method ?? "GET",
-      headers,
+      method,
+      headers: {
+        host: url.host,
+        "accept-encoding": "gzip, deflate, br",
+        ...(cookie && { cookie }),
+        ...request.headers,
+      },
       signal,
       servername: secure && !isIP(url.hostname) ? url.hostname : undefined,
     };
-    const reply = await new Promise<IncomingMessage>((done, fail) => {
-      const call = (secure ? secureRequest : plainRequest)(options, done);
-      call.on("error", fail);
-      call.end(request.body);
-    });
-    for (const cookie of reply.headers["set-cookie"] ?? []) {
-      const pair = /^([^=;]+)=([^;]*)/.exec(cookie);
-      if (pair) jar?.set(pair[1]!.trim(), pair[2]!.trim());
-    }
+    const attempt = () =>
+      new Promise<IncomingMessage>((done, fail) => {
+        const call = (secure ? secureRequest : plainRequest)(options, done);
+        call.on("error", (error: NodeJS.ErrnoException) => {
+          if (call.reusedSocket && error.code === "ECONNRESET") done(attempt());
+          else fail(error);
+        });
+        call.end(request.body);
+      });
+    const reply = await attempt();
+    for (const set of reply.headers["set-cookie"] ?? []) jar?.take(url.host, set);
     return reply;
   }
 
   return {
     async request(request): Promise<HttpReply> {
       const stop = new AbortController();
-      let timedOut = false;
+      let isLate!: (error: PlatformError) => void;
+      const late = new Promise<never>((_, fail) => {
+        isLate = fail;
+      });
       const limit = (ms: number) =>
         setTimeout(() => {
-          timedOut = true;
+          isLate(new PlatformError("timeout", "No answer in time"));
           stop.abort();
         }, ms);
       const total = limit(request.totalMs ?? standardLimitMs);
       const opening = request.openMs === undefined ? undefined : limit(request.openMs);
-      try {
+
+      const exchange = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
         let now = request;
-        let reply = await once(now, url, stop.signal);
-        for (
-          let hops = 0;
-          [301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) && reply.headers.location;
-          hops++
-        ) {
+        let reply = await send(now, url, stop.signal);
+        let status = reply.statusCode ?? 0;
+        for (let hops = 0; [301, 302, 303, 307, 308].includes(status) && reply.headers.location; hops++) {
           if (hops === mostRedirects) throw new PlatformError("network", "Too many redirects");
           const next = new URL(reply.headers.location, url);
           reply.resume();
-          // Another server is not told what was meant for the first: keys and cookies stay behind.
-          const headers = next.origin === url.origin ? now.headers : withoutSecretHeaders(now.headers);
-          const keeps = reply.statusCode === 307 || reply.statusCode === 308 || (now.method ?? "GET") === "GET";
-          now = { ...now, headers, ...(keeps ? {} : { method: "GET", body: undefined }) };
+          now = redirected(now, status, url, next);
           url = next;
-          reply = await once(now, url, stop.signal);
+          reply = await send(now, url, stop.signal);
+          status = reply.statusCode ?? 0;
         }
         clearTimeout(opening);
         return {
-          status: reply.statusCode ?? 0,
-          reason: reply.statusMessage || STATUS_CODES[reply.statusCode ?? 0] || "",
+          status,
+          reason: reply.statusMessage || STATUS_CODES[status] || "",
           headers: headersOf(reply),
           cookies: reply.headers["set-cookie"] ?? [],
           body: await bodyOf(reply),
         };
+      };
+
+      try {
+        // The name service can't be stopped, so its answer isn't waited for.
+        return await Promise.race([exchange(), late]);
       } catch (error) {
-        throw timedOut ? new PlatformError("timeout", "No answer in time") : failure(error);
+        stop.abort();
+        throw failure(error);
       } finally {
         clearTimeout(total);
         clearTimeout(opening);
@@ -136,5 +164,4 @@ export function createHttp({ config }: HostContext): Http {
   };
 }
 
-const withoutSecretHeaders = (headers: Record<string, string> = {}) =>
-  Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(authorization|cookie|api-|x-)/i.test(name)));
+const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : "");

@@ -1,9 +1,8 @@
-import { appendFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { makePrivateFolder, privateFile, readIfThere, replaceFile } from "../files/atomic.ts";
+import { addToFile, makePrivateFolder, readIfThere, replaceFile } from "../files/atomic.ts";
 
 const storeName = "app_preferences";
 const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
@@ -107,10 +106,10 @@ class SettingsFile implements SettingsStore {
         this._values ??= await this._open();
         if (!reads) await this._write(this._values, works);
         for (const work of works) work.done(this._values);
+        if (!reads) await this._tidy(this._values);
       } catch (error) {
         for (const work of works) work.fail(error);
       }
-      await this._tidy();
     }
     this._working = false;
   }
@@ -153,7 +152,7 @@ class SettingsFile implements SettingsStore {
       await this._rewrite(apply(new Map(values), changes));
     } else {
       try {
-        await appendFile(this._path, changes.map(toLine).join(""), { mode: privateFile });
+        await addToFile(this._path, changes.map(toLine).join(""));
       } catch (error) {
         this._broken = true;
         throw error;
@@ -164,8 +163,7 @@ class SettingsFile implements SettingsStore {
   }
 
   /** Makes the file anew when too much of it is out of date. A full disk leaves it as it is. */
-  private async _tidy(values = this._values) {
-    if (!values) return;
+  private async _tidy(values: Values) {
     const obsolete = this._lines - 1 - values.size;
     if (!this._broken && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
     try {

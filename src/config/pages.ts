@@ -12,6 +12,15 @@ export interface Pages {
   SettingsBrowserPage: { highlight?: string };
   AlternativeKeysPage: object;
   DrawerSectionsPage: object;
+  ApiErrorDialog: object;
+  BrowserInfoDialog: object;
+  AppLinksBrowserDialog: object;
+  ChangelogDialog: object;
+  UpdateDialog: { details: string };
+  UserScriptsPage: object;
+  ForeignStockPage: object;
+  /** Stock alerts that came while no page was open, one a line. */
+  StockAlertsDialog: { text: string };
   /** The browser's whole screen. */
   WebViewStackView: object;
 }

@@ -2,30 +2,50 @@
  * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
  * that imports run one way. Until a class exists, its line says what others call; such calls do nothing until then.
  */
+import type { ApiCallerController } from "../providers/api/api_caller_controller.ts";
+import type { ApiCallsV2 } from "../providers/api/api_calls_v2.ts";
 import type { AudioController } from "../providers/audio_controller.ts";
+import type { DrawerPageState } from "../providers/drawer_page_state.ts";
+import type { GameCalendar } from "../providers/game_calendar.ts";
 import type { Navigation } from "../providers/navigation.ts";
 import type { PeriodicExecutionController } from "../providers/periodic_execution_controller.ts";
 import type { SettingsProvider } from "../providers/settings_provider.ts";
 import type { ThemeProvider } from "../providers/theme_provider.ts";
+import type { UserController } from "../providers/user_controller.ts";
+import type { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import type {
-  ApiCallsV2Like,
+  AuthServiceLike,
   ChainStatusControllerLike,
+  FirestoreHelperLike,
   NativeProviderLike,
   SendbirdControllerLike,
+  StakeoutsControllerLike,
+  UserScriptsProviderLike,
+  WarSettingsLike,
   WebViewProviderLike,
 } from "./still_to_come.ts";
 
 export interface Known {
-  ApiCallsV2: ApiCallsV2Like;
+  ApiCallerController: ApiCallerController;
+  ApiCallsV2: typeof ApiCallsV2;
   AudioController: AudioController;
+  AuthService: AuthServiceLike;
   ChainStatusController: ChainStatusControllerLike;
+  DrawerPageState: DrawerPageState;
+  FirestoreHelper: FirestoreHelperLike;
+  GameCalendar: GameCalendar;
   NativeAuthProvider: NativeProviderLike;
   NativeUserProvider: NativeProviderLike;
   Navigation: Navigation;
   PeriodicExecutionController: PeriodicExecutionController;
   SendbirdController: SendbirdControllerLike;
   SettingsProvider: SettingsProvider;
+  StakeoutsController: StakeoutsControllerLike;
+  StatsController: StatsController;
   ThemeProvider: ThemeProvider;
+  UserController: UserController;
+  UserScriptsProvider: UserScriptsProviderLike;
+  WarSettings: WarSettingsLike;
   WebViewProvider: WebViewProviderLike;
 }
 

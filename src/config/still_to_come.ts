@@ -2,11 +2,9 @@
  * What others call of providers and controllers whose class is still to come. When it lands, its line in the registry
  * names the class and its interface here goes.
  */
-import type { JsonObject } from "../utils/exact_json.ts";
-
-export interface ApiCallsV2Like {
-  getUserOC2Crime_v2(): Promise<{ organizedCrime: JsonObject | null } | null>;
-}
+import type { BrowserTapType } from "../models/browser_tap_type.ts";
+import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
+import type { RecordKind } from "../models/record.ts";
 
 export interface WebViewProviderLike {
   browserShowInForeground: boolean;
@@ -18,6 +16,13 @@ export interface WebViewProviderLike {
   restorePreferences(): Promise<void>;
   browserForegroundWithSplitTransition(): void;
   kuvoIconActivation(tryAutomaticLogins: boolean, shortTap: boolean): void;
+  openBrowserPreference(
+    tap: BrowserTapType,
+    url: string,
+    options?: { isChainingBrowser?: boolean; chainingPayload?: object; recallLastSession?: boolean },
+  ): Promise<void>;
+  setCurrentUiMode(mode: "window" | "fullScreen"): void;
+  resumeAllWebviews(): void;
   tryGoBack(): Promise<boolean>;
 }
 
@@ -27,6 +32,7 @@ export interface NativeProviderLike {
 
 export interface ChainStatusControllerLike {
   watcherActive: boolean;
+  statusColorWidgetEnabled: boolean;
   /** A CSS colour. */
   borderColor: string;
 }
@@ -40,4 +46,31 @@ export interface SendbirdControllerLike {
   sendMessage(channelUrl: string, text: string): Promise<void>;
   updatePushPreferencesAfterFactionChange(): Promise<void>;
   updatePushPreferencesAfterCompanyChange(): Promise<void>;
+}
+
+/** The war roster's settings: `RecordKind` of its record. */
+export type WarSettingsLike = Pick<RecordKind<object>, "empty" | "fromJson" | "toJson">;
+
+export interface UserScriptsProviderLike {
+  loadPreferencesAndScripts(): Promise<void>;
+  checkForUpdates(): Promise<unknown>;
+}
+
+export interface StakeoutsControllerLike {
+  startTimer(): void;
+  stopTimer(): void;
+}
+
+/** The player's document in the cloud: alerts, profile fields, push token. */
+export interface FirestoreHelperLike {
+  setUID(uid: string): Promise<unknown>;
+  uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<unknown>;
+  uploadLastActiveTimeAndTokensToFirebase(ms: number): Promise<unknown>;
+  setVibrationPattern(name: string): Promise<unknown>;
+  deleteUserProfile(): Promise<unknown>;
+}
+
+export interface AuthServiceLike {
+  getUID(): Promise<{ uid: string } | null>;
+  signInAnon(options?: { isAppUpdate?: boolean; maxRetries?: number }): Promise<{ uid: string } | null>;
 }

@@ -21,6 +21,7 @@ export const drawerSections = [
 
 export type DrawerSection = (typeof drawerSections)[number];
 
-/** Null: no section has this name. */
-export const sectionFromId = (id: string): DrawerSection | null =>
-  drawerSections.find((section) => section === id) ?? null;
+export const DrawerSection = {
+  /** Null: no section has this name. */
+  fromId: (id: string): DrawerSection | null => drawerSections.find((section) => section === id) ?? null,
+};

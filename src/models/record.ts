@@ -6,7 +6,7 @@
  *     export type Married = RecordOf<typeof Married>;
  *     Married.fromJson(json).spouseId;  writeJson(Married.toJson(married));
  */
-import { JsonError, JsonObject, type JsonValue, Real, type Writable } from "../utils/exact_json.ts";
+import { JsonError, JsonObject, type JsonValue, Real, type Writable, writeJson } from "../utils/exact_json.ts";
 
 /** How one value is read and written. `kind` is for the error text. */
 export interface Kind<T> {
@@ -18,6 +18,7 @@ export interface Kind<T> {
 
 export interface Field<T> {
   read(json: JsonObject, key: string): T;
+  /** Undefined: the key is left out. */
   write(value: T): Writable;
   /** What the field holds in an empty record. */
   empty(): T;
@@ -44,7 +45,7 @@ export type RecordOf<R> = R extends { fromJson(json: JsonObject): infer T } ? T 
 
 const camel = (key: string) => key.replace(/^_/, "").replace(/[_-]+(.)/g, (_, next: string) => next.toUpperCase());
 
-export function record<F extends Fields>(fields: F): RecordKind<Values<F>> {
+export function record<F extends Fields>(fields: F): RecordKind<Values<F>> & { fields: F } {
   type T = Values<F>;
   const table = Object.entries(fields).map(([key, field]) => ({ key, name: camel(key), field }));
   const fromJson = (json: JsonObject) => {
@@ -54,10 +55,14 @@ export function record<F extends Fields>(fields: F): RecordKind<Values<F>> {
   };
   const toJson = (value: T) => {
     const members = new Map<string, Writable>();
-    for (const { key, name, field } of table) members.set(key, field.write((value as Record<string, unknown>)[name]));
+    for (const { key, name, field } of table) {
+      const member = field.write((value as Record<string, unknown>)[name]);
+      if (member !== undefined) members.set(key, member);
+    }
     return members;
   };
   return {
+    fields,
     kind: "an object",
     read: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
     write: toJson,
@@ -65,6 +70,21 @@ export function record<F extends Fields>(fields: F): RecordKind<Values<F>> {
     toJson,
     empty: () => Object.fromEntries(table.map(({ name, field }) => [name, field.empty()])) as T,
   };
+}
+
+/** The same fields, but a value of another kind counts as missing instead of failing the read. */
+export function lenient<F extends Fields>(fields: F): F {
+  const forgiving = (field: Field<unknown>): Field<unknown> => ({
+    ...field,
+    read(json, key) {
+      try {
+        return field.read(json, key);
+      } catch {
+        return field.empty();
+      }
+    },
+  });
+  return Object.fromEntries(Object.entries(fields).map(([key, field]) => [key, forgiving(field)])) as F;
 }
 
 // Kinds of value.
@@ -105,17 +125,15 @@ export const wholeOf: Kind<number> = {
   },
   write: same,
 };
-/** The text form of whatever is there. */
+/** The text form of whatever is there: the game sends a name like "42" as a number. */
 export const asText: Kind<string> = {
   kind: "a value",
-  read: (value) =>
-    typeof value === "string"
-      ? value
-      : value instanceof Real
-        ? String(value.value)
-        : value === null
-          ? undefined
-          : String(value),
+  read: (value) => (typeof value === "string" ? value : writeJson(value)),
+  write: same,
+};
+export const anyList: Kind<JsonValue[]> = {
+  kind: "a list",
+  read: (value) => (Array.isArray(value) ? value : undefined),
   write: same,
 };
 /** A date and time, "2019-01-14 19:38:48" or with a "T"; without a zone it is local. */
@@ -171,11 +189,10 @@ export const mapOf = <T>(member: Kind<T>): Kind<Map<string, T>> => ({
   write: (value) => new Map([...value].map(([key, one]) => [key, member.write(one)])),
 });
 
-/** One of some texts; any other value gives null. */
-export const oneOf = <T extends string>(texts: readonly T[]): Field<T | null> => ({
-  read: (json, key) => texts.find((one) => one === json.get(key)) ?? null,
-  write: same,
-  empty: () => null,
+/** For an object that the game sends as a list when it has no members. */
+export const orList = <T>(kind: Kind<T>, none: () => T): Kind<T> => ({
+  ...kind,
+  read: (value) => (Array.isArray(value) ? none() : kind.read(value)),
 });
 
 // What a missing value means. A JSON null counts as missing.
@@ -234,3 +251,6 @@ export const asIs: Field<JsonValue> = {
   write: (value) => value ?? null,
   empty: () => null,
 };
+
+/** Lives in memory only. */
+export const notStored = <T>(start: () => T): Field<T> => ({ read: start, write: () => undefined, empty: start });

@@ -80,6 +80,8 @@ export interface Notifications {
   deleteChannel(id: string): Promise<void>;
   deleteChannels(): Promise<void>;
   canScheduleExact(): Promise<boolean | null>;
+  /** Asks the player to allow it; the answer, or null. */
+  requestExactAlarms(): Promise<boolean | null>;
 }
 
 export interface Alarm {

@@ -8,7 +8,7 @@ import type { HostServices, PageQuestions, Platform, PlatformEvents } from "./pl
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore } from "./stores.ts";
-import { beatMs, fromSent, pack, type ToHost, type ToPage, toSent, unpack, type Welcome } from "./wire.ts";
+import { answers, fromSent, pack, silenceMs, type ToHost, type ToPage, toSent, unpack, type Welcome } from "./wire.ts";
 
 export type LinkState =
   | "connecting"
@@ -19,16 +19,21 @@ export type LinkState =
   | "elsewhere"
   /** This browser was never let in, or no longer is. */
   | "refused"
-  /** The host was started anew: this page belongs to the old run. */
+  /** The host was started anew, or another page had the app meanwhile: what this page knows is old, it must reload. */
   | "restarted";
 
 interface Call {
-  frame: Extract<ToHost, ["call", ...unknown[]]>;
+  frame: Uint8Array<ArrayBuffer>;
   done(value: unknown): void;
   fail(error: unknown): void;
 }
 
 const standardLimitMs = 30_000;
+const firstWaitMs = 100;
+const longestWaitMs = 5000;
+const probeMs = 3000;
+/** Smaller differences between two machines' clocks are within what the way takes. */
+const mostSkewMs = 2000;
 
 /** How long a call may take; infinite where the service keeps its own limit. */
 function limitOf(service: string, method: string, args: unknown[]): number {
@@ -54,13 +59,15 @@ export class PageLink {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
   private readonly _answers = new Map<string, (...args: never[]) => unknown>();
   private _count = 0;
+  private _seen = 0;
+  private _skew = 0;
   private _socket: WebSocket | undefined;
   private _welcome: Welcome | undefined;
   private _opened!: (welcome: Welcome) => void;
   private readonly _open = new Promise<Welcome>((opened) => {
     this._opened = opened;
   });
-  private _waitMs = 100;
+  private _waitMs = firstWaitMs;
   private _retry: ReturnType<typeof setTimeout> | undefined;
   private _silence: ReturnType<typeof setTimeout> | undefined;
   private _takeOver = false;
@@ -88,10 +95,15 @@ export class PageLink {
         this._answers.set(question, handler as (...args: never[]) => unknown);
         return () => void (this._answers.get(question) === handler && this._answers.delete(question));
       },
+      line: (path: string) => ({
+        url: new URL(path, this._options.url).href,
+        protocols: [this._options.token, this._page],
+      }),
     };
     return new Proxy(own, {
       get: (target, name) => {
-        if (typeof name !== "string" || name in target) return Reflect.get(target, name);
+        // `await` on the platform itself must not look like a promise.
+        if (typeof name !== "string" || name in target || name === "then") return Reflect.get(target, name);
         if (!made.has(name)) made.set(name, this._service(name as keyof HostServices));
         return made.get(name);
       },
@@ -104,9 +116,19 @@ export class PageLink {
     this._connect();
   }
 
-  /** Tries at once, not when the next wait is over: the page is visible again, or the network is back. */
+  /** The page is visible again, or the network is back: finds out at once whether the line works. */
   hurry() {
-    if (this.state.value === "lost") this._connect();
+    if (this.state.value === "open") {
+      this._send(["ping"]);
+      this._listenOn(probeMs);
+    } else if (this._retry !== undefined) {
+      this._connect();
+    }
+  }
+
+  /** Ends the line; only `connect` or `takeOver` opens it again. */
+  close() {
+    this._drop();
   }
 
   private _service(service: keyof HostServices): object {
@@ -124,9 +146,14 @@ export class PageLink {
     );
   }
 
-  private _call(service: string, method: string, args: unknown[]): Promise<unknown> {
+  private _call(service: string, method: string, args: unknown[], now = this.state.value === "open"): Promise<unknown> {
     return new Promise((done, fail) => {
+      if (this.state.value === "restarted" || this.state.value === "elsewhere") {
+        fail(new PlatformError("gone", "This page no longer has the app"));
+        return;
+      }
       const number = ++this._count;
+      const frame = pack(["call", number, service, method, args]);
       const limit = limitOf(service, method, args);
       const timer = Number.isFinite(limit)
         ? setTimeout(() => {
@@ -135,7 +162,7 @@ export class PageLink {
           }, limit)
         : undefined;
       const call: Call = {
-        frame: ["call", number, service, method, args],
+        frame,
         done: (value) => {
           clearTimeout(timer);
           done(value);
@@ -146,61 +173,77 @@ export class PageLink {
         },
       };
       this._calls.set(number, call);
-      if (this.state.value === "restarted") call.fail(new PlatformError("gone", "The host was started anew"));
-      else if (this.state.value === "open") this._send(call.frame);
+      if (now) this._sendBytes(frame);
     });
   }
 
   private _send(frame: ToHost) {
-    if (this._socket?.readyState === WebSocket.OPEN) this._socket.send(pack(frame) as Uint8Array<ArrayBuffer>);
+    this._sendBytes(pack(frame));
+  }
+
+  private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
+    if (this._socket?.readyState === WebSocket.OPEN) this._socket.send(frame);
   }
 
   private _connect() {
-    clearTimeout(this._retry);
-    const old = this._socket;
-    this._socket = undefined;
-    old?.close();
+    this._drop();
     const socket = new WebSocket(this._options.url);
     this._socket = socket;
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
       const { token, tab } = this._options;
-      const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-      socket.send(pack(["hello", { token, tab, timeZone, page: this._page, takeOver: this._takeOver }]) as never);
+      const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+      const waiting = [...this._calls.keys()];
+      const hello = { token, tab, timeZone, page: this._page, takeOver: this._takeOver, waiting, seen: this._seen };
+      socket.send(pack(["hello", hello]));
       this._takeOver = false;
     };
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
-      this._listenOn();
+      this._listenOn(silenceMs);
       this._receive(unpack(new Uint8Array(data as ArrayBuffer)) as ToPage);
     };
     socket.onclose = () => {
       if (socket === this._socket) this._lost();
     };
+    this._listenOn(silenceMs);
   }
 
-  /** A phone's socket can be dead without saying so: after a while of silence it counts as lost. */
-  private _listenOn() {
+  /** Lets go of the socket at once: a dead one takes its time to say that it is closed. */
+  private _drop() {
+    clearTimeout(this._retry);
     clearTimeout(this._silence);
-    this._silence = setTimeout(() => this._socket?.close(), beatMs * 2.5);
+    this._retry = undefined;
+    const socket = this._socket;
+    this._socket = undefined;
+    socket?.close();
+  }
+
+  private _listenOn(ms: number) {
+    clearTimeout(this._silence);
+    this._silence = setTimeout(() => this._lost(), ms);
   }
 
   private _lost() {
-    clearTimeout(this._silence);
-    this._socket = undefined;
+    this._drop();
     const state = this.state.value;
     if (state === "elsewhere" || state === "refused" || state === "restarted") return;
     if (this._welcome) this.state.set("lost");
     this._retry = setTimeout(() => this._connect(), this._waitMs);
-    this._waitMs = Math.min(this._waitMs * 2, 5000);
+    this._waitMs = Math.min(this._waitMs * 2, longestWaitMs);
   }
 
   private _receive(frame: ToPage) {
     switch (frame[0]) {
       case "welcome":
-        return this._welcomed(frame[1]);
+        this._welcomed(frame[1]);
+        return;
       case "refused":
         this.state.set(frame[1] === "token" ? "refused" : "elsewhere");
+        if (this._welcome) this._giveUpCalls();
+        return;
+      case "beat":
+        this._send(["alive", this._seen]);
         return;
       case "reply": {
         const [, number, ok, value] = frame;
@@ -211,57 +254,77 @@ export class PageLink {
         else call?.fail(fromSent(value));
         return;
       }
-      case "event": {
-        const [, topic, event] = frame;
-        if (topic === "clock") clock.setOffset(event as number);
-        for (const listener of [...(this._listeners.get(topic) ?? [])]) {
-          try {
-            listener(event as never);
-          } catch (error) {
-            log(`${topic}: ${errorText(error)}`);
-          }
-        }
-        return;
-      }
+      case "event":
       case "ask":
-        unawaited(this._answer(frame[1], frame[2], frame[3]), frame[2]);
+        // Told again after a reconnect, though it had arrived.
+        if (frame[1] <= this._seen) return;
+        this._seen = frame[1];
+        if (frame[0] === "event") this._happened(frame[2], frame[3]);
+        else unawaited(this._answer(frame[1], frame[2], frame[3]), frame[2]);
+    }
+  }
+
+  private _happened(topic: string, event: unknown) {
+    if (topic === "clock") clock.setOffset((event as number) + this._skew);
+    for (const listener of [...(this._listeners.get(topic) ?? [])]) {
+      try {
+        listener(event as never);
+      } catch (error) {
+        log(`${topic}: ${errorText(error)}`);
+      }
     }
   }
 
   private async _answer(number: number, question: string, args: unknown[]) {
+    let answer: unknown[];
     try {
       const handler = this._answers.get(question);
       if (!handler) throw new PlatformError("unsupported", `Nobody answers ${question}`);
-      this._send(["answer", number, true, await handler(...(args as never[]))]);
+      answer = [number, true, await handler(...(args as never[]))];
     } catch (error) {
-      this._send(["answer", number, false, toSent(error)]);
+      answer = [number, false, toSent(error)];
     }
+    await this._call(answers, "give", answer);
   }
 
   private _welcomed(welcome: Welcome) {
-    this._waitMs = 100;
-    clock.setOffset(welcome.clockOffset);
-    if (this._welcome && this._welcome.run !== welcome.run) {
-      unawaited(this._leaveOldRun(), "restart");
+    this._waitMs = firstWaitMs;
+    const skew = welcome.now - Date.now();
+    this._skew = Math.abs(skew) > mostSkewMs ? skew : 0;
+    clock.setOffset(welcome.clockOffset + this._skew);
+    const before = this._welcome;
+    const isNewHost = before !== undefined && before.run !== welcome.run;
+    if (before && (isNewHost || !welcome.resumed)) {
+      unawaited(this._leave(isNewHost && this.state.value === "lost"), "restart");
       return;
     }
-    const first = !this._welcome;
     this._welcome = welcome;
     this.state.set("open");
-    for (const { frame } of this._calls.values()) this._send(frame);
-    if (first) this._opened(welcome);
+    for (const { frame } of this._calls.values()) this._sendBytes(frame);
+    if (!before) this._opened(welcome);
   }
 
-  /** Nothing that the player entered may be lost: what the old host never confirmed goes to the new one first. */
-  private async _leaveOldRun() {
-    const changes = this._settings?.unconfirmed() ?? [];
+  /**
+   * Nothing that the player entered may be lost: what a stopped host never confirmed goes to the new one before this page
+   * ends. When another page had the app meanwhile, its newer settings stay.
+   */
+  private async _leave(isNewHost: boolean) {
+    const changes = isNewHost ? (this._settings?.unconfirmed() ?? []) : [];
     const old = [...this._calls.values()];
     this._calls.clear();
-    this.state.set("open");
-    for (const [key, value] of changes) {
-      await this._call("settings", value === undefined ? "remove" : "put", value === undefined ? [key] : [key, value]);
-    }
+    await Promise.allSettled(
+      changes.map(([key, value]) =>
+        value === undefined
+          ? this._call("settings", "remove", [key], true)
+          : this._call("settings", "put", [key, value], true),
+      ),
+    );
     this.state.set("restarted");
     for (const call of old) call.fail(new PlatformError("gone", "The host was started anew"));
+  }
+
+  private _giveUpCalls() {
+    for (const call of this._calls.values()) call.fail(new PlatformError("gone", "Another page has the app"));
+    this._calls.clear();
   }
 }

@@ -1,23 +1,36 @@
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
+/** Undefined: the key is removed. */
+export type UnconfirmedChange = [key: string, value: SettingValue | undefined];
+
 interface Change {
-  key: string;
-  /** Undefined: the key is removed. */
-  value: SettingValue | undefined;
+  entries: UnconfirmedChange[];
+  /** All of its entries or none. */
+  whole: boolean;
   done: (() => void)[];
   fail: ((error: unknown) => void)[];
 }
 
-export type UnconfirmedChange = [key: string, value: SettingValue | undefined];
+type Values = Map<string, unknown>;
+
+function apply(values: Values, { entries }: Change) {
+  for (const [key, value] of entries) {
+    if (value === undefined) values.delete(key);
+    else values.set(key, value);
+  }
+}
 
 /**
- * The page's side of the settings database. It reads all once and answers from memory; changes leave at once, one after
- * another over all keys. While one is under way, neighbours on the same key merge into the newest.
+ * The page's side of the settings database. It reads all once and answers from memory. Changes leave at once and in
+ * call order; those that come while others are under way leave together when these are confirmed, neighbours on the same
+ * key merged into the newest.
  */
 export class SettingsCache implements SettingsStore {
   private readonly _remote: SettingsStore;
-  private _loaded: Promise<Map<string, unknown>> | undefined;
-  private _changes: Change[] = [];
+  private _values: Values | undefined;
+  private _loading: Promise<Values> | undefined;
+  private _sent: Change[] = [];
+  private _waiting: Change[] = [];
   private _sending = false;
 
   constructor(remote: SettingsStore) {
@@ -26,68 +39,52 @@ export class SettingsCache implements SettingsStore {
 
   /** Every change that the host hasn't confirmed, oldest first: sent again after the host was restarted. */
   unconfirmed(): UnconfirmedChange[] {
-    return this._changes.map(({ key, value }) => [key, value]);
+    return [...this._sent, ...this._waiting].flatMap(({ entries }) => entries);
   }
 
   async get(key: string) {
-    return (await this._values()).get(key);
+    return (await this._load()).get(key);
   }
   async all(): Promise<[string, unknown][]> {
-    return [...(await this._values())];
+    return [...(await this._load())];
   }
-  async put(key: string, value: SettingValue) {
-    const written = this._change(key, value);
-    const values = await this._values();
-    // A newer change may have been made while the first load was under way.
-    if (this._latest(key, value)) values.set(key, value);
-    await written;
+  put(key: string, value: SettingValue) {
+    return this._change([[key, value]], false);
   }
-  async remove(key: string) {
-    const written = this._change(key, undefined);
-    const values = await this._values();
-    if (this._latest(key, undefined)) values.delete(key);
-    await written;
+  remove(key: string) {
+    return this._change([[key, undefined]], false);
   }
-  async putAll(entries: [string, SettingValue][]) {
-    while (this._changes.length > 0) await this._idle();
-    await this._remote.putAll(entries);
-    const values = await this._values();
-    for (const [key, value] of entries) values.set(key, value);
+  putAll(entries: [string, SettingValue][]) {
+    return this._change(entries, true);
   }
 
-  private _latest(key: string, value: SettingValue | undefined) {
-    const newest = this._changes.findLast((change) => change.key === key);
-    return !newest || newest.value === value;
-  }
-
-  private _idle() {
-    const last = this._changes.at(-1);
-    return new Promise<void>((done) => {
-      if (!last) return done();
-      last.done.push(done);
-      last.fail.push(() => done());
-    });
-  }
-
-  private _values() {
-    if (!this._loaded) {
-      this._loaded = this._remote.all().then((all) => new Map(all));
-      this._loaded.catch(() => {
-        this._loaded = undefined;
+  private async _load(): Promise<Values> {
+    if (this._values) return this._values;
+    this._loading ??= this._remote
+      .all()
+      .then((all) => {
+        const values = new Map(all);
+        for (const change of this._waiting) apply(values, change);
+        this._values = values;
+        return values;
+      })
+      .finally(() => {
+        this._loading = undefined;
       });
-    }
-    return this._loaded;
+    return this._loading;
   }
 
-  private _change(key: string, value: SettingValue | undefined): Promise<void> {
+  private _change(entries: UnconfirmedChange[], whole: boolean): Promise<void> {
     return new Promise((done, fail) => {
-      const last = this._changes.at(-1);
-      if (last?.key === key && !(this._sending && this._changes.length === 1)) {
-        last.value = value;
+      const change: Change = { entries, whole, done: [done], fail: [fail] };
+      if (this._values) apply(this._values, change);
+      const last = this._waiting.at(-1);
+      if (last && !last.whole && !whole && last.entries[0]?.[0] === entries[0]?.[0]) {
+        last.entries = entries;
         last.done.push(done);
         last.fail.push(fail);
       } else {
-        this._changes.push({ key, value, done: [done], fail: [fail] });
+        this._waiting.push(change);
       }
       if (!this._sending) void this._send();
     });
@@ -95,19 +92,27 @@ export class SettingsCache implements SettingsStore {
 
   private async _send() {
     this._sending = true;
-    for (let change = this._changes[0]; change; change = this._changes[0]) {
-      try {
-        if (change.value === undefined) await this._remote.remove(change.key);
-        else await this._remote.put(change.key, change.value);
-        this._changes.shift();
-        for (const done of change.done) done();
-      } catch (error) {
-        this._changes.shift();
-        // What is in memory was not written: the next read asks the host again.
-        this._loaded = undefined;
-        for (const fail of change.fail) fail(error);
-      }
+    while (this._waiting.length > 0) {
+      // A reading of the host's values is overlaid with what waits, so nothing may leave while it is under way.
+      await this._load().catch(() => undefined);
+      this._sent = this._waiting.splice(0);
+      await Promise.all(this._sent.map((change) => this._deliver(change)));
+      this._sent = [];
     }
     this._sending = false;
+  }
+
+  private async _deliver({ entries, whole, done, fail }: Change) {
+    try {
+      const [key, value] = entries[0] ?? [""];
+      if (whole) await this._remote.putAll(entries as [string, SettingValue][]);
+      else if (value === undefined) await this._remote.remove(key);
+      else await this._remote.put(key, value);
+      for (const tell of done) tell();
+    } catch (error) {
+      // What the host refused must not stay in memory: the next reading asks it again.
+      this._values = undefined;
+      for (const tell of fail) tell(error);
+    }
   }
 }

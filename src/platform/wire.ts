@@ -12,16 +12,27 @@ export interface Hello {
   /** The player said: use it here. */
   takeOver: boolean;
   timeZone: string;
+  /** Numbers of the calls whose replies it still wants; the host forgets all others. */
+  waiting: number[];
+  /** The last thing that the host told it and that arrived. */
+  seen: number;
 }
 
 export interface Welcome {
   /** New at each start of the host. */
   run: string;
+  /** False: the host knows nothing of what this page did before. */
+  resumed: boolean;
+  /** The host's machine time, and how far the app's clock runs ahead of it. */
+  now: number;
   clockOffset: number;
   config: PublicConfig;
 }
 
 export type SentError = [kind: FailureKind, message: string, code: string | number | undefined];
+
+/** What the page calls to answer a question of the host, as a call of this service: so an answer can't get lost. */
+export const answers = "answers";
 
 export type ToHost =
   | ["hello", Hello]
@@ -29,24 +40,30 @@ export type ToHost =
   | ["call", number, string, string, unknown[]]
   /** The reply arrived: the host may forget it. */
   | ["got", number]
-  | ["answer", number, true, unknown]
-  | ["answer", number, false, SentError];
+  /** Answers a beat, with the number of the last thing told. */
+  | ["alive", number]
+  /** Asks for a beat, to see whether the line still works. */
+  | ["ping"];
+
+/** What the host tells is numbered too: whatever a dead line swallowed comes again, once. */
+export type Told = ["event", number, string, unknown] | ["ask", number, string, unknown[]];
 
 export type ToPage =
   | ["welcome", Welcome]
   | ["refused", "token" | "elsewhere"]
   | ["reply", number, true, unknown]
   | ["reply", number, false, SentError]
-  | ["event", string, unknown]
-  | ["ask", number, string, unknown[]]
-  /** Nothing new; the line is alive. */
+  | Told
+  /** The line works. */
   | ["beat"];
 
 export const beatMs = 10_000;
+/** Silence for that long: the line is dead, though no socket said so. */
+export const silenceMs = beatMs * 2.5;
 
 const packr = new Packr({ useRecords: false, moreTypes: true });
 
-export const pack = (frame: ToHost | ToPage): Uint8Array => packr.pack(frame);
+export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packr.pack(frame) as Uint8Array<ArrayBuffer>;
 export const unpack = (bytes: Uint8Array): unknown => packr.unpack(bytes);
 
 export function toSent(error: unknown): SentError {

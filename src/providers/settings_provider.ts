@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { Broadcast } from "../utils/broadcast.ts";
-import { asText } from "../utils/exact_json.ts";
+import { asObject, asText } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
@@ -20,12 +20,12 @@ type ReadOnly = { readonly [F in Field as Setter<F> extends F ? never : F]: Held
 type Methods = {
   [F in Field as Setter<F> extends F ? never : NonNullable<Setter<F>>]: (value: Held<F>) => void;
 };
-type Remote = { [F in keyof typeof remoteRows]: (typeof remoteRows)[F][0] };
+type Remote = { [F in keyof typeof remoteRows]: (typeof remoteRows)[F][0] extends boolean ? boolean : string };
 
 /** The values and their plain setters, made from the tables. Views are redrawn only for the fields that they read. */
 class Holder {
   protected readonly _values: Record<string, unknown>;
-  /** Set by the player while the load was under way: the stored value is older. */
+  /** Fields set since the load began: what it read of them is older. */
   protected readonly _changed = new Set<string>();
 
   constructor() {
@@ -84,6 +84,7 @@ export class SettingsProvider extends Settings {
 
   /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */
   async loadPreferences() {
+    this._changed.clear();
     const loaded = new Map<string, unknown>();
     for (const [field, { read }] of Object.entries(rows)) {
       try {
@@ -92,7 +93,6 @@ export class SettingsProvider extends Settings {
         log(`The setting ${field} can't be read: ${errorText(error)}`);
       }
     }
-    runFlags.debugMessagesEnabled = loaded.get("debugMessages") === true;
     const isFirstDrawer = [loaded.get("drawerSectionOrder"), loaded.get("drawerSectionHidden")].every(
       (list) => Array.isArray(list) && list.length === 0,
     );
@@ -108,6 +108,7 @@ export class SettingsProvider extends Settings {
     runInAction(() => {
       for (const [field, value] of loaded) if (!this._changed.has(field)) this._values[field] = value;
     });
+    runFlags.debugMessagesEnabled = this.debugMessages;
   }
 
   changeOCrimesEnabled(enabled: boolean) {
@@ -188,7 +189,7 @@ export class SettingsProvider extends Settings {
     }
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
     if (!reply) return;
-    const crime = reply.organizedCrime;
+    const crime = asObject(reply.organizedCrime);
     if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;
       log("Switching player to OC v1");

@@ -1,8 +1,9 @@
 /** What `SettingsProvider` holds: one row a field, in the order in which they are loaded. */
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
+import { type Kind, listOf, text } from "../models/record.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
-import { asList, asObject, asText, readJson, writeJson } from "../utils/exact_json.ts";
+import { asList, readJson, writeJson } from "../utils/exact_json.ts";
 import { plainAccess, prefs } from "../utils/prefs.ts";
 import { type SettingKey, type SettingType, settings } from "../utils/prefs_table.ts";
 
@@ -51,15 +52,17 @@ function choice<T extends string, S extends string>(
 
 const nerveBarSources: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
 
-async function readExceptions(): Promise<string[][]> {
-  const pairs = asList(readJson(await prefs.getLockedTabsNavigationExceptions())) ?? [];
-  return pairs.map((pair) => (asList(pair) ?? []).map((text) => asText(text) ?? ""));
-}
-
-async function readFriendlyFactions(): Promise<FriendlyFaction[]> {
-  const text = await prefs.getFriendlyFactions();
-  const all = text === "" ? [] : (asList(readJson(text)) ?? []);
-  return all.flatMap((one) => asObject(one) ?? []).map(FriendlyFaction.fromJson);
+/** The entries of a stored JSON list. One that can't be read is left out: it must not cost the player the others. */
+function entriesOf<T>(text: string, kind: Kind<T>): T[] {
+  const entries = text === "" ? [] : (asList(readJson(text)) ?? []);
+  return entries.flatMap((entry) => {
+    try {
+      const read = kind.read(entry);
+      return read === undefined ? [] : [read];
+    } catch {
+      return [];
+    }
+  });
 }
 
 export const rows = {
@@ -102,7 +105,7 @@ export const rows = {
   ),
   lockedTabsNavigationExceptions: own<string[][], null>(
     [],
-    readExceptions,
+    async () => entriesOf(await prefs.getLockedTabsNavigationExceptions(), listOf(text)),
     (pairs) => prefs.setLockedTabsNavigationExceptions(writeJson(pairs)),
     null,
   ),
@@ -157,8 +160,8 @@ export const rows = {
   ovikStatsEnabledStatus: row("kuvo_ovikStatsEnabledStatus", "ovikStatsEnabledStatus", 0),
   friendlyFactions: own<FriendlyFaction[], "setFriendlyFactions">(
     [],
-    readFriendlyFactions,
-    (factions) => prefs.setFriendlyFactions(writeJson(factions)),
+    async () => entriesOf(await prefs.getFriendlyFactions(), FriendlyFaction),
+    (factions) => prefs.setFriendlyFactions(writeJson(factions.map(FriendlyFaction.toJson))),
     "setFriendlyFactions",
   ),
   notesWidgetEnabledProfile: row("kuvo_notesWidgetEnabledProfile", "changeNotesWidgetEnabledProfile"),

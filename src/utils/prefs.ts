@@ -1,8 +1,9 @@
+import { type Known, the } from "../config/registry.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { type WebviewFabAction, webviewFabActions } from "../models/webview_fab_action.ts";
 import { platform } from "../platform/platform.ts";
 import { clock } from "./clock.ts";
-import { asBool, asInt, asList, asObject, JsonObject, readJson, writeJson } from "./exact_json.ts";
+import { asBool, asInt, asList, asObject, JsonObject, readJson, readJsonObject, writeJson } from "./exact_json.ts";
 import { errorText, log } from "./log.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
 import { type SettingKey, type SettingType, settings } from "./prefs_table.ts";
@@ -89,7 +90,9 @@ type Stem<K extends string> = K extends
 type GetterName<K extends SettingKey> = K extends keyof Odd ? Odd[K][0] : `get${Capitalize<Stem<K>>}`;
 type SetterName<K extends SettingKey> = K extends keyof Odd ? NonNullable<Odd[K][1]> : `set${Capitalize<Stem<K>>}`;
 
-type PlainAccessors = { [K in SettingKey as GetterName<K>]: () => Promise<SettingType<K>> } & {
+/** A list that was read is the caller's own. */
+type Read<T> = T extends readonly string[] ? string[] : T;
+type PlainAccessors = { [K in SettingKey as GetterName<K>]: () => Promise<Read<SettingType<K>>> } & {
   [K in SettingKey as SetterName<K>]: (value: SettingType<K>) => Promise<void>;
 };
 
@@ -118,7 +121,7 @@ function plainAccessors(): PlainAccessors {
       if (setter) accessors[setter] = (value: string) => PrefsDatabase.setString(key, value);
     } else {
       accessors[getter] = () => PrefsDatabase.getStringList(key, [...missing]);
-      if (setter) accessors[setter] = (value: string[]) => PrefsDatabase.setStringList(key, value);
+      if (setter) accessors[setter] = (value: readonly string[]) => PrefsDatabase.setStringList(key, value);
     }
   }
   return accessors as PlainAccessors;
@@ -160,6 +163,9 @@ async function inBoth<T extends string | string[]>(key: SettingKey, write: (valu
   await platform().keyValue.set(key, value);
 }
 
+/** The war roster's record comes with the roster and is found by name; until it registers, both accessors throw. */
+type WarSettings = ReturnType<Known["WarSettings"]["empty"]>;
+
 /** Accessors that read or write more than one plain value. */
 const special = {
   setAppCompilation: () => plain.setAppCompilation(platform().config.buildNumber),
@@ -173,6 +179,17 @@ const special = {
   setAppwidgetExplanationShown: () => plain.setAppwidgetExplanationShown(true),
   setPlayerNotesMigrationCompleted: () => plain.setPlayerNotesMigrationCompleted(true),
   setUserScriptsSectionNeverVisited: () => plain.setUserScriptsSectionNeverVisited(false),
+
+  async getWarSettings(): Promise<WarSettings> {
+    const record = the("WarSettings");
+    const text = await plain.getWarSettings();
+    try {
+      return text === "" ? record.empty() : record.fromJson(readJsonObject(text));
+    } catch {
+      return record.empty();
+    }
+  },
+  setWarSettings: async (settings: WarSettings) => plain.setWarSettings(writeJson(the("WarSettings").toJson(settings))),
 
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
     const places = await plain.getFabButtonActions();
@@ -282,7 +299,8 @@ const special = {
   setOwnDetails: (text: string) => inBoth("kuvo_ownDetails", plain.setOwnDetails, text),
   setDefaultTimeFormat: (text: string) => inBoth("kuvo_defaultTimeFormat", plain.setDefaultTimeFormat, text),
   setDefaultTimeZone: (text: string) => inBoth("kuvo_defaultTimeZone", plain.setDefaultTimeZone, text),
-  setActiveShortcutsList: (list: string[]) => inBoth("kuvo_activeShortcutsList", plain.setActiveShortcutsList, list),
+  setActiveShortcutsList: (list: readonly string[]) =>
+    inBoth("kuvo_activeShortcutsList", plain.setActiveShortcutsList, [...list]),
 
   /** Brings the copy that background work reads up to date. An empty value never erases what the copy holds. */
   async syncBackgroundPrefs() {
@@ -311,8 +329,15 @@ const special = {
     platform().keyValue.set("kuvo_androidLiveActivityRacingEnabled", on),
 };
 
-// The war roster's own record comes with the roster; a text in place of it would only mislead.
-type Untold = "getWarSettings" | "setWarSettings";
+/** Read and written only together with others, by the accessors above. */
+type Inner =
+  | "setIosAlarmMetadata"
+  | `${"get" | "set"}TravelEnergyRangeWarningThreshold${"Min" | "Max"}`
+  | `${"get" | "set"}ZendraExchangeActive`;
+
+type Special = typeof special;
 
 /** The app's settings: `await prefs.getTargetsSort()`. Reads never fail; writes pass errors on. */
-export const prefs: Omit<PlainAccessors, keyof typeof special | Untold> & typeof special = { ...plain, ...special };
+export interface Prefs extends Omit<PlainAccessors, keyof Special | Inner>, Special {}
+
+export const prefs: Prefs = { ...plain, ...special };

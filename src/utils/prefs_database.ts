@@ -44,7 +44,8 @@ export const PrefsDatabase = {
   setBool: (key: string, value: boolean) => write("bool", key, value),
   setInt: (key: string, value: number) => write("int", key, value),
   setString: (key: string, value: string) => write("string", key, value),
-  setStringList: (key: string, value: string[]) => write("string list", key, value),
+  /** Stores the list as it is now: callers go on changing theirs. */
+  setStringList: (key: string, value: readonly string[]) => write("string list", key, [...value]),
 
   async remove(key: string) {
     try {

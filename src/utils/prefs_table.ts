@@ -4,7 +4,7 @@
  * the epoch unless the name says otherwise.
  */
 
-const noTexts: string[] = [];
+const noTexts: readonly string[] = [];
 
 export const settings = {
   // The app and its services
@@ -430,8 +430,8 @@ export const settings = {
   kuvo_pinnedItems: noTexts,
   kuvo_quickItemsList_v2: noTexts,
   kuvo_quickItemsListFaction: noTexts,
-  kuvo_stockCountryFilter: Array<string>(12).fill("1"),
-  kuvo_stockTypeFilter: Array<string>(5).fill("1"),
+  kuvo_stockCountryFilter: Array<string>(12).fill("1") as readonly string[],
+  kuvo_stockTypeFilter: Array<string>(5).fill("1") as readonly string[],
 };
 
 export type SettingKey = keyof typeof settings;

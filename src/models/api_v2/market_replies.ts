@@ -56,6 +56,7 @@ export const ItemMarket = record({
   listings: or(listOf(anything), () => []),
   cache_timestamp: needed(wholeOf),
 });
+export type ItemMarket = RecordOf<typeof ItemMarket>;
 
 /** The market of one item. */
 export const MarketItemMarketResponse = record({

@@ -15,25 +15,22 @@ export const ZendraCalendarActivity = record({
 });
 export type ZendraCalendarActivity = RecordOf<typeof ZendraCalendarActivity>;
 
-/** The game's calendar. The game clock stores what this writes. */
-export const ZendraCalendarResponse = record({
-  calendar: needed(
-    record({
-      competitions: or(listOf(ZendraCalendarActivity), () => []),
-      events: or(listOf(ZendraCalendarActivity), () => []),
-    }),
-  ),
+export const ZendraCalendarResponse$Calendar = record({
+  competitions: or(listOf(ZendraCalendarActivity), () => []),
+  events: or(listOf(ZendraCalendarActivity), () => []),
 });
+
+/** The game's calendar. The game clock stores what this writes. */
+export const ZendraCalendarResponse = record({ calendar: needed(ZendraCalendarResponse$Calendar) });
 export type ZendraCalendarResponse = RecordOf<typeof ZendraCalendarResponse>;
 
 export const UserVirusResponse = record({ virus: asIs });
 export type UserVirusResponse = RecordOf<typeof UserVirusResponse>;
 
-/** The virus that the player is coding. */
-export const UserVirus = record({
-  item: needed(record({ id: needed(wholeOf), name: needed(text) })),
-  until: needed(wholeOf),
-});
+export const UserVirus$Item = record({ id: needed(wholeOf), name: needed(text) });
+
+/** The virus that the player is coding, ready at `until`. */
+export const UserVirus = record({ item: needed(UserVirus$Item), until: needed(wholeOf) });
 export type UserVirus = RecordOf<typeof UserVirus>;
 
 export const UserLastAction = record({ status: needed(text), timestamp: needed(wholeOf), relative: needed(text) });

@@ -7,6 +7,7 @@ import {
   type Kind,
   mapOf,
   maybe,
+  notStored,
   type RecordOf,
   real,
   record,
@@ -17,12 +18,11 @@ import { resultValues } from "./attack_result.ts";
 /** 1 when it is missing or no number; the game sends some as texts. */
 const factor: Field<number> = {
   read(json, key) {
-    const value = json.get(key);
-    if (value === undefined || value === null) return 1;
-    const number = typeof value === "string" ? (value.trim() === "" ? Number.NaN : Number(value)) : real.read(value);
-    return number === undefined || Number.isNaN(number) ? 1 : number;
+    const value = json.get(key) ?? null;
+    const number = typeof value === "string" && value.trim() ? Number(value) : real.read(value);
+    return number !== undefined && Number.isFinite(number) ? number : 1;
   },
-  write: (value) => real.write(value),
+  write: real.write,
   empty: () => 1,
 };
 
@@ -61,6 +61,15 @@ export const Attack = record({
   respect_gain: maybe(numberOrText),
   chain: maybe(int),
   modifiers: maybe(Modifiers),
+  /** What the attacks page works out: the other party, the outcome, and the outcomes of the series this attack heads. */
+  targetName: notStored(() => ""),
+  targetId: notStored(() => ""),
+  attackInitiated: notStored(() => false),
+  attackWon: notStored(() => false),
+  /** -1: no estimate. */
+  targetLevel: notStored(() => -1),
+  /** True: good for the player. */
+  seriesResults: notStored((): boolean[] => []),
 });
 export type Attack = RecordOf<typeof Attack>;
 

@@ -1,19 +1,20 @@
-import { JsonObject, type Writable } from "../../utils/exact_json.ts";
 import {
   BarsChain,
   Cooldowns,
-  Faction,
   Job,
   LastAction,
   Married,
+  OwnFaction,
   PersonalBars,
+  profileCounts,
   States,
   StrictStatus,
   Travel,
 } from "../profile/shared_blocks.ts";
-import { int, maybe, needed, type RecordOf, record, text } from "../record.ts";
+import { int, maybe, needed, orList, type RecordOf, record, text } from "../record.ts";
 
-const Basicicons = record({
+/** The icons that the watcher looks at; 17 and 18 tell of races. */
+export const Basicicons = record({
   icon6: maybe(text),
   icon4: maybe(text),
   icon10: maybe(text),
@@ -32,17 +33,7 @@ const fields = record({
   honor: maybe(int),
   gender: maybe(text),
   property: maybe(text),
-  awards: maybe(int),
-  friends: maybe(int),
-  enemies: maybe(int),
-  forum_posts: maybe(int),
-  karma: maybe(int),
-  age: maybe(int),
-  role: maybe(text),
-  donator: maybe(int),
-  player_id: maybe(int),
-  name: maybe(text),
-  property_id: maybe(int),
+  ...profileCounts,
   revivable: maybe(int),
   profile_image: maybe(text),
   happy: maybe(PersonalBars),
@@ -52,9 +43,9 @@ const fields = record({
   chain: maybe(BarsChain),
   status: maybe(StrictStatus),
   job: maybe(Job),
-  faction: maybe(Faction),
+  faction: maybe(OwnFaction),
   married: maybe(Married),
-  basicicons: maybe(Basicicons),
+  icons: maybe(orList(Basicicons, Basicicons.empty)),
   states: maybe(States),
   last_action: maybe(LastAction),
   competition: maybe(record({ name: maybe(text), status: maybe(text) })),
@@ -69,11 +60,7 @@ export type BarsStatusCooldownsModel = RecordOf<typeof fields>;
 
 export const BarsStatusCooldownsModel = {
   ...fields,
-  fromJson(json: JsonObject): BarsStatusCooldownsModel {
-    // The reply calls them icons, and sends a list when there are none.
-    const icons = json.get("icons") ?? null;
-    const entries = new Map(json.entries).set("basicicons", Array.isArray(icons) ? new JsonObject() : icons);
-    return fields.fromJson(new JsonObject(entries));
-  },
-  toJson: (value: BarsStatusCooldownsModel): Map<string, Writable> => fields.toJson(value),
+  /** Writes the icons under the key that other profiles have them under. */
+  toJson: (value: BarsStatusCooldownsModel) =>
+    new Map([...fields.toJson(value)].map(([key, member]) => [key === "icons" ? "basicicons" : key, member])),
 };

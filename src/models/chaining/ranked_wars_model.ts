@@ -1,4 +1,3 @@
-import { JsonObject } from "../../utils/exact_json.ts";
 import { int, mapOf, maybe, type RecordOf, record, text } from "../record.ts";
 
 export const War = record({
@@ -16,18 +15,13 @@ export type WarFaction = RecordOf<typeof WarFaction>;
 export const RankedWar = record({ factions: maybe(mapOf(WarFaction)), war: maybe(War) });
 export type RankedWar = RecordOf<typeof RankedWar>;
 
-const fields = record({ rankedwars: maybe(mapOf(RankedWar)) });
+const wars = mapOf(RankedWar);
 
-/** The game's ranked wars by id. */
-export type RankedWarsModel = RecordOf<typeof fields>;
-
-export const RankedWarsModel = {
-  ...fields,
-  fromJson(json: JsonObject): RankedWarsModel {
-    const wars = json.get("rankedwars");
-    // Without any war the game sends an empty list.
-    return fields.fromJson(
-      Array.isArray(wars) && wars.length === 0 ? new JsonObject([["rankedwars", new JsonObject()]]) : json,
-    );
-  },
-};
+/** The game's ranked wars by id. Without any it sends an empty list. */
+export const RankedWarsModel = record({
+  rankedwars: maybe({
+    ...wars,
+    read: (value) => (Array.isArray(value) && value.length === 0 ? new Map() : wars.read(value)),
+  }),
+});
+export type RankedWarsModel = RecordOf<typeof RankedWarsModel>;

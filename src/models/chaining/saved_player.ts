@@ -1,23 +1,47 @@
-/** What saved targets and friends have in common: the game's profile of another player, and how their dates are kept. */
+/** What saved targets and friends have in common: the game's profile of another player, and what the app adds to it. */
 import { clock } from "../../utils/clock.ts";
-import { Discord, Job, LastAction, Life, Married, SavedFaction, States, Status } from "../profile/shared_blocks.ts";
-import { asIs, asText, dateTime, type Field, int, maybe, or, real, record, text } from "../record.ts";
+import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { errorText } from "../../utils/log.ts";
+import { logToUser } from "../../utils/log_to_user.ts";
+import {
+  Job,
+  LastAction,
+  Life,
+  Married,
+  profileCounts,
+  profileStart,
+  SavedFaction,
+  States,
+  Status,
+} from "../profile/shared_blocks.ts";
+import {
+  asIs,
+  asText,
+  bool,
+  dateTime,
+  type Field,
+  int,
+  maybe,
+  notStored,
+  or,
+  real,
+  record,
+  text,
+  tolerant,
+} from "../record.ts";
+import { reported } from "../reported.ts";
 
-/** Null when it can't be read. */
-export const lenientDate: Field<Date | null> = {
-  read: (json, key) => dateTime.read(json.get(key) ?? null) ?? null,
-  write: (value) => value && dateTime.write(value),
-  empty: () => null,
-};
-
-/** Now when it can't be read. */
-export const dateOrNow: Field<Date> = {
-  read: (json, key) => dateTime.read(json.get(key) ?? null) ?? clock.date(),
-  write: (value) => dateTime.write(value),
+/** Now when it is missing or can't be read. */
+const dateOrNow: Field<Date> = {
+  read: (json, key) => tolerant(dateTime).read(json, key) ?? clock.date(),
+  write: dateTime.write,
   empty: () => clock.date(),
 };
 
-export const Competition = record({
+const Discord = record({ userID: maybe(int), discordID: maybe(text) });
+
+/** The player's part in an event of the game. */
+const Competition = record({
   attacks: maybe(int),
   image: maybe(text),
   name: maybe(text),
@@ -29,24 +53,26 @@ export const Competition = record({
   votes: maybe(int),
   position: maybe(asText),
 });
+const competitionCrash = "Kuvo Crash at Competition model";
+const reportedCompetition = reported(Competition, competitionCrash, (error) => {
+  logErrorToCrashlytics(competitionCrash, `Kuvo Error: ${errorText(error)}`, error.stack);
+  logToUser(`Kuvo Error at Competition model: ${errorText(error)}, ${error.stack}`);
+});
+
+export const savedFields = {
+  /** A note from before notes had a store of their own, and what the note was at the last export. */
+  personalNote: or(text, ""),
+  personalNoteColor: or(text, ""),
+  noteBackup: maybe(text),
+  colorBackup: maybe(text),
+  lastUpdated: dateOrNow,
+  hasFaction: or(bool, false),
+};
 
 export const profileFields = {
-  rank: maybe(text),
-  level: maybe(int),
-  gender: maybe(text),
-  property: maybe(text),
-  signup: lenientDate,
-  awards: maybe(int),
-  friends: maybe(int),
-  enemies: maybe(int),
-  forum_posts: maybe(int),
-  karma: maybe(int),
-  age: maybe(int),
-  role: maybe(text),
-  donator: maybe(int),
-  player_id: maybe(int),
-  name: maybe(text),
-  property_id: maybe(int),
+  ...profileStart,
+  signup: tolerant(dateTime),
+  ...profileCounts,
   life: maybe(Life),
   status: maybe(Status),
   job: maybe(Job),
@@ -55,13 +81,12 @@ export const profileFields = {
   states: maybe(States),
   last_action: maybe(LastAction),
   discord: maybe(Discord),
-  competition: maybe(Competition),
+  competition: maybe(reportedCompetition),
 };
 
-/** Notes from before notes had a store of their own, and what they were at the last export. */
-export const oldNoteFields = {
-  noteBackup: maybe(text),
-  colorBackup: maybe(text),
+/** While the player is fetched again, and for a while after. */
+export const refreshFlags = {
+  isUpdating: notStored(() => false),
+  justUpdatedWithSuccess: notStored(() => false),
+  justUpdatedWithError: notStored(() => false),
 };
-
-export const emptyText = or(text, "");

@@ -1,11 +1,4 @@
-import type { JsonValue } from "../../utils/exact_json.ts";
-import { int, type Kind, mapOf, needed, type RecordOf, record, text } from "../record.ts";
-
-const prerequisites: Kind<JsonValue[]> = {
-  kind: "a list",
-  read: (value) => (Array.isArray(value) ? value : undefined),
-  write: (value) => value,
-};
+import { anyList, int, mapOf, needed, type RecordOf, record, text } from "../record.ts";
 
 export const Education = record({
   name: needed(text),
@@ -14,7 +7,7 @@ export const Education = record({
   money_cost: needed(int),
   tier: needed(int),
   duration: needed(int),
-  prerequisites: needed(prerequisites),
+  prerequisites: needed(anyList),
 });
 export type Education = RecordOf<typeof Education>;
 

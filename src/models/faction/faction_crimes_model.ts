@@ -1,30 +1,9 @@
-import { JsonObject, type JsonValue, type Writable } from "../../utils/exact_json.ts";
-import { errorText } from "../../utils/log.ts";
+import { JsonObject, type Writable } from "../../utils/exact_json.ts";
 import { StrictStatus } from "../profile/shared_blocks.ts";
-import { int, type Kind, listOf, mapOf, maybe, type RecordKind, type RecordOf, record, text } from "../record.ts";
+import { int, type Kind, listOf, mapOf, maybe, type RecordOf, record, text } from "../record.ts";
+import { reported } from "../reported.ts";
 
-type Report = (line: string, error: string) => void;
-let report: Report = () => undefined;
-
-/** Sets who hears of crimes that can't be read. The reading itself never depends on it. */
-export function onUnreadableCrime(listener: Report) {
-  report = listener;
-}
-
-function reported<T>(kind: RecordKind<T>, what: string): RecordKind<T> {
-  const read = (value: JsonValue) => {
-    try {
-      return kind.read(value);
-    } catch (error) {
-      const line = `Kuvo Crash at Faction Crimes Model [${what}]`;
-      report(line, `Error: ${errorText(error)}`);
-      throw new Error(line);
-    }
-  };
-  return { ...kind, read, fromJson: (json: JsonObject) => read(json) as T };
-}
-
-const Participant = reported(StrictStatus, "Participant");
+const Participant = reported(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
 type Participant = RecordOf<typeof Participant>;
 
 /** By player id; a participant may be unknown. */
@@ -59,7 +38,7 @@ export const Crime = reported(
     money_gain: maybe(int),
     respect_gain: maybe(int),
   }),
-  "Crime",
+  "Kuvo Crash at Faction Crimes Model [Crime]",
 );
 export type Crime = RecordOf<typeof Crime>;
 

@@ -1,5 +1,4 @@
 import { clock } from "../../utils/clock.ts";
-import { JsonObject } from "../../utils/exact_json.ts";
 import { LastAction, Status } from "../profile/shared_blocks.ts";
 import {
   asIs,
@@ -9,6 +8,7 @@ import {
   mapOf,
   maybe,
   needed,
+  notStored,
   or,
   type RecordOf,
   record,
@@ -19,12 +19,12 @@ import { spiesSourceField } from "../spies_source.ts";
 
 const milliseconds: Kind<Date> = {
   kind: "an integer",
-  read: (value) => (typeof value === "number" ? new Date(value) : undefined),
+  read: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
   write: (value) => Math.floor(value.getTime()),
 };
 
 /** A faction's member: what the game says of them, and what the war roster adds and stores. */
-const fields = record({
+export const Member = record({
   memberId: or(int, 0),
   isUpdating: or(bool, false),
   factionName: or(text, ""),
@@ -76,24 +76,12 @@ const fields = record({
   last_action: needed(LastAction),
   status: needed(Status),
   position: maybe(text),
+  /** They colour the member's card for a while after a refresh. */
+  justUpdatedWithSuccess: { ...or(bool, false), write: () => undefined },
+  justUpdatedWithError: notStored(() => false),
 });
 
-/** The two flags colour the member's card for a while after a refresh; they are not stored. */
-export type Member = RecordOf<typeof fields> & { justUpdatedWithSuccess: boolean; justUpdatedWithError: boolean };
-
-const memberFromJson = (json: JsonObject): Member => ({
-  ...fields.fromJson(json),
-  justUpdatedWithSuccess: json.bool("justUpdatedWithSuccess", false),
-  justUpdatedWithError: false,
-});
-
-export const Member: Kind<Member> & { fromJson: typeof memberFromJson; toJson: typeof fields.toJson } = {
-  kind: fields.kind,
-  read: (value) => (value instanceof JsonObject ? memberFromJson(value) : undefined),
-  write: fields.write,
-  fromJson: memberFromJson,
-  toJson: fields.toJson,
-};
+export type Member = RecordOf<typeof Member>;
 
 /** A faction as the game gives it and as the war roster stores it. Members are keyed by their player id. */
 export const FactionModel = record({

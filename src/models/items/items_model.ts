@@ -1,9 +1,9 @@
-import { JsonObject } from "../../utils/exact_json.ts";
 import { enumField } from "../enum_values.ts";
-import { bool, int, type Kind, mapOf, maybe, or, type RecordOf, real, record, text } from "../record.ts";
+import { bool, int, mapOf, maybe, notStored, or, type RecordOf, real, record, text } from "../record.ts";
 import { typeValues } from "./item_type.ts";
 
-const Coverage = record({
+/** How much of each part of the body a piece of armour covers, in percent. */
+export const Coverage = record({
   "Full Body Coverage": or(real, 0),
   "Heart Coverage": or(real, 0),
   "Stomach Coverage": or(real, 0),
@@ -16,8 +16,13 @@ const Coverage = record({
   "Head Coverage": or(real, 0),
   "Throat Coverage": or(real, 0),
 });
+export type Coverage = RecordOf<typeof Coverage>;
 
-const fields = record({
+/** One item of the catalogue. The first three are for those who hold it: its id, how many the player has, their value. */
+export const Item = record({
+  id: notStored<string | null>(() => null),
+  inventoryOwned: notStored(() => 0),
+  totalValue: notStored(() => 0),
   name: maybe(text),
   description: maybe(text),
   effect: maybe(text),
@@ -32,16 +37,7 @@ const fields = record({
   coverage: maybe(Coverage),
   tradeable: maybe(bool),
 });
-
-/** One item of the catalogue. The first three are set by those who hold it and are never stored. */
-export type Item = RecordOf<typeof fields> & { id: string | null; inventoryOwned: number; totalValue: number };
-
-export const Item: Kind<Item> = {
-  kind: fields.kind,
-  read: (value) =>
-    value instanceof JsonObject ? { ...fields.fromJson(value), id: null, inventoryOwned: 0, totalValue: 0 } : undefined,
-  write: fields.write,
-};
+export type Item = RecordOf<typeof Item>;
 
 /** The game's items by id. */
 export const ItemsModel = record({ items: maybe(mapOf(Item)) });

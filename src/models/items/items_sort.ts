@@ -15,6 +15,9 @@ const descriptions = {
 
 export type ItemsSortType = keyof typeof descriptions;
 
+/** In the order of the menu. */
+export const itemsSortTypes = Object.keys(descriptions) as ItemsSortType[];
+
 /** One entry of the items page's sort menu. */
 export class ItemsSort {
   readonly type: ItemsSortType | null;

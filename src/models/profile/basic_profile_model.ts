@@ -1,20 +1,16 @@
 import { asIs, dateTime, int, maybe, needed, type RecordOf, record, text } from "../record.ts";
-import { LastAction, Life, Married, States, StrictStatus } from "./shared_blocks.ts";
+import {
+  Faction,
+  Job,
+  LastAction,
+  Life,
+  Married,
+  profileCounts,
+  profileStart,
+  States,
+  StrictStatus,
+} from "./shared_blocks.ts";
 
-const Job = record({
-  job: maybe(text),
-  position: maybe(text),
-  company_id: maybe(int),
-  company_name: maybe(text),
-  company_type: maybe(int),
-});
-const Faction = record({
-  position: maybe(text),
-  faction_id: maybe(int),
-  days_in_faction: maybe(int),
-  faction_name: maybe(text),
-  faction_tag: maybe(text),
-});
 const Basicicons = record({
   icon5: maybe(text),
   icon6: maybe(text),
@@ -27,22 +23,9 @@ const Basicicons = record({
 
 /** Another player's basic profile. */
 export const BasicProfileModel = record({
-  rank: maybe(text),
-  level: maybe(int),
-  gender: maybe(text),
-  property: maybe(text),
+  ...profileStart,
   signup: needed(dateTime),
-  awards: maybe(int),
-  friends: maybe(int),
-  enemies: maybe(int),
-  forum_posts: maybe(int),
-  karma: maybe(int),
-  age: maybe(int),
-  role: maybe(text),
-  donator: maybe(int),
-  player_id: maybe(int),
-  name: maybe(text),
-  property_id: maybe(int),
+  ...profileCounts,
   competition: asIs,
   revivable: maybe(int),
   life: needed(Life),

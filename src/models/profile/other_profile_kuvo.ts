@@ -1,110 +1,59 @@
-import { asInt, asObject, asText, JsonError, type JsonObject, type JsonValue, Real } from "../../utils/exact_json.ts";
-
-const numberAt = (json: JsonObject | null, ...path: string[]): number => {
-  const last = path.pop()!;
-  const at = path.reduce<JsonObject | null>((object, key) => object?.object(key, null) ?? null, json);
-  return at?.int(last, 0) ?? 0;
-};
+import { asInt, asList, asObject, type JsonObject, type JsonValue } from "../../utils/exact_json.ts";
+import { asText } from "../record.ts";
 
 /** Lifetime counters of another player; 0 where the reply has none. */
-export class PersonalStats {
-  xanax = 0;
-  ecstasy = 0;
-  lsd = 0;
-  statEnhancers = 0;
-  energyDrinks = 0;
-  energyRefills = 0;
-  networth = 0;
-  criminalOffenses = 0;
+export type PersonalStats = ReturnType<typeof PersonalStats.fromJson>;
+export const PersonalStats = {
+  fromJson(json: JsonObject) {
+    const at = (...path: string[]): number => {
+      const last = path.pop()!;
+      const block = path.reduce<JsonObject | undefined>((up, key) => up?.object(key, undefined), json);
+      return block?.int(last, 0) ?? 0;
+    };
+    return {
+      xanax: at("drugs", "xanax"),
+      ecstasy: at("drugs", "ecstasy"),
+      lsd: at("drugs", "lsd"),
+      statEnhancers: at("items", "used", "stat_enhancers"),
+      energyDrinks: at("items", "used", "energy_drinks"),
+      energyRefills: at("other", "refills", "energy"),
+      networth: at("networth", "total"),
+      criminalOffenses: at("crimes", "offenses", "total"),
+    };
+  },
+};
 
-  static fromJson(json: JsonObject): PersonalStats {
-    const stats = new PersonalStats();
-    stats.xanax = numberAt(json, "drugs", "xanax");
-    stats.ecstasy = numberAt(json, "drugs", "ecstasy");
-    stats.lsd = numberAt(json, "drugs", "lsd");
-    stats.statEnhancers = numberAt(json, "items", "used", "stat_enhancers");
-    stats.energyDrinks = numberAt(json, "items", "used", "energy_drinks");
-    stats.energyRefills = numberAt(json, "other", "refills", "energy");
-    stats.networth = numberAt(json, "networth", "total");
-    stats.criminalOffenses = numberAt(json, "crimes", "offenses", "total");
-    return stats;
-  }
-}
-
-export interface BazaarItem {
-  quantity: number;
-  marketPrice: number;
-  uid: number | null;
-}
-
-function bazaarItem(json: JsonObject): BazaarItem {
-  // Not kept, but a listing with nonsense in them is no listing.
-  json.int("ID", null);
-  json.int("price", null);
-  json.text("name", null);
-  json.text("type", null);
-  return { quantity: json.int("quantity", 0), marketPrice: json.int("market_price", 0), uid: json.int("UID", null) };
-}
+export type BazaarItem = ReturnType<typeof BazaarItem.fromJson>;
+export const BazaarItem = {
+  fromJson(json: JsonObject) {
+    // Not kept, but what has nonsense here is no listing.
+    json.int("ID", null);
+    json.int("price", null);
+    json.text("name", null);
+    json.text("type", null);
+    return { quantity: json.int("quantity", 0), marketPrice: json.int("market_price", 0), uid: json.int("UID", null) };
+  },
+};
 
 /** An integer above 0, also from a text; else null. */
-export function parsePositiveInt(value: JsonValue | undefined): number | null {
-  const number = typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : asInt(value);
-  return number !== undefined && number > 0 ? number : null;
+function parsePositiveInt(value: JsonValue | undefined): number | null {
+  const number = typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (asInt(value) ?? 0);
+  return Number.isFinite(number) && number > 0 ? number : null;
 }
 
 /** The value's text form; empty for none. */
-export const parseString = (value: JsonValue | undefined): string =>
-  value === undefined || value === null ? "" : value instanceof Real ? String(value.value) : String(value);
+const parseString = (value: JsonValue | undefined): string =>
+  value === undefined || value === null ? "" : asText.read(value)!;
 
-/** Another player's profile in one form, whichever reply it came from. */
-export interface OtherProfileKuvo {
-  playerId: number;
-  name: string;
-  level: number;
-  rank: string;
-  gender: string;
-  age: number;
-  awards: number;
-  factionId: number | null;
-  factionName: string | null;
-  factionPosition: string | null;
-  companyId: number | null;
-  lifeCurrent: number | null;
-  lifeMaximum: number | null;
-  statusDescription: string | null;
-  statusState: string | null;
-  statusColor: string | null;
-  statusUntil: number | null;
-  spouseId: number | null;
-  lastActionStatus: string | null;
-  lastActionRelative: string | null;
-  hasBounty: boolean;
-  bountyText: string | null;
-  personalStats: PersonalStats | null;
-  bazaar: BazaarItem[] | null;
-}
-
-const isSame = (id: number | null, own: number) => id !== null && id >= 1 && id === own;
-export const isInMyFaction = (profile: OtherProfileKuvo, factionId: number) => isSame(profile.factionId, factionId);
-export const isMySpouse = (profile: OtherProfileKuvo, playerId: number) => isSame(profile.spouseId, playerId);
-
-const extras = (json: JsonObject) => {
-  const stats = json.object("personalstats", null);
-  return {
-    personalStats: stats && PersonalStats.fromJson(stats),
-    bazaar: json.objects("bazaar", null)?.map(bazaarItem) ?? null,
-  };
-};
-
-function fromV1(json: JsonObject): OtherProfileKuvo {
-  const block = (key: string) => json.object(key, null);
+function fromV1(json: JsonObject) {
+  // The game sends an empty list for a block without members, as for a player who shows no icon.
+  const block = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
   const faction = block("faction");
+  const job = block("job");
   const life = block("life");
   const status = block("status");
   const lastAction = block("last_action");
-  const bounty = block("basicicons")?.text("icon13", null) ?? null;
-  // Other replies of this version name these ids in full.
-  const idOf = (at: JsonObject | null, full: string) => parsePositiveInt(at?.get("id") ?? at?.get(full));
+  const bountyText = block("basicicons")?.text("icon13", null) ?? null;
   return {
     playerId: parsePositiveInt(json.get("player_id")) ?? 0,
     name: parseString(json.get("name")),
@@ -113,10 +62,11 @@ function fromV1(json: JsonObject): OtherProfileKuvo {
     gender: parseString(json.get("gender")),
     age: parsePositiveInt(json.get("age")) ?? 0,
     awards: parsePositiveInt(json.get("awards")) ?? 0,
-    factionId: idOf(faction, "faction_id"),
+    // Flat replies name these in full; the short names are those of the newer blocks, which may stand among them.
+    factionId: parsePositiveInt(faction?.get("id") ?? faction?.get("faction_id")),
     factionName: faction?.text("name", null) ?? faction?.text("faction_name", null) ?? null,
     factionPosition: faction?.text("position", null) ?? null,
-    companyId: idOf(block("job"), "company_id"),
+    companyId: parsePositiveInt(job?.get("id") ?? job?.get("company_id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),
     lifeMaximum: parsePositiveInt(life?.get("maximum")),
     statusDescription: status?.text("description", null) ?? null,
@@ -126,33 +76,30 @@ function fromV1(json: JsonObject): OtherProfileKuvo {
     spouseId: parsePositiveInt(block("married")?.get("spouse_id")),
     lastActionStatus: lastAction?.text("status", null) ?? null,
     lastActionRelative: lastAction?.text("relative", null) ?? null,
-    hasBounty: bounty !== null,
-    bountyText: bounty,
+    hasBounty: bountyText !== null,
+    bountyText,
     ...extras(json),
   };
 }
 
-function rankOf(profile: JsonObject): string {
-  const rank = profile.get("rank") ?? "";
-  const title = profile.get("title");
-  if (asText(rank) === undefined) throw new JsonError(`${profile.path("rank")}: not a text`);
-  return rank === "" || title === undefined || title === null ? (rank as string) : `${rank} ${parseString(title)}`;
-}
-
-function fromV2(json: JsonObject): OtherProfileKuvo {
+function fromV2(json: JsonObject): ReturnType<typeof fromV1> {
   const profile = json.object("profile");
-  const life = profile.object("life", null);
-  const status = profile.object("status", null);
-  const lastAction = profile.object("last_action", null);
+  const life = profile.object("life", undefined);
+  const status = profile.object("status", undefined);
+  const lastAction = profile.object("last_action", undefined);
+  // A player without them has something else in their place.
   const faction = asObject(json.get("faction"));
   const job = asObject(json.get("job"));
-  const icon = json.list("icons", []).find((one) => asObject(one)?.get("id") === 13);
-  const bounty = asObject(icon)?.text("description", null) ?? null;
+  const bounty = json.list("icons", []).find((icon) => asObject(icon)?.get("id") === 13);
+  const bountyText = asObject(bounty)?.text("description", null) ?? null;
   return {
     playerId: parsePositiveInt(profile.get("id")) ?? 0,
     name: parseString(profile.get("name")),
     level: parsePositiveInt(profile.get("level")) ?? 1,
-    rank: rankOf(profile),
+    rank:
+      profile.has("rank") && profile.has("title")
+        ? `${parseString(profile.get("rank"))} ${parseString(profile.get("title"))}`
+        : profile.text("rank", ""),
     gender: parseString(profile.get("gender")),
     age: parsePositiveInt(profile.get("age")) ?? 0,
     awards: parsePositiveInt(profile.get("awards")) ?? 0,
@@ -166,15 +113,33 @@ function fromV2(json: JsonObject): OtherProfileKuvo {
     statusState: parseString(status?.get("state")),
     statusColor: parseString(status?.get("color")),
     statusUntil: parsePositiveInt(status?.get("until")),
-    spouseId: parsePositiveInt(profile.object("spouse", null)?.get("id")),
+    spouseId: parsePositiveInt(profile.object("spouse", undefined)?.get("id")),
     lastActionStatus: parseString(lastAction?.get("status")),
     lastActionRelative: lastAction?.text("relative", null) ?? null,
-    hasBounty: bounty !== null,
-    bountyText: bounty,
+    hasBounty: bountyText !== null,
+    bountyText,
     ...extras(json),
   };
 }
 
+function extras(json: JsonObject) {
+  const stats = json.object("personalstats", null);
+  return {
+    personalStats: stats && PersonalStats.fromJson(stats),
+    bazaar: json.objects("bazaar", null)?.map(BazaarItem.fromJson) ?? null,
+  };
+}
+
+/** Another player's profile in one form, whichever reply it came from. */
+export type OtherProfileKuvo = ReturnType<typeof fromV1>;
+
 export const OtherProfileAdapter = {
   fromJson: (json: JsonObject): OtherProfileKuvo => (json.has("profile") ? fromV2(json) : fromV1(json)),
+};
+
+const isSame = (id: number | null, own: number) => id !== null && id >= 1 && id === own;
+
+export const OtherProfileKuvo = {
+  isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSame(profile.factionId, factionId),
+  isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSame(profile.spouseId, playerId),
 };

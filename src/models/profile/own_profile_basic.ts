@@ -1,38 +1,21 @@
 import { type JsonObject, readJsonObject, asText as textOf, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { asIs, asText, bool, type Field, int, maybe, or, type RecordOf, record, text, tolerant } from "../record.ts";
-import { PersonalBars, Status } from "./shared_blocks.ts";
+import { asIs, bool, type Field, int, lenient, maybe, or, orList, type RecordOf, record, text } from "../record.ts";
+import {
+  Faction,
+  Job,
+  LastAction,
+  Married,
+  PersonalBars,
+  profileCounts,
+  profileStart,
+  States,
+  Status,
+} from "./shared_blocks.ts";
 
-const Job = record({
-  job: tolerant(text),
-  position: tolerant(text),
-  company_id: tolerant(int),
-  company_name: maybe(asText),
-  company_type: tolerant(int),
-});
-const Faction = record({
-  position: tolerant(text),
-  faction_id: tolerant(int),
-  days_in_faction: tolerant(int),
-  faction_name: tolerant(text),
-  faction_tag: maybe(asText),
-});
-const Married = record({ spouse_id: tolerant(int), spouse_name: tolerant(text), duration: tolerant(int) });
-const States = record({ hospital_timestamp: tolerant(int), jail_timestamp: tolerant(int) });
-const LastAction = record({ status: tolerant(text), timestamp: tolerant(int), relative: tolerant(text) });
-const BasicIcons = record({
-  icon6: tolerant(text),
-  icon4: tolerant(text),
-  icon8: tolerant(text),
-  icon27: tolerant(text),
-  icon81: tolerant(text),
-});
-
-/** A player without icons has a list in their place. */
-const basicIcons: Field<RecordOf<typeof BasicIcons> | null> = {
-  ...maybe(BasicIcons),
-  read: (json, key) => (Array.isArray(json.get(key)) ? BasicIcons.empty() : maybe(BasicIcons).read(json, key)),
-};
+const BasicIcons = record(
+  lenient({ icon6: maybe(text), icon4: maybe(text), icon8: maybe(text), icon27: maybe(text), icon81: maybe(text) }),
+);
 
 /** The texts of a list; anything else in it is dropped. */
 const infoTexts: Field<string[] | null> = {
@@ -47,39 +30,28 @@ const infoTexts: Field<string[] | null> = {
 const fields = record({
   userApiKey: or(text, ""),
   userApiKeyValid: or(bool, false),
-  rank: tolerant(text),
-  level: tolerant(int),
-  gender: tolerant(text),
-  property: tolerant(text),
-  signup: tolerant(text),
-  awards: tolerant(int),
-  friends: tolerant(int),
-  enemies: tolerant(int),
-  forum_posts: tolerant(int),
-  karma: tolerant(int),
-  age: tolerant(int),
-  role: tolerant(text),
-  donator: tolerant(int),
-  player_id: tolerant(int),
-  name: tolerant(text),
-  property_id: tolerant(int),
-  competition: asIs,
-  strength: tolerant(int),
-  speed: tolerant(int),
-  dexterity: tolerant(int),
-  defense: tolerant(int),
-  total: tolerant(int),
-  strength_modifier: tolerant(int),
-  defense_modifier: tolerant(int),
-  speed_modifier: tolerant(int),
-  dexterity_modifier: tolerant(int),
+  ...lenient({
+    ...profileStart,
+    signup: maybe(text),
+    ...profileCounts,
+    competition: asIs,
+    strength: maybe(int),
+    speed: maybe(int),
+    dexterity: maybe(int),
+    defense: maybe(int),
+    total: maybe(int),
+    strength_modifier: maybe(int),
+    defense_modifier: maybe(int),
+    speed_modifier: maybe(int),
+    dexterity_modifier: maybe(int),
+  }),
   status: maybe(Status),
-  job: maybe(Job),
-  faction: maybe(Faction),
-  married: maybe(Married),
-  basicicons: basicIcons,
-  states: maybe(States),
-  last_action: maybe(LastAction),
+  job: maybe(record(lenient(Job.fields))),
+  faction: maybe(record(lenient(Faction.fields))),
+  married: maybe(record(lenient(Married.fields))),
+  basicicons: maybe(orList(BasicIcons, BasicIcons.empty)),
+  states: maybe(record(lenient(States.fields))),
+  last_action: maybe(record(lenient(LastAction.fields))),
   strength_info: infoTexts,
   defense_info: infoTexts,
   speed_info: infoTexts,

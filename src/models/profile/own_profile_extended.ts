@@ -1,17 +1,33 @@
-import { asIs, dateTime, int, listOf, mapOf, maybe, needed, or, type RecordOf, real, record, text } from "../record.ts";
+import {
+  asIs,
+  dateTime,
+  int,
+  listOf,
+  mapOf,
+  maybe,
+  needed,
+  or,
+  orList,
+  type RecordOf,
+  real,
+  record,
+  text,
+} from "../record.ts";
 import {
   BarsChain,
   Cooldowns,
-  Faction,
   Job,
   LastAction,
   Married,
+  OwnFaction,
   PersonalBars,
+  profileCounts,
+  profileStart,
   States,
   Status,
   Travel,
 } from "./shared_blocks.ts";
-import { iconsField } from "./zendra_icons.ts";
+import { ZendraIcons } from "./zendra_icons.ts";
 
 /** One line of the player's events: the game's HTML text and its time in Unix seconds. */
 export const Event = record({ timestamp: maybe(int), event: maybe(text) });
@@ -38,28 +54,15 @@ const Notifications = record({
 
 /** The player's live state, read strictly: one value of the wrong kind fails the whole. */
 export const OwnProfileExtended = record({
-  rank: maybe(text),
-  level: maybe(int),
-  gender: maybe(text),
-  property: maybe(text),
+  ...profileStart,
   signup: maybe(dateTime),
-  awards: maybe(int),
-  friends: maybe(int),
-  enemies: maybe(int),
-  forum_posts: maybe(int),
-  karma: maybe(int),
-  age: maybe(int),
-  role: maybe(text),
-  donator: maybe(int),
-  player_id: maybe(int),
-  name: maybe(text),
-  property_id: maybe(int),
+  ...profileCounts,
   server_time: maybe(int),
   money_onhand: or(int, 0),
   life: maybe(PersonalBars),
   status: maybe(Status),
   job: maybe(Job),
-  faction: maybe(Faction),
+  faction: maybe(OwnFaction),
   married: maybe(Married),
   states: maybe(States),
   last_action: maybe(LastAction),
@@ -73,6 +76,6 @@ export const OwnProfileExtended = record({
   messages: asIs,
   notifications: maybe(Notifications),
   travel: maybe(Travel),
-  icons: iconsField,
+  icons: maybe(orList(ZendraIcons, ZendraIcons.empty)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

@@ -1,69 +1,85 @@
-import { JsonError, JsonObject, type JsonValue, type Writable } from "../../utils/exact_json.ts";
+import { asList, asText, JsonError, JsonObject, type JsonValue, writeJson } from "../../utils/exact_json.ts";
 import { guard, guarded } from "../guarded.ts";
-import { asIs, bool, int, type Kind, listOf, maybe, needed, or, type RecordOf, real, record, text } from "../record.ts";
-import { BattleStats } from "./battle_stats.ts";
+import {
+  anyList,
+  asIs,
+  bool,
+  type Field,
+  int,
+  type Kind,
+  listOf,
+  maybe,
+  needed,
+  or,
+  type RecordKind,
+  type RecordOf,
+  real,
+  record,
+  text,
+} from "../record.ts";
+import { BattleStats, effectiveStats } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
-/** The city bank's investment; `until` is its end in Unix seconds, or the seconds left from the older reply. */
-export const CityBankV2 = guarded("CityBankV2", record({ amount: or(int, 0), until: or(int, 0) }));
-export type CityBankV2 = RecordOf<typeof CityBankV2>;
+/** 0 when the reply has none; null only in a block that can't be read at all. */
+const amount: Field<number | null> = { ...or<number | null>(int, 0), empty: () => null };
+
+const bankFields = record({ amount: or(int, 0), until: or(int, 0) });
+export type CityBankV2 = RecordOf<typeof bankFields>;
+
+/** The investment in the city bank; `until` is its end in Unix seconds. */
+export const CityBankV2 = {
+  ...guarded("CityBankV2", bankFields),
+  /** The older reply tells the seconds left, and those stand in `until` then. */
+  legacy: (bank: JsonObject): CityBankV2 => ({ amount: bank.int("amount", 0), until: bank.int("time_left", 0) }),
+};
 
 const FactionMoney = guarded("FactionMoney", record({ money: or(int, 0), points: or(int, 0) }));
 
 const moneyFields = record({
-  points: maybe(int),
-  wallet: maybe(int),
-  company: maybe(int),
-  vault: maybe(int),
-  cayman_bank: maybe(int),
+  points: amount,
+  wallet: amount,
+  company: amount,
+  vault: amount,
+  cayman_bank: amount,
   city_bank: maybe(CityBankV2),
   faction: maybe(FactionMoney),
-  daily_networth: maybe(int),
+  daily_networth: amount,
 });
 export type Money = RecordOf<typeof moneyFields>;
 
-export const Money = {
+export const Money = guarded("Money", {
   ...moneyFields,
-  fromJson(json: JsonObject): Money {
-    const read = (): Money => {
-      const nested = json.object("money", null);
-      const bank = (nested ?? json).object("city_bank", new JsonObject());
-      const at = nested ?? json;
-      return {
-        points: at.int("points", 0),
-        wallet: at.int(nested ? "wallet" : "money_onhand", 0),
-        company: at.int(nested ? "company" : "company_funds", 0),
-        vault: at.int(nested ? "vault" : "vault_amount", 0),
-        caymanBank: at.int("cayman_bank", 0),
-        cityBank: nested
-          ? CityBankV2.fromJson(bank)
-          : { amount: bank.int("amount", 0), until: bank.int("time_left", 0) },
-        faction: nested ? maybe(FactionMoney).read(nested, "faction") : null,
-        dailyNetworth: at.int("daily_networth", 0),
-      };
+  fromJson(reply) {
+    if (reply.has("money")) {
+      const money = moneyFields.fromJson(reply.object("money"));
+      return { ...money, cityBank: money.cityBank ?? bankFields.empty() };
+    }
+    return {
+      points: reply.int("points", 0),
+      wallet: reply.int("money_onhand", 0),
+      company: reply.int("company_funds", 0),
+      vault: reply.int("vault_amount", 0),
+      caymanBank: reply.int("cayman_bank", 0),
+      cityBank: CityBankV2.legacy(reply.object("city_bank", new JsonObject())),
+      faction: null,
+      dailyNetworth: reply.int("daily_networth", 0),
     };
-    return guard("Money", read, moneyFields.empty);
   },
-};
+});
 
 const CityBank = guarded("CityBank", record({ amount: maybe(int), time_left: maybe(int) }));
 
-const workFields = record({ manual_labor: maybe(int), intelligence: maybe(int), endurance: maybe(int) });
+const workFields = record({ manual_labor: amount, intelligence: amount, endurance: amount });
 export type WorkStats = RecordOf<typeof workFields>;
 
 export const WorkStats = {
-  ...workFields,
-  fromJson(json: JsonObject): WorkStats {
-    const read = () => {
-      const { manualLabor, intelligence, endurance } = workFields.fromJson(json.object("workstats", null) ?? json);
-      return { manualLabor: manualLabor ?? 0, intelligence: intelligence ?? 0, endurance: endurance ?? 0 };
-    };
-    return guard<WorkStats>("WorkStats", read, workFields.empty);
-  },
+  ...guarded("WorkStats", {
+    ...workFields,
+    fromJson: (reply) => workFields.fromJson(reply.object("workstats", reply)),
+  }),
+  total: ({ manualLabor, intelligence, endurance }: WorkStats) =>
+    (manualLabor ?? 0) + (intelligence ?? 0) + (endurance ?? 0),
 };
-
-export const totalWorkStats = ({ manualLabor, intelligence, endurance }: WorkStats) =>
-  (manualLabor ?? 0) + (intelligence ?? 0) + (endurance ?? 0);
 
 const Jobs = guarded(
   "Jobs",
@@ -81,49 +97,41 @@ const CompanyInfo = guarded("CompanyInfo", record({ id: needed(int), name: neede
   id: 0,
   name: "",
 }));
-const CompanyJobpoints = guarded(
-  "CompanyJobpoints",
-  record({ company: needed(CompanyInfo), points: or(int, 0) }),
-  () => ({ company: { id: 0, name: "" }, points: 0 }),
-);
-export type CompanyJobpoints = RecordOf<typeof CompanyJobpoints>;
 
-export interface Jobpoints {
-  jobs: RecordOf<typeof Jobs> | null;
-  companies: CompanyJobpoints[] | null;
-}
+const companyFields = record({ company: needed(CompanyInfo), points: or(int, 0) });
+export type CompanyJobpoints = RecordOf<typeof companyFields>;
 
-/** Older replies key the points by company id. */
-function companiesOf(value: JsonValue | undefined): CompanyJobpoints[] | null {
-  if (Array.isArray(value)) return listOf(CompanyJobpoints).read(value) ?? wrong("companies");
-  if (!(value instanceof JsonObject)) return null;
-  return [...value].map(([key, member]) => {
-    if (!/^\s*[+-]?\d+\s*$/.test(key) || !(member instanceof JsonObject)) return wrong("companies");
-    return { company: { id: Number(key), name: member.text("name", "") }, points: member.int("jobpoints", 0) };
-  });
-}
-
-function wrong(where: string): never {
-  throw new JsonError(`${where}: not as expected`);
-}
-
-export const Jobpoints = {
-  fromJson(json: JsonObject): Jobpoints {
-    const read = (): Jobpoints => {
-      const points = json.object("jobpoints", null);
-      if (!points) return { jobs: null, companies: null };
-      return { jobs: maybe(Jobs).read(points, "jobs"), companies: companiesOf(points.get("companies")) };
-    };
-    return guard("jobpoints", read, () => ({ jobs: null, companies: null }));
-  },
-  toJson: ({ jobs, companies }: Jobpoints) =>
-    new Map<string, Writable>([
-      ["jobs", jobs && Jobs.toJson(jobs)],
-      ["companies", (companies ?? []).map(CompanyJobpoints.toJson)],
-    ]),
+const CompanyJobpoints = {
+  ...guarded("CompanyJobpoints", companyFields, () => ({ company: { id: 0, name: "" }, points: 0 })),
+  legacy: (id: number, name: string, points: number): CompanyJobpoints => ({ company: { id, name }, points }),
 };
 
-export const skillNames = {
+/** A list, or in older replies an object keyed by company id; anything else counts as missing. */
+const companies: Field<CompanyJobpoints[] | null> = {
+  read(json, key) {
+    const value = json.get(key);
+    if (asList(value)) return or(listOf(CompanyJobpoints), []).read(json, key);
+    if (!(value instanceof JsonObject)) return null;
+    return [...value.entries.keys()].map((id) => {
+      if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.path()}: a key is no company id`);
+      const company = value.object(id);
+      return CompanyJobpoints.legacy(Number(id), company.text("name", ""), company.int("jobpoints", 0));
+    });
+  },
+  write: (value) => (value ?? []).map(CompanyJobpoints.toJson),
+  empty: () => null,
+};
+
+const jobpointsFields = record({ jobs: maybe(Jobs), companies });
+export type Jobpoints = RecordOf<typeof jobpointsFields>;
+
+export const Jobpoints = guarded("jobpoints", {
+  ...jobpointsFields,
+  fromJson: (reply) =>
+    reply.has("jobpoints") ? jobpointsFields.fromJson(reply.object("jobpoints")) : jobpointsFields.empty(),
+});
+
+const skillNames = {
   forgery: "Forgery",
   search_for_cash: "Search for Cash",
   bootlegging: "Bootlegging",
@@ -140,31 +148,38 @@ export const skillNames = {
   hustling: "Hustling",
   disposal: "Disposal",
   arson: "Arson",
-} as const;
+};
 
 const Skill = guarded("Skill", record({ slug: or(text, ""), name: or(text, ""), level: or(real, 0) }));
 export type Skill = RecordOf<typeof Skill>;
 
-function skillsOf(json: JsonObject): Skill[] | null {
-  const read = () => {
-    const list = json.get("skills");
-    if (Array.isArray(list)) return listOf(Skill).read(list) ?? wrong("skills");
-    return Object.entries(skillNames).flatMap(([slug, name]) => {
-      const value = json.get(slug);
-      if (value === undefined || value === null) return [];
-      const level = typeof value === "string" && value.trim() !== "" ? Number(value) : real.read(value);
-      return [{ slug, name, level: level === undefined || Number.isNaN(level) ? 0 : level }];
-    });
-  };
-  return guard<Skill[] | null>("Skills", read, () => null);
+/** The older reply has the level of each skill at its top, as a text or a number. */
+function olderSkill(slug: string, name: string, value: JsonValue | undefined): Skill[] {
+  if (value === undefined || value === null) return [];
+  const level = Number(asText(value) ?? writeJson(value));
+  return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
 }
 
+const skills: Field<Skill[] | null> = {
+  read: (reply, key) =>
+    guard<Skill[] | null>(
+      "Skills",
+      () =>
+        asList(reply.get(key))
+          ? or(listOf(Skill), []).read(reply, key)
+          : Object.entries(skillNames).flatMap(([slug, name]) => olderSkill(slug, name, reply.get(slug))),
+      () => null,
+    ),
+  write: (value) => (value ?? []).map(Skill.toJson),
+  empty: () => null,
+};
+
+const CurrentEducation = record({ id: or(int, 0), until: or(int, 0) });
+
+/** The ids of completed courses, and the one in progress with its end in Unix seconds. */
 export const EducationV2 = guarded(
   "EducationV2",
-  record({
-    complete: or(listOf(int), () => []),
-    current: maybe(record({ id: or(int, 0), until: or(int, 0) })),
-  }),
+  record({ complete: or(listOf(int), () => []), current: maybe(CurrentEducation) }),
 );
 export type EducationV2 = RecordOf<typeof EducationV2>;
 
@@ -182,14 +197,7 @@ export const Bazaar = guarded(
 );
 export type Bazaar = RecordOf<typeof Bazaar>;
 
-const anything: Kind<JsonValue> = { kind: "a value", read: (value) => value, write: (value) => value };
-const anyList: Kind<JsonValue[]> = {
-  kind: "a list",
-  read: (value) => (Array.isArray(value) ? value : undefined),
-  write: (value) => value.map(anything.write),
-};
-
-const ListedItem = guarded(
+const Item = guarded(
   "Item",
   record({
     id: maybe(int),
@@ -211,67 +219,52 @@ export const Itemmarket = guarded(
     amount: maybe(int),
     is_anonymous: maybe(bool),
     available: maybe(int),
-    item: maybe(ListedItem),
+    item: maybe(Item),
   }),
 );
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
-const infos = ["strength_info", "defense_info", "speed_info", "dexterity_info"] as const;
+/** Reads the whole reply: the block finds out by itself in which form it came. */
+const fromReply = <T>(kind: Pick<RecordKind<T>, "fromJson" | "toJson" | "empty">): Field<T> => ({
+  read: (reply) => kind.fromJson(reply),
+  write: kind.toJson,
+  empty: kind.empty,
+});
+
+const listed = <T>(kind: Kind<T>) => or(listOf(kind), () => []);
+
+const fields = record({
+  education: or(EducationV2, EducationV2.empty),
+  properties: {
+    ...listed(PropertyV2),
+    read: (json: JsonObject, key: string) => (asList(json.get(key)) ? listed(PropertyV2).read(json, key) : []),
+  },
+  workstats: fromReply(WorkStats),
+  battlestats: fromReply(BattleStats),
+  jobpoints: fromReply(Jobpoints),
+  money: fromReply(Money),
+  skills,
+  player_id: maybe(int),
+  city_bank: maybe(CityBank),
+  strength_info: listed(text),
+  defense_info: listed(text),
+  speed_info: listed(text),
+  dexterity_info: listed(text),
+  bazaar: listed(Bazaar),
+  itemmarket: listed(Itemmarket),
+  _metadata: maybe(Metadata),
+});
 
 /**
- * Money, education, stats, job points, skills, properties and listings of the player. Each selection may come in the
- * newer or the older form of the reply; it is always written in the newer one.
+ * Money, education, stats, job points, skills, properties and listings of the player. Each may come in a block of its
+ * own or, older, spread over the top of the reply; it is always written as a block.
  */
-export class OwnProfileMisc {
-  education!: EducationV2;
-  properties!: PropertyV2[];
-  workstats!: WorkStats;
-  battlestats!: BattleStats;
-  jobpoints!: Jobpoints;
-  money!: Money;
-  skills!: Skill[] | null;
-  playerId!: number | null;
-  cityBank!: RecordOf<typeof CityBank> | null;
-  /** The older reply's texts on what changes each battle stat. */
-  infos!: Record<(typeof infos)[number], string[]>;
-  bazaar!: Bazaar[];
-  itemmarket!: Itemmarket[];
-  metadata!: Metadata | null;
+export type OwnProfileMisc = RecordOf<typeof fields> & ReturnType<typeof effectiveStats>;
 
-  static fromJson(json: JsonObject): OwnProfileMisc {
-    const misc = new OwnProfileMisc();
-    misc.education = EducationV2.fromJson(json.object("education", new JsonObject()));
-    const properties = json.get("properties");
-    misc.properties = Array.isArray(properties) ? json.objects("properties").map(PropertyV2.fromJson) : [];
-    misc.workstats = WorkStats.fromJson(json);
-    misc.battlestats = BattleStats.fromJson(json);
-    misc.jobpoints = Jobpoints.fromJson(json);
-    misc.money = Money.fromJson(json);
-    misc.skills = skillsOf(json);
-    misc.playerId = json.int("player_id", null);
-    misc.cityBank = maybe(CityBank).read(json, "city_bank");
-    misc.infos = Object.fromEntries(infos.map((key) => [key, json.texts(key, [])])) as OwnProfileMisc["infos"];
-    misc.bazaar = json.objects("bazaar", []).map(Bazaar.fromJson);
-    misc.itemmarket = json.objects("itemmarket", []).map(Itemmarket.fromJson);
-    misc.metadata = maybe(Metadata).read(json, "_metadata");
-    return misc;
-  }
-
-  toJson(): Map<string, Writable> {
-    return new Map<string, Writable>([
-      ["education", EducationV2.toJson(this.education)],
-      ["properties", this.properties.map(PropertyV2.toJson)],
-      ["workstats", WorkStats.toJson(this.workstats)],
-      ["battlestats", this.battlestats],
-      ["jobpoints", Jobpoints.toJson(this.jobpoints)],
-      ["money", Money.toJson(this.money)],
-      ["skills", (this.skills ?? []).map(Skill.toJson)],
-      ["player_id", this.playerId],
-      ["city_bank", this.cityBank && CityBank.toJson(this.cityBank)],
-      ...infos.map((key) => [key, this.infos[key]] as [string, Writable]),
-      ["bazaar", this.bazaar.map(Bazaar.toJson)],
-      ["itemmarket", this.itemmarket.map(Itemmarket.toJson)],
-      ["_metadata", this.metadata && Metadata.toJson(this.metadata)],
-    ]);
-  }
-}
+export const OwnProfileMisc = {
+  toJson: fields.toJson,
+  fromJson(reply: JsonObject): OwnProfileMisc {
+    const misc = fields.fromJson(reply);
+    return { ...misc, ...effectiveStats(misc.battlestats) };
+  },
+};

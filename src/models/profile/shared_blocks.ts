@@ -1,26 +1,20 @@
 /**
- * The blocks that many records of players share. A status or last-action block is written by these writers alone; how
- * strictly it is read differs from record to record.
+ * What the game's replies about players have in common. A status or last-action block is written by these writers
+ * alone; how strictly it is read differs from record to record.
  */
-import { asText, int, maybe, or, type RecordOf, real, record, text, tolerant } from "../record.ts";
-
-/** Takes each value only when it is of its kind. */
-export const Status = record({
-  description: tolerant(text),
-  details: tolerant(text),
-  state: tolerant(text),
-  color: tolerant(text),
-  until: tolerant(int),
-});
-export type Status = RecordOf<typeof Status>;
+import { asText, int, lenient, maybe, or, type RecordOf, real, record, text } from "../record.ts";
 
 export const StrictStatus = record({
   description: maybe(text),
   details: maybe(text),
   state: maybe(text),
   color: maybe(text),
+  /** Unix seconds. */
   until: maybe(int),
 });
+/** Takes each value only when it is of its kind. */
+export const Status = record(lenient(StrictStatus.fields));
+export type Status = RecordOf<typeof Status>;
 
 export const LastAction = record({ status: maybe(text), timestamp: maybe(int), relative: maybe(text) });
 export type LastAction = RecordOf<typeof LastAction>;
@@ -38,7 +32,6 @@ export type PersonalBars = RecordOf<typeof PersonalBars>;
 export const Life = PersonalBars;
 export type Life = PersonalBars;
 
-/** The company's name may come as a number. */
 export const Job = record({
   job: maybe(text),
   position: maybe(text),
@@ -48,27 +41,25 @@ export const Job = record({
 });
 export type Job = RecordOf<typeof Job>;
 
-export const Faction = record({
+const factionFields = {
   position: maybe(text),
   faction_id: maybe(int),
   days_in_faction: maybe(int),
   faction_name: maybe(text),
-  faction_tag: or(text, ""),
-});
-export type Faction = RecordOf<typeof Faction>;
-
+};
 /** The faction as saved players hold it, without its tag. */
-export const SavedFaction = record({
-  position: maybe(text),
-  faction_id: maybe(int),
-  days_in_faction: maybe(int),
-  faction_name: maybe(text),
-});
+export const SavedFaction = record(factionFields);
 export type SavedFaction = RecordOf<typeof SavedFaction>;
+
+export const Faction = record({ ...factionFields, faction_tag: maybe(asText) });
+export type Faction = RecordOf<typeof Faction>;
+/** For the player's own state: no tag is an empty one. */
+export const OwnFaction = record({ ...factionFields, faction_tag: or(asText, "") });
 
 export const Married = record({ spouse_id: maybe(int), spouse_name: maybe(text), duration: maybe(int) });
 export type Married = RecordOf<typeof Married>;
 
+/** Unix seconds. */
 export const States = record({ hospital_timestamp: maybe(int), jail_timestamp: maybe(int) });
 export type States = RecordOf<typeof States>;
 
@@ -88,10 +79,25 @@ export type BarsChain = RecordOf<typeof BarsChain>;
 
 export const Travel = record({
   destination: maybe(text),
+  /** Landing and departure in Unix seconds. */
   timestamp: maybe(int),
   departed: maybe(int),
   time_left: maybe(int),
 });
 export type Travel = RecordOf<typeof Travel>;
 
-export const Discord = record({ userID: maybe(int), discordID: maybe(text) });
+/** Every profile reply begins with these, with `signup` between the two groups. */
+export const profileStart = { rank: maybe(text), level: maybe(int), gender: maybe(text), property: maybe(text) };
+export const profileCounts = {
+  awards: maybe(int),
+  friends: maybe(int),
+  enemies: maybe(int),
+  forum_posts: maybe(int),
+  karma: maybe(int),
+  age: maybe(int),
+  role: maybe(text),
+  donator: maybe(int),
+  player_id: maybe(int),
+  name: maybe(text),
+  property_id: maybe(int),
+};

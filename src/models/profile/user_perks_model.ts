@@ -1,11 +1,4 @@
-import type { JsonValue } from "../../utils/exact_json.ts";
-import { type Kind, listOf, maybe, type RecordOf, record, text } from "../record.ts";
-
-const anyList: Kind<JsonValue[]> = {
-  kind: "a list",
-  read: (value) => (Array.isArray(value) ? value : undefined),
-  write: (value) => value,
-};
+import { anyList, listOf, maybe, type RecordOf, record, text } from "../record.ts";
 
 /** The player's perks as the game lists them, by source. */
 export const UserPerksModel = record({

@@ -1,4 +1,3 @@
-import { JsonError, type JsonObject } from "../../utils/exact_json.ts";
 import { type Field, maybe, type RecordOf, record, text } from "../record.ts";
 
 const numbers = [
@@ -13,17 +12,3 @@ export const ZendraIcons = record(
   Object.fromEntries(numbers.map((number) => [`icon${number}`, maybe(text)])) as Record<IconKey, Field<string | null>>,
 );
 export type ZendraIcons = RecordOf<typeof ZendraIcons>;
-
-/** A player without icons has an empty list in their place. */
-export const iconsField: Field<ZendraIcons | null> = {
-  read(json: JsonObject, key: string) {
-    const value = json.get(key);
-    if (value === undefined || value === null) return null;
-    if (Array.isArray(value)) return ZendraIcons.empty();
-    const read = ZendraIcons.read(value);
-    if (!read) throw new JsonError(`${json.path(key)}: not an object`);
-    return read;
-  },
-  write: (value) => (value ? ZendraIcons.toJson(value) : null),
-  empty: () => null,
-};

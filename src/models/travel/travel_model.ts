@@ -18,10 +18,10 @@ export class TravelModel {
     const model = new TravelModel();
     model.destination = travel.text("destination", null);
     model.timeLeft = travel.int("time_left", null);
-    model.timeStamp = travel.int("timestamp", null);
+    model.timeStamp = travel.int("timestamp");
     model.departed = travel.int("departed", null);
     model.abroad = model.destination !== "Zendra" || (model.timeLeft ?? 0) > 0;
-    model.timeArrival = new Date((model.timeStamp ?? 0) * 1000);
+    model.timeArrival = new Date(model.timeStamp * 1000);
     return model;
   }
 }

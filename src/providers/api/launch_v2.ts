@@ -38,7 +38,8 @@ function gameError(errorId: number, said: string, status: number, record: Record
   log(`ZENDRA API v2 ERROR: [${said}]`);
   analytics.event("api_status_error", { status_code: status, response_body: said });
   record(`Zendra Api Error: ${errorId}`, readable(said));
-  return new ApiError({ errorId, kuvoErrorDetails: `ZENDRA API ERROR\n[${readable(said)}]` });
+  const kuvoErrorDetails = `ZENDRA API ERROR\n[${readable(said)}]`;
+  return new ApiError({ errorId, zendraErrorDetails: said, kuvoErrorDetails });
 }
 
 function failure(error: unknown, status: number | undefined, record: Recorder): ApiError {

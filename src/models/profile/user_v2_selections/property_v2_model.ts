@@ -7,8 +7,14 @@ function sparse<T>(kind: RecordKind<T>): RecordKind<T> {
   return { ...kind, toJson, write: toJson };
 }
 
-/** A player or a kind of property. */
-const Named = sparse(record({ id: maybe(int), name: maybe(text) }));
+const named = { id: maybe(int), name: maybe(text) };
+const Owner = sparse(record(named));
+const PropertyInfo = sparse(record(named));
+const UsedBy = sparse(record(named));
+const RentedBy = sparse(record(named));
+const RenterAsked = sparse(record(named));
+const Upkeep = sparse(record({ property: maybe(int), staff: maybe(int) }));
+const StaffMember = sparse(record({ type: maybe(text), amount: maybe(int) }));
 
 /** One of the player's properties. One that can't be read has every field null. */
 export const PropertyV2 = guarded(
@@ -16,21 +22,21 @@ export const PropertyV2 = guarded(
   sparse(
     record({
       id: maybe(int),
-      owner: maybe(Named),
-      property: maybe(Named),
+      owner: maybe(Owner),
+      property: maybe(PropertyInfo),
       happy: maybe(int),
-      upkeep: maybe(sparse(record({ property: maybe(int), staff: maybe(int) }))),
+      upkeep: maybe(Upkeep),
       market_price: maybe(int),
       modifications: maybe(listOf(text)),
-      staff: maybe(listOf(sparse(record({ type: maybe(text), amount: maybe(int) })))),
-      used_by: maybe(listOf(Named)),
+      staff: maybe(listOf(StaffMember)),
+      used_by: maybe(listOf(UsedBy)),
       status: maybe(text),
       cost: maybe(int),
       cost_per_day: maybe(int),
       rental_period: maybe(int),
       rental_period_remaining: maybe(int),
-      rented_by: maybe(Named),
-      renter_asked: maybe(Named),
+      rented_by: maybe(RentedBy),
+      renter_asked: maybe(RenterAsked),
     }),
   ),
 );

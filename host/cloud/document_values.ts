@@ -1,0 +1,59 @@
+import type { CloudFields, CloudValue } from "../../src/platform/cloud.ts";
+import { JsonObject, type JsonValue, toPlain, type Writable } from "../../src/utils/exact_json.ts";
+
+/** A document's fields as they travel: each value names its kind. */
+export function toWire(fields: CloudFields): Record<string, Writable> {
+  return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, wireValue(value)]));
+}
+
+function wireValue(value: CloudValue): Writable {
+  if (value === null) return { nullValue: "NULL_VALUE" };
+  if (typeof value === "string") return { stringValue: value };
+  if (typeof value === "boolean") return { booleanValue: value };
+  if (typeof value === "number") {
+    return Number.isSafeInteger(value) ? { integerValue: String(value) } : { doubleValue: value };
+  }
+  if (value instanceof Date) return { timestampValue: value.toISOString() };
+  if (Array.isArray(value)) return { arrayValue: { values: value.map(wireValue) } };
+  return { mapValue: { fields: toWire(value) } };
+}
+
+export function fromWire(fields: JsonObject | undefined): CloudFields {
+  return Object.fromEntries([...(fields ?? [])].map(([name, value]) => [name, plainValue(value)]));
+}
+
+function plainValue(value: JsonValue): CloudValue {
+  const [kind, held] = value instanceof JsonObject ? ([...value][0] ?? []) : [];
+  switch (kind) {
+    case "integerValue":
+    case "doubleValue":
+      return Number(toPlain(held!));
+    case "timestampValue":
+      return new Date(String(held));
+    case "arrayValue":
+      return (held as JsonObject).list("values", []).map(plainValue);
+    case "mapValue":
+      return fromWire((held as JsonObject).object("fields", undefined));
+    case "stringValue":
+    case "booleanValue":
+      return held as string | boolean;
+    default:
+      return null;
+  }
+}
+
+const quoted = (name: string) =>
+  /^[A-Za-z_]\w*$/.test(name) ? name : `\`${name.replaceAll("\\", "\\\\").replaceAll("`", "\\`")}\``;
+
+const isMap = (value: CloudValue): value is CloudFields =>
+  typeof value === "object" && value !== null && !Array.isArray(value) && !(value instanceof Date);
+
+export const topPaths = (fields: CloudFields) => Object.keys(fields).map(quoted);
+
+/** The path of every value that isn't a map with members: only these are replaced by a merge. */
+export function leafPaths(fields: CloudFields, before = ""): string[] {
+  return Object.entries(fields).flatMap(([name, value]) => {
+    const path = before + quoted(name);
+    return isMap(value) && Object.keys(value).length > 0 ? leafPaths(value, `${path}.`) : [path];
+  });
+}

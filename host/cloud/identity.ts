@@ -1,0 +1,152 @@
+import type { CloudUser } from "../../src/platform/cloud.ts";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import { type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
+import type { HostContext } from "../context.ts";
+import { createSecure } from "../services/secure_file.ts";
+import { addressOf, type CloudClient, type CloudReply, type CloudRequest, cloudOf } from "./cloud_client.ts";
+
+interface User extends CloudUser {
+  refreshToken: string;
+}
+
+/** Only these say that the user is gone for good. Any other failure keeps it: with it goes the player's document. */
+const lost = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
+const earlyMs = 30_000;
+
+/** The header that says who asks. */
+export const bearer = (token: string | null): Record<string, string> =>
+  token ? { authorization: `Bearer ${token}` } : {};
+
+/** What callers look for in a failed sign-in's text. */
+function signInFailure(error: unknown): unknown {
+  if (!(error instanceof PlatformError)) return error;
+  if (error.kind === "network") return new PlatformError("network", "network-request-failed", error.code);
+  if (/TOO_MANY_ATTEMPTS/.test(error.message)) return new PlatformError("refused", "too-many-requests", error.code);
+  return error;
+}
+
+/** The one anonymous user of a cloud project. It outlives restarts and is kept apart from other projects' users. */
+export class Identity {
+  private readonly _context: HostContext;
+  private readonly _client: CloudClient;
+  private _user: Promise<User | null> | undefined;
+  private _token: { of: User; text: string; goodUntil: number } | undefined;
+  private _refreshing: Promise<string> | undefined;
+  private _signingIn: Promise<CloudUser> | undefined;
+
+  constructor(context: HostContext, client: CloudClient) {
+    this._context = context;
+    this._client = client;
+  }
+
+  async current(): Promise<CloudUser | null> {
+    const user = await this._load();
+    return user && { uid: user.uid };
+  }
+
+  /** Gives the user that there is. However many ask at once, one is made. */
+  signIn(): Promise<CloudUser> {
+    this._signingIn ??= this._signIn().finally(() => {
+      this._signingIn = undefined;
+    });
+    return this._signingIn;
+  }
+
+  async signOut() {
+    await this._keep(null);
+    this._context.emit("cloud.user", null);
+  }
+
+  /** Makes the request with this user's token, null without a user; an old token is renewed once. */
+  async send(request: (token: string | null) => CloudRequest): Promise<CloudReply> {
+    const token = await this._freshToken();
+    try {
+      return await this._client.send(request(token));
+    } catch (error) {
+      const isOld = error instanceof PlatformError && (error.code === "UNAUTHENTICATED" || error.code === 401);
+      if (!isOld || token === null) throw error;
+      if (this._token?.text === token) this._token = undefined;
+      return this._client.send(request(await this._freshToken()));
+    }
+  }
+
+  private get _key() {
+    return `cloudUser.${cloudOf(this._context).projectId}`;
+  }
+
+  private _load() {
+    this._user ??= createSecure(this._context)
+      .get(this._key)
+      .then((text) => {
+        if (text === null) return null;
+        const stored = readJsonObject(text);
+        return { uid: stored.text("uid"), refreshToken: stored.text("refreshToken") };
+      });
+    this._user.catch(() => {
+      this._user = undefined;
+    });
+    return this._user;
+  }
+
+  private async _keep(user: User | null) {
+    const secure = createSecure(this._context);
+    if (user) {
+      keepOutOfLogs(user.refreshToken);
+      await secure.set(this._key, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
+    } else await secure.delete(this._key);
+    this._token = undefined;
+    this._user = Promise.resolve(user);
+  }
+
+  private async _signIn(): Promise<CloudUser> {
+    const known = await this.current();
+    if (known) return known;
+    const cloud = cloudOf(this._context);
+    const url = `${addressOf(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
+    try {
+      const reply = (await this._client.send({ url, body: { returnSecureToken: true } })).body as JsonObject;
+      const user = { uid: reply.text("localId"), refreshToken: reply.text("refreshToken") };
+      await this._keep(user);
+      this._take(user, reply.text("idToken"), reply.text("expiresIn"));
+      this._context.emit("cloud.user", { uid: user.uid });
+      return { uid: user.uid };
+    } catch (error) {
+      throw signInFailure(error);
+    }
+  }
+
+  private _take(of: User, text: string, seconds: string) {
+    keepOutOfLogs(text);
+    this._token = { of, text, goodUntil: Date.now() + Number(seconds) * 1000 - earlyMs };
+  }
+
+  private async _freshToken(): Promise<string | null> {
+    const user = await this._load();
+    if (!user) return null;
+    if (this._token?.of === user && Date.now() < this._token.goodUntil) return this._token.text;
+    this._refreshing ??= this._refresh(user).finally(() => {
+      this._refreshing = undefined;
+    });
+    return this._refreshing;
+  }
+
+  private async _refresh(user: User): Promise<string> {
+    const cloud = cloudOf(this._context);
+    const url = `${addressOf(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
+    const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: user.refreshToken }));
+    try {
+      const reply = (await this._client.send({ url, body })).body as JsonObject;
+      if ((await this._load()) !== user) throw new PlatformError("cancelled", "The user signed out");
+      const refreshToken = reply.text("refresh_token");
+      const now = refreshToken === user.refreshToken ? user : { uid: user.uid, refreshToken };
+      if (now !== user) await this._keep(now);
+      this._take(now, reply.text("id_token"), reply.text("expires_in"));
+      return reply.text("id_token");
+    } catch (error) {
+      const isLost = error instanceof PlatformError && lost.test(error.message);
+      if (isLost && (await this._load()) === user) await this.signOut();
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,105 @@
+/**
+ * Prints what the game tells the holder of a key, read through the app's own client: `npm run ask -- KEY [ITEM]`.
+ * It asks the small game of the running host, or one that it starts for itself.
+ */
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { startSandbox } from "../../sandbox/main.ts";
+import { provide } from "../../src/config/registry.ts";
+import { type Platform, setPlatform } from "../../src/platform/platform.ts";
+import { ApiCallerController } from "../../src/providers/api/api_caller_controller.ts";
+import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../src/providers/api/api_calls_v2.ts";
+import { ApiError } from "../../src/providers/api/api_error.ts";
+import { UserController } from "../../src/providers/user_controller.ts";
+import { asInt, asObject } from "../../src/utils/exact_json.ts";
+import { onLog } from "../../src/utils/log.ts";
+import { type LocalGame, makeConfig } from "../configuration.ts";
+import type { HostContext } from "../context.ts";
+import { createServices } from "../services.ts";
+
+const say = (text = "") => process.stdout.write(`${text}\n`);
+
+/** The small game of the host that uses the player's own data folder, if it runs. */
+async function runningGame(): Promise<LocalGame | null> {
+  const folder = process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo");
+  const port = Number(await readFile(join(folder, "host", "game_port"), "utf8").catch(() => ""));
+  const answers = port > 0 && (await fetch(`http://127.0.0.1:${port}/`).catch(() => null));
+  return answers ? { port, key: "" } : null;
+}
+
+async function ownGame() {
+  const folder = await mkdtemp(join(tmpdir(), "kuvo-ask-"));
+  const game = await startSandbox({ stateFolder: folder });
+  return {
+    ...game,
+    async close() {
+      await game.close();
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** The record, or nothing after saying why there is none. */
+function told<T>(what: string, answer: T | ApiError | null): T | null {
+  say(`\n${what}`);
+  if (answer === null) say("  Nothing to read");
+  if (!(answer instanceof ApiError)) return answer;
+  say(`  Error ${answer.errorId}: ${answer.zendraErrorDetails}`);
+  if (answer.kuvoErrorDetails) say(`  ${answer.kuvoErrorDetails.replaceAll("\n", "\n  ")}`);
+  process.exitCode = 1;
+  return null;
+}
+
+async function ask(item: number) {
+  const player = told("Own profile", await ApiCallsV1.getOwnProfileBasic());
+  if (player) {
+    say(`  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`);
+    for (const bar of ["energy", "nerve", "happy", "life"] as const) {
+      say(`  ${bar.padEnd(6)} ${player[bar]?.current} of ${player[bar]?.maximum}`);
+    }
+  }
+
+  const factionId = player?.faction?.factionId;
+  if (factionId) {
+    const faction = told("Faction", await ApiCallsV1.getFaction(String(factionId)));
+    if (faction) {
+      say(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
+      for (const [id, { name, level, status }] of faction.members)
+        say(`  ${name} [${id}], ${level}: ${status.description}`);
+    }
+  }
+
+  const market = told(`Market of item ${item}`, await ApiCallsV2.getMarketItemApi_v2({ id: item }));
+  if (market) {
+    const { item: sold, listings } = market.itemmarket;
+    say(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
+    for (const listing of listings.slice(0, 5)) {
+      say(`  ${asInt(asObject(listing)?.get("amount"))} at $${asInt(asObject(listing)?.get("price"))}`);
+    }
+  }
+
+  const calendar = told("Calendar", await ApiCallsV2.getZendraCalendar_v2());
+  for (const { title, start } of [...(calendar?.calendar.competitions ?? []), ...(calendar?.calendar.events ?? [])]) {
+    say(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
+  }
+}
+
+const [apiKey, item = "1"] = process.argv.slice(2);
+if (!apiKey) {
+  say("Which key? npm run ask -- KEY [ITEM]");
+  process.exit(2);
+}
+onLog(({ text }) => process.stderr.write(`${text}\n`));
+const running = await runningGame();
+const own = running ? null : await ownGame();
+const config = makeConfig(undefined, running ?? own);
+setPlatform(Object.assign(createServices({ config } as HostContext), { config: config.page }) as unknown as Platform);
+provide("ApiCallerController", () => new ApiCallerController());
+provide("UserController", () => Object.assign(new UserController(), { apiKey }));
+try {
+  await ask(Number(item));
+} finally {
+  await own?.close();
+}

@@ -1,0 +1,102 @@
+import { readFile } from "node:fs/promises";
+import { request } from "node:http";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+import {
+  type ChannelSubject,
+  channelOf,
+  channelSubjects,
+  getNotificationChannelsModifiers,
+} from "../../src/utils/notification_channels.ts";
+
+const help = `Sends a push to the Zendra Kuvo that runs on this machine with its local cloud.
+
+  npm run push -- SUBJECT [TEXT] [options]
+
+SUBJECT         "Alerts energy", "Alerts stocks", ..., or a channel's whole id
+--title TEXT    Title; otherwise the subject
+--set KEY=TEXT  A field of the push's data, such as zendraTradeId=12; may be repeated
+--data-only     Without a notification for the device to show
+--vibration X   no-vib, short, medium (when absent) or long
+--data FOLDER   The data folder that the app was started with
+`;
+
+function mistake(text: string): never {
+  process.stderr.write(`${text}\n`);
+  process.exit(1);
+}
+
+function readOptions() {
+  try {
+    return parseArgs({
+      allowPositionals: true,
+      options: {
+        title: { type: "string" },
+        set: { type: "string", multiple: true, default: [] },
+        "data-only": { type: "boolean" },
+        vibration: { type: "string", default: "medium" },
+        data: { type: "string" },
+        help: { type: "boolean" },
+      },
+    });
+  } catch (error) {
+    return mistake(`${(error as Error).message}\n\n${help}`);
+  }
+}
+
+interface Sender {
+  port: number;
+  host: string;
+  token: string;
+  password: string;
+}
+
+async function findSender(data: string | undefined): Promise<Sender> {
+  const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
+  const path = join(folder, "sandbox", "cloud_sender.json");
+  const text = await readFile(path, "utf8").catch(() => null);
+  if (text === null) mistake(`No device has registered for pushes yet. Start the app first (looked for ${path}).`);
+  return JSON.parse(text);
+}
+
+function post({ port, host, password }: Sender, body: string): Promise<{ status: number; text: string }> {
+  return new Promise((done, fail) => {
+    const headers = { host, authorization: `Bearer ${password}` };
+    const path = "/cloud/v1/projects/kuvo-local/messages:send";
+    const call = request({ host: "127.0.0.1", port, path, method: "POST", headers }, async (reply) => {
+      let text = "";
+      for await (const part of reply) text += part;
+      done({ status: reply.statusCode ?? 0, text });
+    });
+    call.on("error", fail);
+    call.end(body);
+  });
+}
+
+async function main() {
+  const { values, positionals } = readOptions();
+  const [subject, text = ""] = positionals;
+  if (values.help || !subject) {
+    process.stdout.write(help);
+    return;
+  }
+  const isSubject = (channelSubjects as string[]).includes(subject);
+  const modifier = await getNotificationChannelsModifiers(values.vibration);
+  const notification = { title: values.title ?? subject, body: text };
+  const data: Record<string, string> = {
+    channelId: isSubject ? channelOf(subject as ChannelSubject, modifier).id : subject,
+    ...notification,
+  };
+  for (const field of values.set) {
+    const [key = "", ...rest] = field.split("=");
+    data[key] = rest.join("=");
+  }
+  const sender = await findSender(values.data);
+  const message = { token: sender.token, data, ...(!values["data-only"] && { notification }) };
+  const reply = await post(sender, JSON.stringify({ message })).catch(() => mistake("Zendra Kuvo isn't running."));
+  if (reply.status !== 200) mistake(`The push was refused (${reply.status}): ${reply.text}`);
+  process.stdout.write(`Sent: ${data.channelId}\n`);
+}
+
+await main();

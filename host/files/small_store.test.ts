@@ -1,0 +1,61 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { onLog } from "../../src/utils/log.ts";
+import type { HostContext } from "../context.ts";
+import { createKeyValue } from "../services/key_value_file.ts";
+import { createSecure } from "../services/secure_file.ts";
+import { replaceFile } from "./atomic.ts";
+
+let folder: string;
+// A new context is a new start of the host.
+const start = () => ({ folder }) as HostContext;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-small-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test("the newest of several writes to one file wins, and a killed write leaves no second file behind", async () => {
+  const path = join(folder, "file");
+  writeFileSync(`${path}.being-written`, "half of a secr");
+  await Promise.all([
+    replaceFile(path, "long ".repeat(100_000)),
+    replaceFile(path, "middle"),
+    replaceFile(path, "new"),
+  ]);
+  expect(readFileSync(path, "utf8")).toBe("new");
+  expect(readdirSync(folder)).toEqual(["file"]);
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+test("the two key/value stores are apart, tell absent from empty and survive a restart", async () => {
+  const values = createKeyValue(start(), "key_value");
+  const inbox = createKeyValue(start(), "inbox");
+  void values.set("trip", "old");
+  void values.set("trip", "");
+  await Promise.all([inbox.append("alerts", "one"), inbox.append("alerts", "two"), values.set("on", true)]);
+
+  const again = createKeyValue(start(), "key_value");
+  expect([await again.get("trip"), await again.get("on"), await again.get("alerts")]).toEqual(["", true, undefined]);
+  expect(await createKeyValue(start(), "inbox").take("alerts")).toEqual(["one", "two"]);
+  expect(await inbox.take("alerts")).toEqual(["one", "two"]);
+  expect(await createKeyValue(start(), "inbox").get("alerts")).toBeUndefined();
+});
+
+test("a damaged file of secrets is kept aside, the store goes on, and no log line quotes it", async () => {
+  const logged: string[] = [];
+  const stopLog = onLog(({ text }) => logged.push(text));
+  const path = join(folder, "host", "secrets.json");
+  mkdirSync(join(folder, "host"));
+  writeFileSync(path, '{"password":hunter22}');
+  const secure = createSecure(start());
+  expect(await secure.get("password")).toBeNull();
+  await secure.set("password", "new one");
+  stopLog();
+  expect(logged.join()).toContain("put aside");
+  expect(logged.join()).not.toContain("hunter");
+  expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
+  expect(await createSecure(start()).get("password")).toBe("new one");
+});

@@ -1,0 +1,33 @@
+import { appendFileSync, renameSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { onLog } from "../src/utils/log.ts";
+import { privateFile } from "./files/atomic.ts";
+
+const mostBytes = 2_000_000;
+
+/** From now on the log goes to a file in the folder. A full one becomes "host.log.old" and takes the place of the last. */
+export function keepLog(folder: string) {
+  const path = join(folder, "host.log");
+  let size = sizeOf(path);
+  onLog(({ at, name, text }) => {
+    const line = `${new Date(at).toISOString()} ${name ? `[${name}] ` : ""}${text}\n`;
+    try {
+      if (size > mostBytes) {
+        renameSync(path, `${path}.old`);
+        size = 0;
+      }
+      appendFileSync(path, line, { mode: privateFile });
+      size += Buffer.byteLength(line);
+    } catch {
+      // A full disk must not end the host.
+    }
+  });
+}
+
+function sizeOf(path: string): number {
+  try {
+    return statSync(path).size;
+  } catch {
+    return 0;
+  }
+}

@@ -1,0 +1,176 @@
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type WebSocket as HostSocket, WebSocketServer } from "ws";
+import type { Hand } from "../src/platform/hand.ts";
+import { type LinkState, PageLink } from "../src/platform/page_link.ts";
+import type { HostServices } from "../src/platform/platform.ts";
+import { PlatformError } from "../src/platform/platform_error.ts";
+import { clock } from "../src/utils/clock.ts";
+import { HostPageLink } from "./page_link.ts";
+import { type TestPlatform, testPlatform } from "./testing.ts";
+
+let platform: TestPlatform;
+let host: HostPageLink;
+let server: WebSocketServer;
+let lines: HostSocket[];
+let pages: PageLink[];
+
+function startHost(port = 0, services: Partial<HostServices> = {}) {
+  host = new HostPageLink({
+    config: platform.context.config,
+    services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
+    isToken: (token) => token === "token",
+    onTimeZone: () => undefined,
+  });
+  lines = [];
+  server = new WebSocketServer({ port, host: "127.0.0.1" });
+  server.on("connection", (line) => {
+    lines.push(line);
+    host.accept(line);
+  });
+  return new Promise((done) => server.on("listening", done));
+}
+
+async function stopHost() {
+  const { port } = server.address() as AddressInfo;
+  host.end();
+  for (const line of server.clients) line.terminate();
+  await new Promise((done) => server.close(done));
+  return port;
+}
+
+function newPage(tab = "tab", token = "token") {
+  const { port } = server.address() as AddressInfo;
+  const page = new PageLink({ url: `ws://127.0.0.1:${port}/link`, token, tab, hand: {} as Hand });
+  pages.push(page);
+  return page;
+}
+
+const reaches = (page: PageLink, state: LinkState) => expect.poll(() => page.state.value).toBe(state);
+
+/** The line looks well to both ends, but nothing that the host says arrives any more. */
+const swallow = (line: HostSocket) => {
+  line.send = () => undefined;
+};
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  pages = [];
+});
+afterEach(async () => {
+  for (const page of pages) page.close();
+  await stopHost();
+  await platform.end();
+});
+
+test("a call whose reply is lost on the way is answered after the reconnect, and done once", async () => {
+  let paid = 0;
+  const call = async () => ++paid;
+  await startHost(0, { cloud: { call } as never });
+  const page = newPage();
+  const { cloud } = await page.connect();
+  expect(await cloud.call("pay", {})).toBe(1);
+  swallow(lines[0]!);
+  const answer = cloud.call("pay", {});
+  await expect.poll(() => paid).toBe(2);
+  lines[0]!.terminate();
+  expect(await answer).toBe(2);
+  expect(paid).toBe(2);
+});
+
+test("what the host tells or asks on a dead line arrives after the reconnect, once and in order", async () => {
+  await startHost();
+  const page = newPage();
+  const port = await page.connect();
+  const heard: unknown[] = [];
+  port.on("reachability", (online) => heard.push(online));
+  port.answer("webView.navigate", (_view, { url }) => {
+    heard.push(url);
+    return false;
+  });
+  host.emit("reachability", true);
+  await expect.poll(() => heard.length).toBe(1);
+  swallow(lines[0]!);
+  host.emit("reachability", false);
+  const answer = host.ask("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
+  lines[0]!.terminate();
+  expect(await answer).toBe(false);
+  expect(heard).toEqual([true, false, "a"]);
+  // Nobody answers this one, and after the page has gone nobody is asked.
+  expect(await host.ask("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
+  page.close();
+  await expect.poll(() => host.isOpen).toBe(false);
+  expect(await host.ask("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true)).toBe(
+    true,
+  );
+});
+
+test("one page has the app: a second one may take over, the first must then load anew", async () => {
+  await startHost();
+  const first = newPage("desk");
+  const { settings } = await first.connect();
+  const second = newPage("phone");
+  const opened = second.connect();
+  await reaches(second, "elsewhere");
+  expect(first.state.value).toBe("open");
+
+  second.takeOver();
+  await opened;
+  await reaches(first, "elsewhere");
+  await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
+  expect(await platform.settings.get("theme")).toBe(undefined);
+
+  first.takeOver();
+  await reaches(first, "restarted");
+  // What that leads to: the same tab loads again and isn't asked.
+  await newPage("desk").connect();
+
+  const stranger = newPage("desk", "guessed");
+  void stranger.connect();
+  await reaches(stranger, "refused");
+});
+
+test("settings that a stopped host never confirmed reach the next one before the page loads anew", async () => {
+  const never = new Promise<never>(() => undefined);
+  await startHost(0, {
+    settings: { all: async () => [], put: () => never } as never,
+    push: { token: () => never } as never,
+  });
+  const page = newPage();
+  const port = await page.connect();
+  port.settings.put("a", 1).catch(() => undefined);
+  port.settings.put("b", ["x"]).catch(() => undefined);
+  const token = port.push.token();
+  await expect.poll(() => lines.length).toBe(1);
+  await startHost(await stopHost());
+  await expect(token).rejects.toMatchObject({ kind: "gone" });
+  expect(page.state.value).toBe("restarted");
+  expect(await platform.settings.all()).toEqual([
+    ["a", 1],
+    ["b", ["x"]],
+  ]);
+});
+
+test("only what a service declares can be called; failures keep their kind and values their type", async () => {
+  class Service {
+    _secret = async () => "secret";
+    async fail() {
+      throw new PlatformError("certificate", "not trusted", "EXPIRED");
+    }
+    echo = async (...values: unknown[]) => values;
+  }
+  await startHost(0, { cloud: new Service() as never });
+  const { cloud, webViews } = (await newPage().connect()) as unknown as Record<
+    string,
+    Record<string, (...a: unknown[]) => Promise<unknown>>
+  >;
+  await expect(cloud!.fail!()).rejects.toMatchObject({ kind: "certificate", code: "EXPIRED" });
+  for (const name of ["_secret", "constructor", "toString", "hasOwnProperty", "__defineGetter__", "missing"]) {
+    await expect(cloud![name]!(), name).rejects.toMatchObject({ kind: "unsupported" });
+  }
+  await expect(webViews!.version!()).rejects.toMatchObject({ kind: "unsupported" });
+  const values = [10n ** 17n, new Date(5), undefined, { a: [null, 1.5] }, "é", true];
+  expect(await cloud!.echo!(...values)).toEqual(values);
+  expect(await cloud!.echo!(new Uint8Array([1, 2]))).toEqual([expect.objectContaining({ 0: 1, 1: 2, length: 2 })]);
+  clock.reset();
+});

@@ -1,0 +1,23 @@
+import type { PushMessage } from "../../src/platform/background.ts";
+import type { HostContext } from "../context.ts";
+
+/** What the host runs by itself while no page is open. */
+export interface BackgroundWork {
+  /** A push arrived. */
+  push(message: PushMessage): Promise<void>;
+  /** A named task is due. False: it failed. */
+  task(taskName: string, input: Record<string, string>): Promise<boolean>;
+  /** Shows a text on the desktop, when it can. True: the player tapped it. */
+  notice(title: string, body: string): Promise<boolean>;
+  /** The player tapped a notification: brings the app up. */
+  openApp(): void;
+}
+
+const works = new WeakMap<HostContext, Partial<BackgroundWork>>();
+
+/** Empty until `startBackground` has filled it. */
+export function backgroundWork(context: HostContext): Partial<BackgroundWork> {
+  const work = works.get(context) ?? {};
+  works.set(context, work);
+  return work;
+}

@@ -1,0 +1,176 @@
+import type { ServerResponse } from "node:http";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
+import type { CloudUser } from "../../src/platform/cloud.ts";
+import { type TestOptions, type TestPlatform, testPlatform } from "../testing.ts";
+
+let cloud: TestCloud;
+let device: TestPlatform;
+const start = (options: TestOptions = {}) => testPlatform({ game: cloud.game, ...options });
+
+beforeEach(async () => {
+  cloud = await startCloud();
+  device = await start();
+});
+afterEach(async () => {
+  await device.end();
+  await cloud.close();
+});
+
+const answer = (response: ServerResponse, code: number, text: string) => {
+  response.writeHead(code).end(text);
+  return true;
+};
+const refusal = (message: string) => JSON.stringify({ error: { code: 400, message } });
+
+test("one user is made however many ask, and it outlives a restart", async () => {
+  const [first, second] = await Promise.all([device.cloud.signInAnonymously(), device.cloud.signInAnonymously()]);
+  expect(second).toEqual(first);
+  await device.cloud.writeDocument("players", first.uid, { level: 3 }, "set");
+
+  const restarted = await start({ folder: device.folder });
+  expect(await restarted.cloud.currentUser()).toEqual(first);
+  expect(await restarted.cloud.readDocument("players", first.uid)).toEqual({ level: 3 });
+  await restarted.end();
+});
+
+test("only the server's word that the user is gone takes it away", async () => {
+  const user = await device.cloud.signInAnonymously();
+  const restarted = await start({ folder: device.folder });
+  const users: (CloudUser | null)[] = [];
+  restarted.on("cloud.user", (now) => users.push(now));
+  const refresh = (code: number, text: string) => {
+    cloud.before = (request, response) => request.url!.includes("securetoken") && answer(response, code, text);
+    return restarted.cloud.readDocument("players", user.uid);
+  };
+  for (const [code, text] of [
+    [500, refusal("INTERNAL")],
+    [429, refusal("TOO_MANY_ATTEMPTS_TRY_LATER")],
+    [502, "<html>Bad gateway</html>"],
+    [400, refusal("TOKEN_EXPIRED")],
+  ] as const) {
+    await expect(refresh(code, text)).rejects.toThrow();
+    expect(await restarted.cloud.currentUser()).toEqual(user);
+  }
+  await expect(refresh(400, refusal("INVALID_REFRESH_TOKEN"))).rejects.toThrow("INVALID_REFRESH_TOKEN");
+  expect(await restarted.cloud.currentUser()).toBeNull();
+  expect(users).toEqual([null]);
+  await restarted.end();
+});
+
+test("an old token is renewed: before it ends, and once after a refusal", async () => {
+  const refreshes = () => cloud.asked.filter((path) => path.includes("securetoken")).length;
+  const { uid } = await device.cloud.signInAnonymously();
+  await device.cloud.readDocument("players", uid);
+  expect(refreshes()).toBe(0);
+
+  let refused = 0;
+  cloud.before = (request, response) =>
+    request.url!.includes("batchGet") &&
+    refused++ === 0 &&
+    answer(response, 401, JSON.stringify({ error: { code: 401, status: "UNAUTHENTICATED" } }));
+  expect(await device.cloud.readDocument("players", uid)).toBeNull();
+  expect(refreshes()).toBe(1);
+
+  // Good for 20 s only: too short to begin anything with.
+  cloud.state.options.tokenSeconds = 20;
+  const restarted = await start({ folder: device.folder });
+  await restarted.cloud.readDocument("players", uid);
+  await restarted.cloud.readDocument("players", uid);
+  expect(refreshes()).toBe(3);
+  await restarted.end();
+});
+
+test("documents keep every kind of value, and each way of writing does what it says", async () => {
+  const { uid } = await device.cloud.signInAnonymously();
+  const read = () => device.cloud.readDocument("players", uid);
+  expect(await read()).toBeNull();
+  await expect(device.cloud.writeDocument("players", uid, { a: 1 }, "update")).rejects.toMatchObject({
+    kind: "missing",
+  });
+  const all = {
+    text: "ü / `x`",
+    on: false,
+    none: null,
+    time: 1_766_620_800_123,
+    half: 1.5,
+    day: new Date(0),
+    list: [1, "b", { c: true }],
+    empty: {},
+    restocks: { "jap-Xyz Plushie 100%": 1, "a.b`c": 2 },
+  };
+  await device.cloud.writeDocument("players", uid, all, "set");
+  expect(await read()).toEqual(all);
+
+  await device.cloud.writeDocument("players", uid, { restocks: { "a.b`c": 3, d: 4 }, on: true }, "merge");
+  const restocks = { "jap-Xyz Plushie 100%": 1, "a.b`c": 3, d: 4 };
+  expect(await read()).toEqual({ ...all, on: true, restocks });
+  await device.cloud.writeDocument("players", uid, { restocks: { e: 5 } }, "update");
+  expect(await read()).toEqual({ ...all, on: true, restocks: { e: 5 } });
+  await device.cloud.deleteDocument("players", uid);
+  expect(await read()).toBeNull();
+});
+
+test("nobody reaches another player's document, and no id leads to another place", async () => {
+  await device.cloud.signInAnonymously();
+  await expect(device.cloud.readDocument("players", "somebody")).rejects.toMatchObject({ kind: "refused" });
+  await expect(device.cloud.writeDocument("stocks-main", "jap-Tea", { a: 1 }, "set")).rejects.toMatchObject({
+    kind: "refused",
+  });
+  expect(await device.cloud.readDocument("stocks-main", "jap-Xyz Plushie 100%")).toBeNull();
+  await expect(device.cloud.readDocument("stocks-main", "a/../../players/b")).rejects.toMatchObject({
+    kind: "refused",
+  });
+});
+
+test("functions answer by name; their refusals keep their text", async () => {
+  const { uid } = await device.cloud.signInAnonymously();
+  const look = (currentUid: string) =>
+    device.cloud.call("lookupPlayerByApiKey", { apiKey: "abc", currentUid, platform: "android" });
+  await device.cloud.writeDocument("players", uid, { apiKey: "abc", energyNotification: true, level: 5 }, "set");
+  expect(await look(uid)).toBeNull();
+  expect(await look("new")).toEqual({ uid, data: { apiKey: "abc", energyNotification: true, level: 5 } });
+  await expect(device.cloud.call("nothing", null)).rejects.toMatchObject({ kind: "missing", code: "NOT_FOUND" });
+  await expect(device.cloud.call("lookupPlayerByApiKey", {})).rejects.toThrow("INVALID_ARGUMENT");
+});
+
+test("the realtime tree is read by path, with a limit of 4 s", async () => {
+  await device.cloud.signInAnonymously();
+  await cloud.state.writeFile("realtime", { stocks: { restocks: { "jap-Tea": { at: 5 } } } });
+  expect(await device.cloud.readRealtime("stocks/restocks")).toEqual({ "jap-Tea": { at: 5 } });
+  expect(await device.cloud.readRealtime("loot/npcs")).toBeNull();
+  cloud.before = () => true;
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const silent = expect(device.cloud.readRealtime("loot/npcs")).rejects.toMatchObject({ kind: "timeout" });
+  vi.advanceTimersByTime(4000);
+  vi.useRealTimers();
+  await silent;
+});
+
+test("a sign-in says why it failed in the words that callers look for", async () => {
+  cloud.before = (_, response) => answer(response, 400, refusal("TOO_MANY_ATTEMPTS_TRY_LATER"));
+  await expect(device.cloud.signInAnonymously()).rejects.toThrow("too-many-requests");
+  cloud.before = (request) => !!request.destroy();
+  await expect(device.cloud.signInAnonymously()).rejects.toThrow("network-request-failed");
+});
+
+test("without a cloud every call is refused at once", async () => {
+  const off = await start({ config: (config) => ({ ...config, cloud: null }) });
+  const { cloud: none, remoteConfig, telemetry, push } = off;
+  for (const call of [
+    none.init,
+    none.currentUser,
+    none.signInAnonymously,
+    () => none.call("x", null),
+    () => none.readDocument("players", "a"),
+    () => none.readRealtime("a"),
+    () => remoteConfig.fetch(0),
+    remoteConfig.values,
+  ]) {
+    await expect(call()).rejects.toMatchObject({ kind: "notConfigured" });
+  }
+  await telemetry.crashReport("boom", "stack");
+  expect(await push.token()).toBeNull();
+  expect(cloud.asked).toEqual([]);
+  await off.end();
+});

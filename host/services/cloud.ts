@@ -1,0 +1,100 @@
+import type { Cloud } from "../../src/platform/cloud.ts";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import { type JsonObject, toPlain, type Writable } from "../../src/utils/exact_json.ts";
+import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
+import { fromWire, leafPaths, topPaths, toWire } from "../cloud/document_values.ts";
+import { bearer, Identity } from "../cloud/identity.ts";
+import type { HostContext } from "../context.ts";
+
+const callLimitMs = 60_000;
+const realtimeLimitMs = 4000;
+
+/** Also bounds the renewal of the token before the request. */
+async function atMost<T>(ms: number, work: Promise<T>): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => fail(new PlatformError("timeout", "No answer in time")), ms);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}
+
+/** The cloud project over its own wire forms. When the configuration has none, every call rejects at once. */
+export function createCloud(context: HostContext): Cloud {
+  const client = new CloudClient(context);
+  const identity = new Identity(context, client);
+
+  /** The address that all documents share, and the full name of this one. */
+  const documentAt = (collection: string, id: string) => {
+    const cloud = cloudOf(context);
+    // A slash would lead to another document than the one that was meant.
+    if ([collection, id].some((part) => part === "" || part.includes("/"))) {
+      throw new PlatformError("refused", "A document's id is one name without slashes");
+    }
+    const all = `projects/${cloud.projectId}/databases/(default)/documents`;
+    const base = cloud.local ? cloud.base : addressOf(cloud, "firestore.googleapis.com");
+    return { url: `${base}/v1/${all}`, name: `${all}/${collection}/${id}` };
+  };
+  /** As the player, with the token in the header. */
+  const send = (url: string, body: Writable, totalMs?: number) =>
+    identity.send((token) => ({ url, body, totalMs, headers: bearer(token) }));
+  const commit = async (url: string, write: Writable) => {
+    await send(`${url}:commit`, { writes: [write] });
+  };
+
+  return {
+    async init() {
+      cloudOf(context);
+      await identity.current();
+    },
+    async currentUser() {
+      cloudOf(context);
+      return identity.current();
+    },
+    async signInAnonymously() {
+      cloudOf(context);
+      return identity.signIn();
+    },
+    async signOut() {
+      cloudOf(context);
+      await identity.signOut();
+    },
+
+    async call(name, data) {
+      const { local, base, region, projectId } = cloudOf(context);
+      const functions = local ? `${base}/${projectId}/${region}` : `https://${region}-${projectId}.cloudfunctions.net`;
+      const sent = { data: (data ?? null) as Writable };
+      const reply = await send(`${functions}/${encodeURIComponent(name)}`, sent, callLimitMs);
+      return toPlain((reply.body as JsonObject).get("result") ?? null);
+    },
+
+    async readDocument(collection, id) {
+      const { url, name } = documentAt(collection, id);
+      const reply = await send(`${url}:batchGet`, { documents: [name] });
+      const [answer] = reply.body as JsonObject[];
+      const found = answer?.object("found", undefined);
+      return found ? fromWire(found.object("fields", undefined)) : null;
+    },
+    async writeDocument(collection, id, fields, how) {
+      const { url, name } = documentAt(collection, id);
+      const update = { name, fields: toWire(fields) };
+      if (how === "set") return commit(url, { update });
+      const fieldPaths = how === "merge" ? leafPaths(fields) : topPaths(fields);
+      const currentDocument = how === "update" ? { exists: true } : undefined;
+      await commit(url, { update, updateMask: { fieldPaths }, currentDocument });
+    },
+    async deleteDocument(collection, id) {
+      const { url, name } = documentAt(collection, id);
+      await commit(url, { delete: name });
+    },
+
+    async readRealtime(path) {
+      const { databaseUrl } = cloudOf(context);
+      if (!databaseUrl) throw new PlatformError("notConfigured", "The configuration names no realtime database");
+      const place = path.split("/").map(encodeURIComponent).join("/");
+      const url = `${databaseUrl.replace(/\/+$/, "")}/${place}.json`;
+      // This service takes a user's token in the address only.
+      const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
+      return toPlain((await atMost(realtimeLimitMs, reply)).body);
+    },
+  };
+}

@@ -1,0 +1,23 @@
+/** Cookies for the run, by the host that set them. */
+export class CookieJar {
+  private readonly _hosts = new Map<string, Map<string, string>>();
+
+  /** The value of a "cookie" header, or nothing. */
+  headerFor(host: string): string | undefined {
+    const cookies = this._hosts.get(host);
+    return cookies?.size ? [...cookies].map(([name, value]) => `${name}=${value}`).join("; ") : undefined;
+  }
+
+  /** Takes a "set-cookie" header. */
+  take(host: string, cookie: string) {
+    const [, name, value = ""] = /^\s*([^=;]+?)\s*=\s*([^;]*?)\s*(?:;|$)/.exec(cookie) ?? [];
+    if (!name) return;
+    const cookies = this._hosts.get(host) ?? new Map<string, string>();
+    this._hosts.set(host, cookies);
+    const maxAge = /;\s*max-age=(-?\d+)/i.exec(cookie)?.[1];
+    const expires = /;\s*expires=([^;]+)/i.exec(cookie)?.[1];
+    const isOver = maxAge === undefined ? expires && Date.parse(expires) <= Date.now() : Number(maxAge) <= 0;
+    if (isOver) cookies.delete(name);
+    else cookies.set(name, value);
+  }
+}

@@ -1,0 +1,129 @@
+import { createServer, type IncomingMessage, type RequestListener, type Server } from "node:http";
+import { createServer as createSecureServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { gzipSync } from "node:zlib";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { replyText } from "../../src/platform/http.ts";
+import { ownCertificate } from "../certificate.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+
+let platform: TestPlatform;
+let servers: Server[];
+let asked: { path: string; method: string; headers: IncomingMessage["headers"]; body: string }[];
+
+async function serve(answer: RequestListener, secure?: { cert: string; key: string }) {
+  const take: RequestListener = async (request, response) => {
+    let body = "";
+    for await (const part of request) body += part;
+    asked.push({ path: request.url ?? "", method: request.method ?? "", headers: request.headers, body });
+    answer(request, response);
+  };
+  const server = secure ? createSecureServer(secure, take) : createServer(take);
+  servers.push(server);
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  return (server.address() as AddressInfo).port;
+}
+
+beforeEach(async () => {
+  servers = [];
+  asked = [];
+  platform = await testPlatform();
+});
+afterEach(async () => {
+  for (const server of servers) {
+    server.closeAllConnections();
+    server.close();
+  }
+  await platform.end();
+});
+
+test("headers go out literally, cookies stay in their jar, and the reply comes whole", async () => {
+  const port = await serve((_, response) => {
+    response.setHeader("set-cookie", ["csrf=a=b; Path=/; HttpOnly", "old=1; Max-Age=0"]);
+    response.setHeader("content-encoding", "gzip");
+    response.writeHead(400, { "content-type": "text/plain; charset=iso-8859-1" });
+    response.end(gzipSync(Buffer.from("caf\xe9", "latin1")));
+  });
+  const url = `http://127.0.0.1:${port}/a%20b?c=d#e`;
+  const reply = await platform.http.request({ url, jar: "awards", headers: { Referer: "https://elsewhere.test/x" } });
+  expect(replyText(reply)).toBe("café");
+  expect(reply).toMatchObject({ status: 400, reason: "Bad Request" });
+  expect(reply.cookies).toHaveLength(2);
+  await platform.http.request({ url, jar: "awards", method: "POST", body: "x=1" });
+  await platform.http.request({ url, jar: "awards", headers: { cookie: "own=1" } });
+  await platform.http.request({ url });
+  expect(asked.map(({ headers }) => headers.cookie)).toEqual([undefined, "csrf=a=b", "own=1", undefined]);
+  expect(asked[0]).toMatchObject({ path: "/a%20b?c=d", headers: { referer: "https://elsewhere.test/x" } });
+  expect(asked[1]).toMatchObject({ method: "POST", body: "x=1", headers: { "content-length": "3" } });
+  expect(asked[1]?.headers["content-type"]).toBe(undefined);
+});
+
+test("redirects are followed five times, and no key goes to another server", async () => {
+  const other = await serve((_, response) => response.end("there"));
+  const port = await serve((request, response) => {
+    const left = Number(request.url?.slice(1));
+    response.writeHead(302, { location: left > 1 ? `/${left - 1}` : `http://127.0.0.1:${other}/end` }).end();
+  });
+  const send = (hops: number) =>
+    platform.http.request({
+      url: `http://127.0.0.1:${port}/${hops}`,
+      method: "POST",
+      body: "secret",
+      headers: { Authorization: "ApiKey k", "Content-Type": "text/plain", "X-Kept": "no", accept: "*/*" },
+    });
+  expect(replyText(await send(5))).toBe("there");
+  expect(asked.at(-1)).toMatchObject({ method: "GET", body: "", headers: { accept: "*/*" } });
+  expect(Object.keys(asked.at(-1)!.headers)).not.toEqual(
+    expect.arrayContaining([expect.stringMatching(/authorization|content-type|x-kept/)]),
+  );
+  await expect(send(6)).rejects.toMatchObject({ kind: "network", message: "Too many redirects" });
+});
+
+test("limits, broken lines and bad certificates are told apart, and no text holds the address", async () => {
+  const slow = await serve((request, response) => {
+    if (request.url === "/body") response.write("begun");
+  });
+  const secure = await serve((_, response) => response.end(), await ownCertificate(platform.folder, ["127.0.0.1"]));
+  const closed = await serve((request) => request.socket.destroy());
+  for (const [request, kind] of [
+    [{ url: `http://127.0.0.1:${slow}/key`, openMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slow}/body`, openMs: 5000, totalMs: 50 }, "timeout"],
+    [{ url: `https://127.0.0.1:${secure}/key` }, "certificate"],
+    [{ url: `http://127.0.0.1:${closed}/key` }, "network"],
+    [{ url: "http://127.0.0.1:1/key" }, "network"],
+    [{ url: "file:///etc/passwd" }, "refused"],
+  ] as const) {
+    const error = await platform.http.request(request).catch((e) => e);
+    expect(error, request.url).toMatchObject({ name: "PlatformError", kind });
+    expect(error.message, request.url).not.toMatch(/127|key|passwd/);
+  }
+});
+
+test("a stranger's script reaches no local address, also not by a redirect, but what is configured", async () => {
+  const port = await serve((_, response) => response.end("inside"));
+  const gate = await serve((_, response) => response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end());
+  await platform.end();
+  platform = await testPlatform({
+    config: (config) => ({
+      ...config,
+      localNames: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${gate}` },
+      page: { ...config.page, services: { ovik: `http://127.0.0.1:${gate}/ovik` } },
+    }),
+  });
+  const ask = (host: string) => platform.http.request({ url: `http://${host}/`, untrusted: true });
+  const refused = [
+    ...["127.0.0.1", "localhost", "127.1", "0x7f000001", "[::1]", "[::ffff:127.0.0.1]", "[::ffff:a00:1]", "0"].map(
+      (host) => `${host}:${port}`,
+    ),
+    "10.0.0.1",
+    "192.168.1.1",
+    "169.254.169.254",
+    "[fd00::1]",
+    "[64:ff9b::7f00:1]",
+    "gate.localhost",
+    `127.0.0.1:${gate}`,
+  ];
+  for (const host of refused) await expect(ask(host), host).rejects.toMatchObject({ kind: "refused" });
+  expect(replyText(await ask("game.localhost"))).toBe("inside");
+  expect(asked.filter(({ path }) => path === "/")).toHaveLength(3);
+});

@@ -1,0 +1,110 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
+import type { PushMessage } from "../../src/platform/background.ts";
+import { drainFcmInbox } from "../../src/utils/background_push.ts";
+import { prefs } from "../../src/utils/prefs.ts";
+import { startBackground } from "../background.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+
+let cloud: TestCloud;
+let device: TestPlatform;
+let opened: number;
+/** A host with everything that runs without a page. */
+async function start(folder?: string) {
+  const started = await testPlatform({ game: cloud.game, folder });
+  startBackground(started.context, started, () => opened++);
+  return started;
+}
+
+beforeEach(async () => {
+  opened = 0;
+  cloud = await startCloud();
+  device = await start();
+});
+afterEach(async () => {
+  await device.end();
+  await cloud.close();
+});
+
+const stocks = (body: string): PushMessage => ({
+  data: { channelId: "Alerts stocks medium", title: "Stocks", body },
+  notification: { title: "Stocks", body },
+});
+
+test("with no page open a stock alert is shown, kept for the next start, and leads where it should, once", async () => {
+  const token = (await device.push.token())!;
+  await cloud.state.push(token, stocks("TCS rose"));
+  await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
+  const [shown] = await device.notifications.shown();
+  expect(shown).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
+
+  const { purpose, id } = shown!;
+  await device.notifications.respond({ purpose, id });
+  await device.notifications.respond({ purpose, id });
+  expect(opened).toBe(1);
+  expect(await device.notifications.launchResponse()).toMatchObject({ purpose, id });
+  expect(await device.notifications.launchResponse()).toBeNull();
+
+  await drainFcmInbox();
+  expect(await prefs.getDataStockMarket()).toBe("TCS rose");
+});
+
+test("an open page gets the push itself; a tap on one that the host showed comes as opened", async () => {
+  const token = (await device.push.token())!;
+  await cloud.state.push(token, stocks("before"));
+  await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
+  const pushes: PushMessage[] = [];
+  const taps: PushMessage[] = [];
+  device.on("push", (push) => pushes.push(push));
+  device.on("push.opened", (push) => taps.push(push));
+  device.answer("webView.navigate", () => true);
+  await cloud.state.push(token, stocks("now"));
+  await vi.waitFor(() => expect(pushes).toEqual([stocks("now")]));
+  const [shown] = await device.notifications.shown();
+  await device.notifications.respond({ purpose: shown!.purpose, id: shown!.id });
+  expect(taps).toEqual([stocks("before")]);
+  expect(await device.notifications.shown()).toEqual([]);
+});
+
+test("pushes wait for a host that is not running; a token that the sender forgot is replaced", async () => {
+  const token = (await device.push.token())!;
+  await device.end();
+  await cloud.state.push(token, stocks("one"));
+  await cloud.state.push(token, stocks("two"));
+  device = await start(device.folder);
+  await vi.waitFor(async () => {
+    expect((await device.notifications.shown()).map(({ body }) => body)).toEqual(["one", "two"]);
+  });
+  expect(await device.push.token()).toBe(token);
+
+  await device.end();
+  await cloud.state.unregisterPush(token);
+  device = await start(device.folder);
+  await vi.waitFor(async () => expect(await device.push.token()).not.toBe(token));
+});
+
+test("only an authenticated sender can send, and the command is one", async () => {
+  const token = (await device.push.token())!;
+  const url = `http://127.0.0.1:${cloud.game.port}/v1/projects/kuvo-local/messages:send`;
+  const body = JSON.stringify({ message: { token, ...stocks("forged") } });
+  const forged = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
+  expect(forged.status).toBe(401);
+
+  await vi.waitFor(async () => {
+    const args = [
+      "host/commands/push.ts",
+      "Alerts energy",
+      "Your energy is full",
+      "--data",
+      cloud.state.options.folder,
+    ];
+    const { stdout } = await promisify(execFile)(process.execPath, args);
+    expect(stdout).toContain("Sent");
+  });
+  await vi.waitFor(async () => {
+    const shown = await device.notifications.shown();
+    expect(shown).toMatchObject([{ body: "Your energy is full", channel: { id: "Alerts energy medium" } }]);
+  });
+});

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+
+let cloud: TestCloud;
+let device: TestPlatform;
+
+beforeEach(async () => {
+  cloud = await startCloud();
+  device = await testPlatform({ game: cloud.game });
+});
+afterEach(async () => {
+  await device.end();
+  await cloud.close();
+});
+
+const fetches = () => cloud.asked.filter((path) => path.includes("firebase:fetch")).length;
+
+test("values are fetched when the last fetch is old enough, and outlive a restart", async () => {
+  expect(await device.remoteConfig.fetch(86_400)).toEqual({});
+  await cloud.state.writeFile("remote_config", { ffscouter_enabled: false, revive_nuke: "2 Xanax" });
+  const values = { ffscouter_enabled: "false", revive_nuke: "2 Xanax" };
+  expect(await device.remoteConfig.fetch(0)).toEqual(values);
+  const before = fetches();
+  await device.remoteConfig.fetch(86_400);
+  expect(fetches()).toBe(before);
+
+  const restarted = await testPlatform({ game: cloud.game, folder: device.folder });
+  expect(await restarted.remoteConfig.values()).toEqual(values);
+  clock.step(86_400_000);
+  await restarted.remoteConfig.fetch(86_400);
+  expect(fetches()).toBe(before + 1);
+  cloud.before = (request) => !!request.destroy();
+  await expect(restarted.remoteConfig.fetch(0)).rejects.toMatchObject({ kind: "network" });
+  expect(await restarted.remoteConfig.values()).toEqual(values);
+  await restarted.end();
+});
+
+test("a change arrives by itself, also after the line broke", async () => {
+  const told: Record<string, string>[] = [];
+  device.on("remoteConfig", (values) => told.push(values));
+  await device.remoteConfig.fetch(0);
+  await cloud.state.writeFile("remote_config", { a: "1" });
+  await vi.waitFor(() => expect(told).toEqual([{ a: "1" }]), 3000);
+
+  // The server restarts, and the file changes before the device is back.
+  cloud.dropConnections();
+  await cloud.state.writeFile("remote_config", { a: "2" });
+  await vi.waitFor(() => expect(told.at(-1)).toEqual({ a: "2" }), 5000);
+});

@@ -1,0 +1,175 @@
+import { randomBytes } from "node:crypto";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import type { RemoteConfig } from "../../src/platform/cloud.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
+import type { HostContext } from "../context.ts";
+import { SmallStore } from "../files/small_store.ts";
+
+/** What one project's server said last. */
+interface Held {
+  values: Record<string, string>;
+  etag: string;
+  version: string;
+  fetchedAt: number;
+}
+
+const nothing: Held = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
+const sdkVersion = "w:0.6.24";
+
+/** An installation's id as the server wants it: 17 random bytes, the first of which begins with 0111. */
+function newInstallation(): string {
+  const bytes = randomBytes(17);
+  bytes[0] = 0x70 + (bytes[0]! % 16);
+  return bytes.toString("base64url").slice(0, 22);
+}
+
+/** Texts that the project's owner can change at any time. From the first use on, changes arrive by themselves. */
+export function createRemoteConfig(context: HostContext): RemoteConfig {
+  const client = new CloudClient(context);
+  const store = new SmallStore<Held>(join(context.folder, "host", "remote_config.json"));
+  const installations = new SmallStore<string>(join(context.folder, "host", "installations.json"));
+  const stop = new AbortController();
+  context.atEnd(() => stop.abort());
+  let auth: { token: string; goodUntil: number } | undefined;
+  let listening = false;
+  let fetching: Promise<Held> | undefined;
+
+  const held = async () => (await store.read()).get(cloudOf(context).projectId) ?? nothing;
+
+  async function installation(): Promise<{ fid: string; token: string }> {
+    const cloud = cloudOf(context);
+    const fid =
+      (await installations.read()).get(cloud.projectId) ??
+      (await installations.change((all) => {
+        const made = newInstallation();
+        all.set(cloud.projectId, made);
+        return made;
+      }));
+    if (!auth || Date.now() >= auth.goodUntil) {
+      const reply = await client.send({
+        url: `${addressOf(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
+        headers: { "x-goog-api-key": cloud.apiKey },
+        body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
+      });
+      const made = (reply.body as JsonObject).object("authToken");
+      const token = made.text("token");
+      keepOutOfLogs(token);
+      auth = { token, goodUntil: Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000 };
+    }
+    return { fid, token: auth.token };
+  }
+
+  const namespaceAt = (host: string) => {
+    const cloud = cloudOf(context);
+    return `${addressOf(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
+  };
+
+  async function fetchNow(): Promise<Held> {
+    const cloud = cloudOf(context);
+    const { fid, token } = await installation();
+    const old = await held();
+    const { status, headers, body } = await client.send({
+      url: `${namespaceAt("firebaseremoteconfig.googleapis.com")}:fetch?key=${cloud.apiKey}`,
+      headers: { "if-none-match": old.etag },
+      body: {
+        app_id: cloud.appId,
+        app_instance_id: fid,
+        app_instance_id_token: token,
+        language_code: "en-US",
+        sdk_version: "12.19.0",
+      },
+    });
+    let fresh: Held = { ...old, fetchedAt: clock.now() };
+    const answer = status === 304 ? undefined : (body as JsonObject);
+    const state = answer?.text("state", "UPDATE") ?? "NO_CHANGE";
+    if (answer && state !== "NO_CHANGE") {
+      // Any other state means that nothing is set: the defaults count.
+      const entries = state === "UPDATE" ? [...(answer.object("entries", undefined) ?? [])] : [];
+      fresh = {
+        values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),
+        etag: headers.etag ?? "*",
+        version: answer.text("templateVersion", "0"),
+        fetchedAt: clock.now(),
+      };
+    }
+    await store.change((all) => void all.set(cloud.projectId, fresh));
+    if (JSON.stringify(fresh.values) !== JSON.stringify(old.values)) context.emit("remoteConfig", fresh.values);
+    return fresh;
+  }
+
+  const refresh = () => {
+    fetching ??= fetchNow().finally(() => {
+      fetching = undefined;
+    });
+    return fetching;
+  };
+
+  /** The server names each new version on an open line; what it holds is then fetched. */
+  async function listen() {
+    let text = "";
+    const request = async () => {
+      const cloud = cloudOf(context);
+      const { fid, token } = await installation();
+      text = "";
+      return {
+        method: "POST" as const,
+        url: `${namespaceAt("firebaseremoteconfigrealtime.googleapis.com")}:streamFetchInvalidations?key=${cloud.apiKey}`,
+        headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": token },
+        body: {
+          project: cloud.projectId,
+          namespace: "firebase",
+          appId: cloud.appId,
+          sdkVersion,
+          appInstanceId: fid,
+          lastKnownVersionNumber: (await held()).version,
+        },
+      };
+    };
+    const take = (part: string) => {
+      text += part;
+      for (let end = text.indexOf("}"); end >= 0; end = text.indexOf("}")) {
+        const told = readJson(text.slice(text.indexOf("{"), end + 1)) as JsonObject;
+        text = text.slice(end + 1);
+        const version = told.text("latestTemplateVersionNumber", "");
+        if (version) unawaited(catchUp(Number(version)), "remote configuration");
+      }
+    };
+    await client.keepStream(request, stop.signal, take);
+  }
+
+  /** A new version is named some seconds before every server has it. */
+  async function catchUp(version: number) {
+    for (let tries = 0; tries < 4 && !stop.signal.aborted; tries++) {
+      if (tries > 0) await setTimeout(tries * 2000, undefined, { ref: false });
+      if (Number((await refresh()).version) >= version) return;
+    }
+  }
+
+  const listenOnce = () => {
+    if (listening) return;
+    listening = true;
+    const end = () => {
+      listening = false;
+    };
+    unawaited(listen().finally(end), "remote configuration");
+  };
+
+  return {
+    async fetch(minimumAgeSeconds) {
+      cloudOf(context);
+      listenOnce();
+      const { fetchedAt, values } = await held();
+      const age = clock.now() - fetchedAt;
+      // A clock that was set back makes no fetch young.
+      return age >= 0 && age < minimumAgeSeconds * 1000 ? values : (await refresh()).values;
+    },
+    async values() {
+      return (await held()).values;
+    },
+  };
+}

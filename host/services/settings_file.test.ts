@@ -1,0 +1,161 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { SettingValue } from "../../src/platform/stores.ts";
+import { onLog } from "../../src/utils/log.ts";
+import type { HostContext } from "../context.ts";
+import { createSettings } from "./settings_file.ts";
+
+let folder: string;
+let path: string;
+let logged: string[];
+let stopLog: () => void;
+const start = () => createSettings({ folder } as HostContext);
+const line = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-settings-"));
+  path = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+  logged = [];
+  stopLog = onLog(({ text }) => logged.push(text));
+});
+afterEach(() => {
+  stopLog();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("a restart finds every kind of value, and nobody else may read the file", async () => {
+  const values: [string, SettingValue][] = [
+    ["kuvo_debugMessages", false],
+    ["kuvo_highlightColor", 0xff009628],
+    ["big", 9007199254740993n],
+    ["kuvo_playerNotes", 'line\nbreak, "quotes", Łódź 🐉'],
+    ["kuvo_targetsList", ["a", ""]],
+  ];
+  const first = start();
+  expect(await first.get("kuvo_theme")).toBeUndefined();
+  expect(readFileSync(path, "utf8").split("\n")).toHaveLength(2);
+  for (const [key, value] of values) await first.put(key, value);
+  await first.put("gone", "secret");
+  await first.remove("gone");
+  expect(await start().all()).toEqual(values);
+  expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700]);
+});
+
+test("calls that nobody waits for take effect in their order", async () => {
+  const settings = start();
+  void settings.put("a", 1);
+  const before = settings.get("a");
+  void settings.putAll([
+    ["a", 2],
+    ["b", 2],
+  ]);
+  void settings.remove("b");
+  void settings.put("a", 3);
+  expect([await before, await settings.all()]).toEqual([1, [["a", 3]]]);
+  expect(await start().all()).toEqual([["a", 3]]);
+});
+
+test("a process killed while it writes loses no completed write", async () => {
+  // Each round writes 1,000 keys at once and reports its number when all of them resolved.
+  const writer = `
+    import { writeSync } from "node:fs";
+    import { createSettings } from ${JSON.stringify(new URL("./settings_file.ts", import.meta.url).href)};
+    const settings = createSettings({ folder: ${JSON.stringify(folder)} });
+    for (let round = 1; ; round++) {
+      const text = "x".repeat(200);
+      await Promise.all(Array.from({ length: 1000 }, (_, i) => settings.put("key" + i, round + text)));
+      writeSync(1, "round " + round + "\\n");
+    }`;
+  const child = spawn(process.execPath, ["--input-type=module", "-e", writer], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  let output = "";
+  child.stdout.on("data", (part) => {
+    output += part;
+    if (output.includes("round 5")) child.kill("SIGKILL");
+  });
+  await once(child, "close");
+  const completed = Number(output.trim().split(" ").at(-1));
+  expect(completed).toBeGreaterThanOrEqual(5);
+
+  const settings = start();
+  const rounds = (await settings.all()).map(([, value]) => Number.parseInt(String(value), 10));
+  expect(rounds).toHaveLength(1000);
+  expect(Math.min(...rounds)).toBeGreaterThanOrEqual(completed);
+  await settings.put("after", true);
+  expect(await start().get("after")).toBe(true);
+});
+
+const header = '{"version":1,"storeVersion":1}\n';
+test.each([
+  { what: "nothing in it", text: "", kept: [], dropped: 0 },
+  { what: "a last line cut short", text: `${header}${line("a", 1)}{"key":"b","sto`, kept: [["a", 1]], dropped: 1 },
+  { what: "a last line without its end", text: `${header}${line("a", 1).trim()}`, kept: [["a", 1]], dropped: 0 },
+  {
+    what: "damage in its midst",
+    text: `${header}${line("a", 1)}\u0000\u0000\n${line("b", 2)}`,
+    kept: [
+      ["a", 1],
+      ["b", 2],
+    ],
+    dropped: 1,
+  },
+])("a file with $what opens, and later writes are safe", async ({ text, kept, dropped }) => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+  const settings = start();
+  expect(await settings.all()).toEqual(kept);
+  expect(logged.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`)).toHaveLength(
+    dropped,
+  );
+  await settings.put("new", "value");
+  expect(await start().all()).toEqual([...kept, ["new", "value"]]);
+});
+
+test("several values are written together or not at all", async () => {
+  const settings = start();
+  await settings.put("a", 1);
+  const bad = [
+    ["a", 2],
+    ["b", { not: "storable" }],
+  ] as unknown as [string, SettingValue][];
+  await expect(settings.putAll(bad)).rejects.toThrow();
+  expect(await settings.all()).toEqual([["a", 1]]);
+});
+
+test("old values don't pile up in the file", async () => {
+  const settings = start();
+  for (let i = 0; i < 100; i++) await settings.put("sessionCookie", `secret ${i}`);
+  expect(readFileSync(path, "utf8").split("\n").length).toBeLessThan(12);
+});
+
+test("a file that can't be used fails reads and writes until it can", async () => {
+  mkdirSync(path, { recursive: true });
+  const settings = start();
+  await expect(settings.get("a")).rejects.toThrow();
+  await expect(settings.put("a", 1)).rejects.toThrow();
+  rmSync(path, { recursive: true });
+  await settings.put("a", 2);
+  expect(await start().get("a")).toBe(2);
+});
+
+test("a failed write leaves no trace in memory, and the next one succeeds", async () => {
+  const settings = start();
+  await settings.put("a", 1);
+  const whole = readFileSync(path);
+  rmSync(path);
+  mkdirSync(path);
+  await expect(settings.put("a", 2)).rejects.toThrow();
+  expect(await settings.get("a")).toBe(1);
+  rmSync(path, { recursive: true });
+  writeFileSync(path, whole);
+  await settings.put("b", 2);
+  expect(await start().all()).toEqual([
+    ["a", 1],
+    ["b", 2],
+  ]);
+});

@@ -1,0 +1,43 @@
+import type { BackgroundTasks } from "../../src/platform/background.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { log } from "../../src/utils/log.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { HostContext } from "../context.ts";
+import { backgroundWork } from "./background_work.ts";
+import { scheduleOf } from "./schedule.ts";
+
+interface Task {
+  uniqueName: string;
+  taskName: string;
+  /** Absent: it runs once. */
+  everySeconds?: number;
+  input: Record<string, string>;
+}
+
+/** Named work that runs with or without a page, also after a restart. */
+export function createTasks(context: HostContext): BackgroundTasks {
+  const schedule = scheduleOf(context);
+  const plan = (task: Task, seconds: number) =>
+    schedule.set("task", task.uniqueName, clock.now() + seconds * 1000, task);
+
+  async function run({ taskName, input }: Task) {
+    const done = await backgroundWork(context).task?.(taskName, input);
+    if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has nobody to do it"}`, "host");
+  }
+  schedule.handle<Task>("task", async (task) => {
+    // After a long sleep a periodic task runs once, not once for every time that it missed.
+    if (task.everySeconds !== undefined) await plan({ ...task }, task.everySeconds);
+    unawaited(run(task), task.taskName);
+  });
+
+  return {
+    async registerPeriodic(uniqueName, taskName, everySeconds) {
+      const known = (await schedule.all<Task>("task")).find(({ name }) => name === uniqueName);
+      if (known?.what.everySeconds === everySeconds) return;
+      await plan({ uniqueName, taskName, everySeconds, input: {} }, 0);
+    },
+    registerOnce: (uniqueName, taskName, delaySeconds, input = {}) =>
+      plan({ uniqueName, taskName, input }, delaySeconds),
+    cancel: (uniqueName) => schedule.remove("task", uniqueName),
+  };
+}

@@ -1,0 +1,83 @@
+import { randomUUID } from "node:crypto";
+import { rename, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { Telemetry } from "../../src/platform/cloud.ts";
+import { clock } from "../../src/utils/clock.ts";
+import type { Writable } from "../../src/utils/exact_json.ts";
+import { withoutSecrets } from "../../src/utils/log.ts";
+import { CloudClient } from "../cloud/cloud_client.ts";
+import type { HostContext } from "../context.ts";
+import { addToFile } from "../files/atomic.ts";
+
+const mostBytes = 1_000_000;
+const mostLines = 60;
+
+/**
+ * Usage figures and crash reports. With the local stand-in they go to a file in the data folder; a real project gets the
+ * reports, and the figures once it names where they belong. They leave without known secrets and never fail.
+ */
+export function createTelemetry(context: HostContext): Telemetry {
+  const { cloud, page } = context.config;
+  const client = new CloudClient(context);
+  const instance = randomUUID();
+  const properties: Record<string, { value: string }> = {};
+  /** What led to the next crash report. */
+  let lines: string[] = [];
+  let writing: Promise<unknown> = Promise.resolve();
+
+  async function append(kind: string, text: string) {
+    const path = join(context.folder, "host", "telemetry.log");
+    if (((await stat(path).catch(() => null))?.size ?? 0) > mostBytes) await rename(path, `${path}.old`);
+    await addToFile(path, `${clock.date().toISOString()} ${kind} ${withoutSecrets(text)}\n`);
+  }
+  const note = (kind: string, text: string) => {
+    writing = writing.then(() => append(kind, text)).catch(() => undefined);
+    return writing as Promise<void>;
+  };
+  const post = (url: string, body: Writable) =>
+    client.send({ url, body }).then(
+      () => undefined,
+      () => undefined,
+    );
+
+  async function event(name: string, params: Record<string, string | number> = {}) {
+    if (!cloud) return;
+    if (cloud.local) return note("event", `${name} ${JSON.stringify(params)}`);
+    if (!cloud.analyticsSecret || !cloud.measurementId) return;
+    const query = new URLSearchParams({ measurement_id: cloud.measurementId, api_secret: cloud.analyticsSecret });
+    const clean = Object.entries(params).map(([key, value]) => [
+      key,
+      typeof value === "string" ? withoutSecrets(value) : value,
+    ]);
+    const events = [{ name, params: Object.fromEntries(clean) }];
+    await post(`https://www.google-analytics.com/mp/collect?${query}`, {
+      client_id: instance,
+      user_properties: properties,
+      events,
+    });
+  }
+
+  return {
+    event,
+    screen: (name) => event("screen_view", { screen_name: name }),
+    async userProperty(name, value) {
+      properties[name] = { value };
+      if (cloud?.local) await note("property", `${name} ${value}`);
+    },
+    async crashLine(text) {
+      lines = [...lines, withoutSecrets(text)].slice(-mostLines);
+    },
+    async crashReport(error, stack, reason) {
+      if (!cloud) return;
+      const message = withoutSecrets(
+        [stack.includes(error) ? stack : `${error}\n${stack}`, reason, ...lines].join("\n"),
+      );
+      lines = [];
+      if (cloud.local) return note("crash", message);
+      await post(
+        `https://clouderrorreporting.googleapis.com/v1beta1/projects/${cloud.projectId}/events:report?key=${cloud.apiKey}`,
+        { serviceContext: { service: "kuvo", version: page.version }, message },
+      );
+    },
+  };
+}

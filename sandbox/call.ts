@@ -1,0 +1,50 @@
+import type { Writable } from "../src/utils/exact_json.ts";
+import type { Player, World } from "./world.ts";
+
+/** One question to the game's API. */
+export interface Call {
+  world: World;
+  /** Whose key asks. */
+  me: Player;
+  /** The id in the address; empty: the asking player's own record. */
+  id: string;
+  query: URLSearchParams;
+  /** The website's address, for the links in the game's texts: "http://www.zendra.localhost:PORT". */
+  site: string;
+}
+
+export type Members = Iterable<readonly [string, Writable]>;
+
+export const errorTexts: Record<number, string> = {
+  1: "Key is empty",
+  2: "Incorrect key",
+  3: "Wrong type",
+  4: "Wrong fields",
+  5: "Too many requests",
+  6: "Incorrect ID",
+  7: "Incorrect ID-entity relation",
+  8: "IP block",
+  9: "API disabled",
+  10: "Key owner is in federal jail",
+  11: "Key change error",
+  12: "Key read error",
+  13: "The key is temporarily disabled due to owner inactivity",
+  14: "Daily read limit reached",
+  15: "Temporary error",
+  16: "Access level of this key is not high enough",
+  17: "Backend error occurred, please try again",
+  18: "API key has been paused by the owner",
+};
+
+export class GameError extends Error {
+  readonly code: number;
+  constructor(code: number) {
+    super(errorTexts[code] ?? "Unknown error");
+    this.code = code;
+  }
+}
+
+/** Objects keyed by ids keep their order, and an empty one arrives as a list: the game's server writes it so. */
+export function keyed<T>(list: readonly T[], key: (one: T) => string | number, value: (one: T) => Writable): Writable {
+  return list.length ? new Map(list.map((one) => [String(key(one)), value(one)])) : [];
+}

@@ -1,0 +1,238 @@
+import { type Writable, writeJson } from "../src/utils/exact_json.ts";
+import { errorTexts } from "./call.ts";
+import { controlPage, controlScript } from "./control_page.ts";
+import { countries, home } from "./tables.ts";
+import type { Player, World } from "./world.ts";
+
+/** A request that the game got. Keys never stand in it. */
+export interface Visit {
+  /** By the machine's clock, in milliseconds. */
+  at: number;
+  /** How long the answer took. */
+  ms: number;
+  name: string;
+  method: string;
+  path: string;
+  player: string | null;
+  status: number;
+}
+
+interface Fault {
+  on: string;
+  times: number;
+  seconds: number;
+  answer: string;
+  code: number;
+  status: number;
+}
+
+export interface Reply {
+  status: number;
+  type: string;
+  body: string;
+}
+
+const json = (status: number, body: Writable): Reply => ({ status, type: "application/json", body: writeJson(body) });
+const maintenance = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps</h1><p>Back in a moment.</p>";
+
+/** Wrong answers by name. "refuse" has none: the connection just ends. */
+const faultyAnswers: Record<string, (fault: Fault) => Reply | null> = {
+  refuse: () => null,
+  nonsense: () => ({ status: 200, type: "application/json", body: '{"bars": [1, 2, ' }),
+  html: ({ status }) => ({ status: status || 200, type: "text/html; charset=utf-8", body: maintenance }),
+  "502": () => ({ status: 502, type: "text/html", body: "<html><h1>502 Bad Gateway</h1></html>" }),
+  empty: ({ status }) => json(status || 200, {}),
+  error: ({ code, status }) => json(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
+};
+
+/** A mistake of whoever uses the control interface. */
+class ControlError extends Error {}
+
+type Fields = Record<string, unknown>;
+const fields = (value: unknown): Fields => (typeof value === "object" && value !== null ? (value as Fields) : {});
+
+function seconds(value: unknown, name: string): number {
+  if (typeof value === "number" && Number.isFinite(value)) return value;
+  throw new ControlError(`"${name}" must be a number`);
+}
+
+/** What can be changed about a player, by the name of the field. Times are seconds from now; 0 ends a state. */
+const changes: Record<string, (world: World, player: Player, value: unknown) => void> = {
+  hospital: (world, player, value) => {
+    const place = world.isFlying(player) ? home : world.place(player);
+    const until = world.now() + seconds(value, "hospital");
+    player.plight = { ...world.plight(player), hospital: { until, place, details: "Slipped on a banana peel" } };
+  },
+  jail: (world, player, value) => {
+    const until = world.now() + seconds(value, "jail");
+    player.plight = { ...world.plight(player), jail: { until, details: "Caught with a map and a ladder" } };
+  },
+  travel: (world, player, value) => {
+    const to = typeof value === "string" ? value : fields(value).to;
+    const minutes = countries.find(([name]) => name === to || (to === home && name === world.place(player)))?.[2];
+    if (typeof to !== "string" || (!minutes && to !== home))
+      throw new ControlError(`"travel" must name one of: ${[home, ...countries.map(([name]) => name)].join(", ")}`);
+    const lasts = fields(value).seconds === undefined ? (minutes ?? 0) * 60 : seconds(fields(value).seconds, "seconds");
+    const from = world.place(player);
+    player.plight = {
+      ...world.plight(player),
+      flight: { from, to, departed: world.now(), arrives: world.now() + lasts },
+    };
+  },
+  wallet: (_, player, value) => {
+    player.money.wallet = Math.round(seconds(value, "wallet"));
+  },
+  event: (world, player, value) => world.tell(player, String(value)),
+  message: (world, player, value) => {
+    const { from, type = "User message", title = "", text = "" } = fields(value);
+    world.state.messages.push({
+      id: world.newId(),
+      to: player.id,
+      from: from === undefined ? 0 : found(world, from).id,
+      at: world.now(),
+      type: String(type),
+      title: typeof title === "number" ? title : String(title),
+      text: String(text),
+      seen: false,
+      read: false,
+    });
+  },
+};
+for (const name of ["energy", "nerve", "happy", "life"] as const) {
+  changes[name] = (world, player, value) => world.setBar(player, name, seconds(value, name));
+}
+for (const name of ["drug", "medical", "booster"] as const) {
+  changes[name] = (world, player, value) => {
+    player.cooldowns[name] = world.now() + seconds(value, name);
+  };
+}
+
+function found(world: World, who: unknown): Player {
+  const player = world.state.players.find(({ id, name }) => id === who || name === who);
+  if (!player) throw new ControlError("There is no such player");
+  return player;
+}
+
+const overview = (world: World, player: Player) => ({
+  id: player.id,
+  name: player.name,
+  key: player.key || undefined,
+  status: world.status(player),
+  wallet: player.money.wallet,
+  energy: world.bar(player, "energy"),
+  nerve: world.bar(player, "nerve"),
+  happy: world.bar(player, "happy"),
+  life: world.bar(player, "life"),
+  cooldowns: player.cooldowns,
+});
+
+/** How tests and curious players steer the game: JSON over HTTP, and a small page. */
+export class Control {
+  private readonly _world: World;
+  private _visits: Visit[] = [];
+  private _faults: Fault[] = [];
+
+  constructor(world: World) {
+    this._world = world;
+  }
+
+  note(visit: Visit) {
+    this._visits.push(visit);
+    if (this._visits.length > 5_000) this._visits.shift();
+  }
+
+  /** The next fault for this address. Each request uses one up. */
+  faultFor(address: string): { seconds: number; reply: Reply | null | undefined } | undefined {
+    const fault = this._faults.find(({ on, times }) => times > 0 && address.includes(on));
+    if (!fault) return undefined;
+    fault.times--;
+    return { seconds: fault.seconds, reply: fault.answer ? faultyAnswers[fault.answer]!(fault) : undefined };
+  }
+
+  answer(method: string, path: string, body: string, type: string): Reply {
+    const name = `${method} ${path}`;
+    if (method === "GET" && path === "/") return { status: 200, type: "text/html; charset=utf-8", body: controlPage };
+    if (method === "GET" && path === "/control.js")
+      return { status: 200, type: "text/javascript", body: controlScript };
+    if (!Object.hasOwn(this._calls, name))
+      return json(404, { error: "There is no such call", calls: Object.keys(this._calls) });
+    // Only a page of our own can send this type without being asked first, so no foreign site steers the game.
+    if (method === "POST" && !type.startsWith("application/json")) return json(415, { error: "Send application/json" });
+    try {
+      const reply = this._calls[name]!(fields(body ? JSON.parse(body) : {}));
+      if (method === "POST") this._world.save();
+      return json(200, reply);
+    } catch (error) {
+      if (error instanceof ControlError || error instanceof SyntaxError) return json(400, { error: error.message });
+      throw error;
+    }
+  }
+
+  private _time() {
+    const { clock } = this._world;
+    return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
+  }
+
+  private readonly _calls: Record<string, (sent: Fields) => { [key: string]: Writable }> = {
+    "GET /clock": () => this._time(),
+    /** `set`: a moment (ISO text or seconds since the epoch); `step`: seconds; `offset`: milliseconds before the machine's. */
+    "POST /clock": ({ set, step, offset }) => {
+      const { clock } = this._world;
+      if (set !== undefined) {
+        const moment = typeof set === "string" ? Date.parse(set) : seconds(set, "set") * 1000;
+        if (Number.isNaN(moment)) throw new ControlError('"set" is no moment');
+        clock.step(moment - clock.now());
+      }
+      if (step !== undefined) clock.step(seconds(step, "step") * 1000);
+      if (offset !== undefined) clock.setOffset(seconds(offset, "offset"));
+      return this._time();
+    },
+    "GET /players": () => {
+      const played = this._world.state.players.filter(({ key }) => key);
+      return { players: played.map((player) => overview(this._world, player)) };
+    },
+    "POST /player": ({ player: who, ...sent }) => {
+      const player = found(this._world, who);
+      for (const [name, value] of Object.entries(sent)) {
+        if (!Object.hasOwn(changes, name))
+          throw new ControlError(`A player has no "${name}"; there are: ${Object.keys(changes).join(", ")}`);
+        changes[name]!(this._world, player, value);
+      }
+      return overview(this._world, player);
+    },
+    /**
+     * The next `times` requests whose address contains `on` wait `seconds`, then get that answer (none: the right one).
+     * It takes the place of an earlier fault for the same `on`; 0 times just ends that.
+     */
+    "POST /fault": (sent) => {
+      const { on = "api/", times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sent;
+      const known = Object.keys(faultyAnswers);
+      if (answer !== "" && !known.includes(String(answer)))
+        throw new ControlError(`"answer" must be one of: ${known.join(", ")}`);
+      this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
+      this._faults.push({
+        on: String(on),
+        times: seconds(times, "times"),
+        seconds: seconds(wait, "seconds"),
+        answer: String(answer),
+        code: seconds(code, "code"),
+        status: seconds(status, "status"),
+      });
+      return { faults: this._faults.map((fault) => ({ ...fault })) };
+    },
+    "POST /legacy": ({ selections = "" }) => {
+      this._world.legacy = String(selections);
+      return { selections: this._world.legacy };
+    },
+    "GET /log": () => ({ visits: this._visits.map((visit) => ({ ...visit })) }),
+    /** A new world, at the machine's time. */
+    "POST /reset": () => {
+      this._visits = [];
+      this._faults = [];
+      this._world.legacy = "";
+      this._world.clock.setOffset(0);
+      this._world.startAgain();
+      return this._time();
+    },
+  };
+}

@@ -1,0 +1,147 @@
+import { randomBytes } from "node:crypto";
+import { painting, tile } from "../pictures.ts";
+import type { Player, World } from "../world.ts";
+import { type Html, html } from "./html.ts";
+import { pages, type View } from "./pages.ts";
+import { siteScript, styleSheet } from "./static.ts";
+
+export interface SiteRequest {
+  method: string;
+  /** Without the leading "/". */
+  path: string;
+  query: URLSearchParams;
+  cookie: string;
+  form: URLSearchParams;
+}
+
+export interface SiteReply {
+  status: number;
+  headers: Record<string, string>;
+  body: string | Buffer;
+}
+
+/** Of every player. This is a toy: nobody should be tempted to type a real one. */
+export const password = "kuvo";
+
+const policy =
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; connect-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'";
+
+const page = (content: Html, status = 200, headers: Record<string, string> = {}): SiteReply => ({
+  status,
+  headers: {
+    "content-type": "text/html; charset=utf-8",
+    "content-security-policy": policy,
+    "cache-control": "no-store",
+    ...headers,
+  },
+  body: content.text,
+});
+
+const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${title} | Zendra</title>
+<link rel="stylesheet" href="style.css">
+<script src="site.js" defer></script>
+</head>
+<body>
+<header><a class="mark" href="index.php">ZENDRA</a>
+${
+  player &&
+  html`<nav><a href="index.php">Home</a><a href="item.php">Items</a><a href="city.php">City</a><a href="gym.php">Gym</a>
+<a href="crimes.php">Crimes</a><a href="events.php">Events</a><a href="messages.php">Messages</a></nav>
+<form method="post" action="logout.php"><button>Log out ${player.name}</button></form>`
+}
+</header>
+<main><div class="content-title"><h4>${title}</h4></div>
+${content}
+</main>
+</body>
+</html>
+`;
+
+const loginForm = (world: World, note = "") => html`
+${note && html`<p class="note" role="alert">${note}</p>`}
+<form method="post" action="login.php">
+<p><label>Player <select name="player">${world.state.players
+  .filter(({ key }) => key)
+  .map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
+<p><label>Password <input name="password" type="password" autocomplete="current-password"></label></p>
+<p><button>Log in</button></p>
+</form>
+<p>This is the small game on your own computer. The password is "${password}".</p>`;
+
+const tokenOf = (cookie: string) => /(?:^|;\s*)session=([\w-]+)/.exec(cookie)?.[1] ?? "";
+
+export function loggedIn(world: World, cookie: string): Player | undefined {
+  const { sessions } = world.state;
+  const token = tokenOf(cookie);
+  return Object.hasOwn(sessions, token) ? world.player(sessions[token]!) : undefined;
+}
+
+function logIn(world: World, form: URLSearchParams): SiteReply {
+  const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
+  if (!player || form.get("password") !== password) {
+    return page(frame("Login", loginForm(world, "Incorrect player or password.")), 403);
+  }
+  const token = randomBytes(24).toString("base64url");
+  world.state.sessions[token] = player.id;
+  player.seen = world.now();
+  world.save();
+  const headers = { location: "index.php", "set-cookie": `session=${token}; Path=/; HttpOnly; SameSite=Lax` };
+  return page(html`Welcome`, 303, headers);
+}
+
+const files: Record<string, [type: string, body: string]> = {
+  "style.css": ["text/css", styleSheet],
+  "site.js": ["text/javascript", siteScript],
+  "files/newspaper.txt": [
+    "text/plain; charset=utf-8",
+    "THE HARBOUR GAZETTE\n\nNothing happened today. More tomorrow.\n",
+  ],
+};
+
+function file(world: World, path: string): SiteReply | undefined {
+  const cached = (type: string, body: string | Buffer, more = {}) => ({
+    status: 200,
+    headers: { "content-type": type, "cache-control": "max-age=3600", ...more },
+    body,
+  });
+  if (Object.hasOwn(files, path)) {
+    const [type, body] = files[path]!;
+    return cached(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
+  }
+  const [, kind, id = ""] = /^images\/(items|players|museum)\/(\d{1,9})\.(?:svg|png)$/.exec(path) ?? [];
+  if (kind === "museum") return cached("image/png", painting(id));
+  const name = kind === "items" ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
+  return name ? cached("image/svg+xml", tile(name, name[0]!)) : undefined;
+}
+
+export function answerSite(world: World, { method, path, query, cookie, form }: SiteRequest): SiteReply {
+  const picture = file(world, path);
+  if (picture) return picture;
+  if (method === "POST" && path === "login.php") return logIn(world, form);
+  if (method === "POST" && path === "logout.php") {
+    delete world.state.sessions[tokenOf(cookie)];
+    world.save();
+    return page(html`Goodbye`, 303, { location: "login.php", "set-cookie": "session=; Path=/; Max-Age=0" });
+  }
+
+  const player = loggedIn(world, cookie);
+  if (!player) return page(frame("Login", loginForm(world)));
+  const found = pages.find(
+    (one) =>
+      one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? "")),
+  );
+  if (!found) return page(frame("Not found", html`<p>There is no such page in this small city.</p>`, player), 404);
+
+  player.seen = world.now();
+  const view: View = { world, player, query };
+  const note = method === "POST" ? found.act?.(view, form) : undefined;
+  const title = typeof found.title === "string" ? found.title : found.title(view);
+  const content = found.draw(view);
+  world.save();
+  return page(frame(title, html`${note && html`<p class="note" role="status">${note}</p>`}${content}`, player));
+}

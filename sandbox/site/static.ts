@@ -1,0 +1,60 @@
+export const styleSheet = `
+:root { color-scheme: dark; --edge: #3a3a36; --quiet: #a3a198; --gold: #d8b35a; }
+* { box-sizing: border-box; }
+body { margin: 0; background: #1b1b19; color: #e9e6dc; font: 15px/1.45 Verdana, "DejaVu Sans", sans-serif; }
+header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; padding: 8px 12px; background: #11110f; border-bottom: 2px solid var(--gold); }
+.mark { font-weight: 700; letter-spacing: 3px; color: var(--gold); text-decoration: none; }
+nav { display: flex; flex-wrap: wrap; gap: 0 12px; flex: 1; }
+nav a { padding: 8px 0; }
+a { color: #9ec6e0; }
+main { max-width: 780px; margin: 0 auto; padding: 12px; }
+h4 { margin: 4px 0 12px; font-size: 19px; border-bottom: 1px solid var(--edge); padding-bottom: 6px; }
+h5 { margin: 16px 0 6px; font-size: 14px; color: var(--gold); }
+ul { list-style: none; margin: 0; padding: 0; }
+li { display: flex; flex-wrap: wrap; gap: 4px 10px; align-items: center; padding: 8px 0; border-bottom: 1px solid var(--edge); }
+li span, summary span, dt { color: var(--quiet); font-size: 13px; }
+.boxes { display: flex; gap: 8px; }
+.boxes li { flex: 1; display: block; border: 1px solid var(--edge); border-radius: 4px; padding: 8px; }
+.boxes b { display: block; }
+dl { display: grid; grid-template-columns: 110px 1fr; gap: 6px 8px; margin: 12px 0; }
+dd { margin: 0; }
+table { width: 100%; border-collapse: collapse; font-size: 13px; }
+th, td { text-align: left; padding: 6px 4px; border-bottom: 1px solid var(--edge); }
+button, .button { display: inline-block; min-height: 36px; padding: 7px 14px; border: 1px solid #6a6040; border-radius: 4px; background: #35301f; color: #f3e7c3; font: inherit; text-decoration: none; cursor: pointer; }
+input, select, textarea { display: block; width: 100%; min-height: 36px; margin-top: 4px; padding: 6px 8px; border: 1px solid var(--edge); border-radius: 4px; background: #262622; color: inherit; font: inherit; }
+li form, header form { margin: 0; }
+meter { width: 45%; height: 12px; }
+.bar span { display: inline-block; width: 70px; text-transform: capitalize; }
+.status { border-left: 4px solid #5fa55a; padding: 6px 10px; background: #24241f; }
+.status.red { border-color: #c7483c; }
+.status.blue { border-color: #4a90c2; }
+.note { padding: 10px 12px; background: #3a3420; border: 1px solid var(--gold); border-radius: 4px; }
+.unread { font-weight: 700; }
+summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer; }
+.museum img { border-radius: 3px; }
+pre { overflow-x: auto; font-size: 12px; }
+`;
+
+export const siteScript = `
+document.addEventListener("click", ({ target }) => {
+  const { alert: text, confirm: question } = target.dataset;
+  if (text) alert(text);
+  if (question) target.textContent = confirm(question) ? "Cancelled for ever" : "Saved at the last moment";
+});
+// "#/p=read&ID=12" opens that message, "#/p=compose&XID=34" begins one.
+function follow() {
+  const asked = new URLSearchParams(location.hash.replace(/^#\\/?/, ""));
+  const message = asked.get("p") === "read" && document.getElementById("message" + asked.get("ID"));
+  if (message) {
+    message.open = true;
+    message.scrollIntoView();
+  }
+  const to = asked.get("p") === "compose" && document.querySelector("input[name=to]");
+  if (to) {
+    to.value = asked.get("XID");
+    to.scrollIntoView();
+  }
+}
+addEventListener("hashchange", follow);
+follow();
+`;

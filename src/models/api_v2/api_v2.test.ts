@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import type { RecordKind } from "../record.ts";
+import { MarketItemMarketResponse, UserItemMarketResponse } from "./market_replies.ts";
+import {
+  UserCalendarResponse,
+  UserListResponse,
+  UserOrganizedCrimeResponse,
+  UserVirus,
+  UserVirusResponse,
+  ZendraCalendarResponse,
+} from "./user_replies.ts";
+
+const rewrite = <T>(kind: RecordKind<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+
+const links = '"_metadata":{"links":{"next":null,"prev":null}}';
+const listing = (more = "") =>
+  `{"id":1,"price":1000,"average_price":1234,"amount":2,"is_anonymous":false,"available":2,
+  "item":{"id":5,"name":"Teacup","type":"Other","rarity":null,"uid":9007199254740993,"stats":{"20":1.0,"3":2},
+  "bonuses":[{"id":1,"title":"A","description":"B","value":3}]}${more}}`.replace(/\s*\n\s*/g, "");
+const activity = (more = "") => `{"title":"A","description":"","start":10,"end":20${more}}`;
+const entry = (faction: string) =>
+  `{"id":7,"name":"Ann","level":3,"faction_id":${faction},"last_action":{"status":"Idle","timestamp":1,"relative":"now"},` +
+  '"status":{"description":"Okay","details":null,"state":"Okay","until":null}}';
+const market = (listings: string) =>
+  '{"itemmarket":{"item":{"id":5,"name":"Teacup","type":"Other","average_price":10},' +
+  `"listings":${listings},"cache_timestamp":3},${links}}`;
+
+test.each<[string, RecordKind<unknown>, string, string?]>([
+  ["own listings", UserItemMarketResponse, `{"itemmarket":[${listing()}],${links}}`],
+  ["no own listings", UserItemMarketResponse, '{"_metadata":{"links":{}}}', `{"itemmarket":[],${links}}`],
+  ["an item's market", MarketItemMarketResponse, market('[{"price":5,"amount":1,"x":[null,1.0]},"sold"]')],
+  ["the game's calendar", ZendraCalendarResponse, '{"calendar":{}}', '{"calendar":{"competitions":[],"events":[]}}'],
+  [
+    "an activity without a fixed start",
+    ZendraCalendarResponse,
+    `{"calendar":{"competitions":null,"events":[${activity(',"start":10.9')},${activity(',"fixed_start_time":true')}]}}`,
+    `{"calendar":{"competitions":[],"events":[${activity(',"fixed_start_time":null')},${activity(',"fixed_start_time":true')}]}}`,
+  ],
+  ["no virus", UserVirusResponse, "{}", '{"virus":null}'],
+  ["a list", UserListResponse, `{"list":[${["null", "20", '"20"'].map(entry)}],${links}}`],
+  ["a crime by its exact key", UserOrganizedCrimeResponse, '{"organized_crime":{}}', '{"organizedCrime":null}'],
+])("%s is written as it was read, with every key", (_, kind, reply, written = reply) => {
+  expect(rewrite(kind, reply)).toBe(written);
+  expect(rewrite(kind, written)).toBe(written);
+});
+
+test.each<[string, RecordKind<unknown>, string]>([
+  ["_metadata: ", UserItemMarketResponse, '{"itemmarket":[]}'],
+  ["_metadata.links: ", UserItemMarketResponse, '{"_metadata":{}}'],
+  ["itemmarket[0].price: ", UserItemMarketResponse, `{"itemmarket":[${listing(',"price":"1000"')}],${links}}`],
+  ["itemmarket[0].is_anonymous: ", UserItemMarketResponse, `{"itemmarket":[${listing(',"is_anonymous":null')}]}`],
+  ["itemmarket: ", UserItemMarketResponse, `{"itemmarket":[null],${links}}`],
+  ["itemmarket.listings: ", MarketItemMarketResponse, market("[null]")],
+  ["calendar: ", UserCalendarResponse, "{}"],
+  ["fixed_start_time: ", ZendraCalendarResponse, `{"calendar":{"events":[${activity(',"fixed_start_time":"true"')}]}}`],
+  ["list[0].last_action: ", UserListResponse, `{"list":[{"id":7,"name":"Ann","level":3}],${links}}`],
+  ["item: ", UserVirus, '{"until":5}'],
+])("one broken value fails the reply: %s", (place, kind, reply) => {
+  expect(() => kind.fromJson(readJsonObject(reply))).toThrow(place);
+});

@@ -1,0 +1,15 @@
+/** The chain watcher's alert levels. */
+export const watchDefcons = [
+  "cooldown",
+  "green1",
+  "green2",
+  "orange1",
+  "orange2",
+  "red1",
+  "red2",
+  "panic",
+  "off",
+  "apiFail",
+] as const;
+
+export type WatchDefcon = (typeof watchDefcons)[number];

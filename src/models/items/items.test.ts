@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { typeValues } from "./item_type.ts";
+import { ItemsModel } from "./items_model.ts";
+import { ItemsSort, itemsSortTypes } from "./items_sort.ts";
+import { QuickItem } from "./quick_item.ts";
+
+test("the catalogue keeps the reply's order and writes what it read", () => {
+  const item = (more: string) =>
+    '{"name":"Can","description":null,"effect":"","requirement":"","type":"Energy Drink","weapon_type":null,' +
+    `"buy_price":5,"sell_price":4,"market_value":3,"circulation":2,"image":null,${more},"tradeable":true}`;
+  const head =
+    '"coverage":{"Full Body Coverage":0.0,"Heart Coverage":0.0,"Stomach Coverage":0.0,"Chest Coverage":0.0,' +
+    '"Arm Coverage":0.0,"Leg Coverage":0.0,"Groin Coverage":0.0,"Hand Coverage":0.0,"Foot Coverage":0.0,' +
+    '"Head Coverage":25.0,"Throat Coverage":0.0}';
+  const catalogue = ItemsModel.fromJson(
+    readJsonObject(`{"items":{"20":${item('"coverage":{"Head Coverage":25}')},"3":${item('"coverage":null')}}}`),
+  );
+  const can = catalogue.items!.get("20")!;
+  expect(can).toMatchObject({ id: null, inventoryOwned: 0, totalValue: 0, type: "ENERGY_DRINK" });
+  Object.assign(can, { id: "20", inventoryOwned: 2, totalValue: 6 });
+  expect(writeJson(ItemsModel.toJson(catalogue))).toBe(`{"items":{"20":${item(head)},"3":${item('"coverage":null')}}}`);
+});
+
+test("an unknown category is none, a value of the wrong kind fails the catalogue", () => {
+  const unknown = ItemsModel.fromJson(readJsonObject('{"items":{"1":{"type":"Spaceship"}}}'));
+  expect(unknown.items!.get("1")!.type).toBeNull();
+  expect(writeJson(ItemsModel.toJson(ItemsModel.fromJson(readJsonObject("{}"))))).toBe('{"items":null}');
+  for (const fault of ['"name":5', '"buy_price":"5"', '"coverage":{"Arm Coverage":"1"}']) {
+    expect(() => ItemsModel.fromJson(readJsonObject(`{"items":{"1":{${fault}}}}`)), fault).toThrow("items.1.");
+  }
+  expect(typeValues.reverse.size).toBe(26);
+});
+
+test("a quick item is stored with every key and reads back without its placeholders", () => {
+  const made = QuickItem.create({ name: "Can", itemType: "SUPPLY_PACK", damage: 40 });
+  const stored = writeJson(QuickItem.toJson(made));
+  expect(stored).toBe(
+    '{"active":false,"visible":true,"number":0,"name":"Can","description":"","inventory":0,"isLoadout":false,' +
+      '"loadoutNumber":-1,"loadoutName":"","isEnergyPoints":false,"isNervePoints":false,"itemType":"Supply Pack",' +
+      '"instanceId":null,"armoryId":null,"damage":40.0,"accuracy":null,"defense":null,"isGrouped":null}',
+  );
+  const read = (text: string) => QuickItem.fromJson(readJsonObject(text));
+  expect(read(stored)).toEqual({ ...made, loadoutNumber: null, loadoutName: null });
+  expect(read('{"itemType":"Spaceship","damage":"40","accuracy":2}')).toMatchObject({
+    active: null,
+    isLoadout: false,
+    itemType: null,
+    damage: null,
+    accuracy: 2,
+  });
+  expect(() => read('{"number":"5"}')).toThrow("number: ");
+});
+
+test("the sort menu has twelve different entries; none chosen reads like the first", () => {
+  const texts = itemsSortTypes.map((type) => new ItemsSort(type).description);
+  expect(new Set(texts).size).toBe(12);
+  expect(new ItemsSort()).toEqual({ type: null, description: texts[0] });
+});

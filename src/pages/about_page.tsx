@@ -1,0 +1,49 @@
+import { hasPage } from "../config/pages.ts";
+import { the } from "../config/registry.ts";
+import { platform } from "../platform/platform.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import { FormSection } from "../widgets/common/form.tsx";
+import { PageFrame } from "../widgets/common/page_frame.tsx";
+
+/** What this app is, and what it does with the player's data. */
+export default function AboutPage() {
+  const { version, buildNumber, localGame, gameApi } = platform().config;
+  return (
+    <PageFrame title="About">
+      <div className="k-form">
+        <p style={{ textAlign: "center", margin: "16px 0" }}>
+          <img src="/images/icon.svg" alt="" width={72} height={72} />
+          <br />
+          <b className="k-big">Zendra Kuvo</b>
+          <br />
+          <span className="k-quiet">
+            Version {version} ({buildNumber})
+          </span>
+        </p>
+        <p>
+          A companion for players of Zendra: your state in the game at a glance, and the game itself in its own browser.
+        </p>
+        <hr />
+        <FormSection title="Privacy">
+          <p>
+            Your key, your settings and your login stay on your own computer, in files that only your account can read.
+            The key is sent to the game's API{localGame ? ", here the local game," : ` (${new URL(gameApi).host})`} and
+            to the outside services that you use. Remove it at any time in Settings.
+          </p>
+        </FormSection>
+        {hasPage("ChangelogDialog") && (
+          <p style={{ marginTop: 20, textAlign: "center" }}>
+            <button
+              type="button"
+              className="k-tap k-blue"
+              style={{ minHeight: 44 }}
+              onClick={() => unawaited(the("Navigation").ask("ChangelogDialog", {}), "changelog")}
+            >
+              <b>What is new?</b>
+            </button>
+          </p>
+        )}
+      </div>
+    </PageFrame>
+  );
+}

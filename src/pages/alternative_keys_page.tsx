@@ -1,0 +1,100 @@
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../config/registry.ts";
+import { prefs } from "../utils/prefs.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import { FormRow, FormSection, SwitchRow } from "../widgets/common/form.tsx";
+import { PageFrame } from "../widgets/common/page_frame.tsx";
+
+const services = [
+  {
+    title: "OVIK",
+    enabled: "alternativeOvikKeyEnabled",
+    key: "alternativeOvikKey",
+    longest: 16,
+    saveEnabled: prefs.setAlternativeOvikKeyEnabled,
+    saveKey: prefs.setAlternativeOvikKey,
+  },
+  {
+    title: "ZENDRA STATS",
+    enabled: "alternativeZendraStatsKeyEnabled",
+    key: "alternativeZendraStatsKey",
+    longest: 19,
+    saveEnabled: prefs.setAlternativeZendraStatsKeyEnabled,
+    saveKey: prefs.setAlternativeZendraStatsKey,
+  },
+  {
+    title: "FFSCOUTER",
+    enabled: "alternativeFFScouterKeyEnabled",
+    key: "alternativeFFScouterKey",
+    longest: 19,
+    saveEnabled: prefs.setAlternativeFFScouterKeyEnabled,
+    saveKey: prefs.setAlternativeFFScouterKey,
+  },
+] as const;
+
+/** Keys that outside services get in place of the game's own. */
+export default function AlternativeKeysPage() {
+  return (
+    <PageFrame title="Alternative API keys">
+      <div className="k-form">
+        {services.map((service, place) => (
+          <div key={service.title}>
+            {place > 0 && <hr />}
+            <ServiceKey service={service} />
+          </div>
+        ))}
+        <p className="k-help">
+          Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info dialog (tap the ⓘ
+          icon in the FFScouter page or stats tab).
+        </p>
+      </div>
+    </PageFrame>
+  );
+}
+
+const ServiceKey = observer(({ service }: { service: (typeof services)[number] }) => {
+  const user = the("UserController");
+  const { title, enabled, key, longest, saveEnabled, saveKey } = service;
+  const on = user[enabled];
+  const [text, setText] = useState(() => user[key]);
+
+  // Whoever switches a service on and changes nothing gets what the field shows: the game's key.
+  useEffect(() => {
+    if (!on || user[key] !== "") return;
+    user[key] = user.apiKey;
+    unawaited(saveKey(user.apiKey), title);
+  }, [on, user, key, saveKey, title]);
+
+  return (
+    <FormSection title={title}>
+      <SwitchRow
+        label="Alternative key enabled"
+        value={on}
+        onChange={(value) => {
+          user[enabled] = value;
+          unawaited(saveEnabled(value), title);
+        }}
+      />
+      {on && (
+        <FormRow label="Key">
+          <TextField
+            value={text}
+            sx={{ width: 190 }}
+            slotProps={{
+              htmlInput: { "aria-label": `${title} key`, maxLength: longest, autoComplete: "off", spellCheck: false },
+            }}
+            onChange={(event) => {
+              const typed = event.target.value;
+              setText(typed);
+              const value = typed === "" ? user.apiKey : typed;
+              user[key] = value;
+              unawaited(saveKey(value), title);
+            }}
+          />
+        </FormRow>
+      )}
+    </FormSection>
+  );
+});

@@ -1,0 +1,76 @@
+import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { analytics } from "../utils/analytics.ts";
+import { IconButton } from "../widgets/common/icon_button.tsx";
+import { PageFrame } from "../widgets/common/page_frame.tsx";
+import { Loading } from "../widgets/common/states.tsx";
+import { ApiKeySectionWidget } from "../widgets/settings/api_key_section.tsx";
+import { apiRateSection, externalPartnersSection } from "../widgets/settings/api_sections.tsx";
+import { browserSection } from "../widgets/settings/browser_section.tsx";
+import { miscSection } from "../widgets/settings/misc_section.tsx";
+import { screenConfigurationSection } from "../widgets/settings/screen_section.tsx";
+import { Sections } from "../widgets/settings/searchable_rows.tsx";
+import { themeSection } from "../widgets/settings/theme_section.tsx";
+import { troubleshootingSection } from "../widgets/settings/troubleshooting_section.tsx";
+import { SettingsPageState } from "./settings_page_state.ts";
+
+/** The app's settings on one searchable page. */
+const SettingsPage = observer(() => {
+  const [state] = useState(() => new SettingsPageState());
+  const { searching, query, restored } = state;
+  useEffect(() => analytics.screen("settings"), []);
+
+  const bar = searching && (
+    <>
+      <IconButton path={mdiClose} label="End the search" onTap={state.stopSearch} />
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+        autoFocus
+        className="k-find"
+        placeholder="Search settings..."
+        aria-label="Search settings"
+        value={query}
+        onChange={(event) => state.search(event.target.value)}
+      />
+      {query && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={() => state.search("")} />}
+    </>
+  );
+  return (
+    <PageFrame
+      title="Settings"
+      bar={bar || undefined}
+      actions={<IconButton path={mdiMagnify} label="Search" onTap={state.startSearch} />}
+    >
+      {restored ? <Body state={state} /> : <Loading />}
+    </PageFrame>
+  );
+});
+
+const Body = observer(({ state }: { state: SettingsPageState }) => {
+  const { searching, query } = state;
+  const sections = [
+    browserSection(query),
+    screenConfigurationSection(query),
+    themeSection(query),
+    miscSection(query, state),
+    externalPartnersSection(query),
+    apiRateSection(query),
+    troubleshootingSection(query),
+  ];
+  const found = sections.some((section) => section !== null);
+  return (
+    <div className="k-form">
+      {!searching && <ApiKeySectionWidget state={state} />}
+      {found ? (
+        <Sections sections={sections} />
+      ) : (
+        <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
+          No setting has "{query}" in its name
+        </p>
+      )}
+    </div>
+  );
+});
+
+export default SettingsPage;

@@ -1,0 +1,27 @@
+import { FormSection } from "../widgets/common/form.tsx";
+import { PageFrame } from "../widgets/common/page_frame.tsx";
+
+const tips: [title: string, text: string][] = [
+  ["Press longer", "A long press on a link opens it in full screen."],
+  ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
+  ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
+  ["Keep it at hand", 'Your browser can install the app: look for "Install" or "Add to home screen" in its menu.'],
+  ["Search the settings", "The magnifier finds a setting by any word of its name."],
+];
+
+export default function TipsPage() {
+  return (
+    <PageFrame title="Tips">
+      <div className="k-form">
+        {tips.map(([title, text], place) => (
+          <div key={title}>
+            {place > 0 && <hr />}
+            <FormSection title={title}>
+              <p style={{ textAlign: "center" }}>{text}</p>
+            </FormSection>
+          </div>
+        ))}
+      </div>
+    </PageFrame>
+  );
+}

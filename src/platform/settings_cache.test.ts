@@ -1,0 +1,108 @@
+import { expect, test } from "vitest";
+import { SettingsCache } from "./settings_cache.ts";
+import type { SettingsStore, SettingValue } from "./stores.ts";
+
+/** A host that answers only when told to, in call order. */
+function slowHost(stored: Record<string, SettingValue> = {}) {
+  const values = new Map<string, unknown>(Object.entries(stored));
+  const calls: string[] = [];
+  const answers: (() => void)[] = [];
+  const refused = new Set<unknown>();
+  const call = <T>(name: string, result: () => T): Promise<T> => {
+    calls.push(name);
+    return new Promise((done, fail) => {
+      answers.push(() => {
+        try {
+          done(result());
+        } catch (error) {
+          fail(error);
+        }
+      });
+    });
+  };
+  const put = (key: string, value: SettingValue) => {
+    if (refused.has(value)) throw new Error("The disk is full");
+    values.set(key, value);
+  };
+  const store: SettingsStore = {
+    get: (key) => call("get", () => values.get(key)),
+    all: () => call("all", () => [...values]),
+    put: (key, value) => call(`${key}=${value}`, () => put(key, value)),
+    remove: (key) => call(`${key} gone`, () => void values.delete(key)),
+    putAll: (all) =>
+      call(`all of ${all.length}`, () => {
+        for (const [key, value] of all) put(key, value);
+      }),
+  };
+  /** Answers what was asked up to now. */
+  const answer = async () => {
+    for (const one of answers.splice(0)) one();
+    await new Promise((done) => setTimeout(done));
+  };
+  return { store, values, calls, answer, refused };
+}
+
+test("reads are answered from memory, and see what was written before them", async () => {
+  const host = slowHost({ a: 1, b: 2 });
+  const cache = new SettingsCache(host.store);
+  const early = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.all()];
+  await host.answer();
+  expect(await Promise.all([early[0], early[2], early[4]])).toEqual([5, 5, [["a", 5]]]);
+  expect(host.calls.filter((call) => call === "all")).toHaveLength(1);
+});
+
+test("changes leave in order; those that wait merge with neighbours and leave together", async () => {
+  const host = slowHost();
+  const cache = new SettingsCache(host.store);
+  void cache.get("a");
+  await host.answer();
+  host.calls.length = 0;
+  const done: string[] = [];
+  const put = (key: string, value: number) => void cache.put(key, value).then(() => done.push(`${key}${value}`));
+  put("a", 1);
+  await new Promise((next) => setTimeout(next));
+  for (const value of [2, 3, 4]) put("a", value);
+  put("b", 1);
+  put("a", 5);
+  expect(host.calls).toEqual(["a=1"]);
+  expect(cache.unconfirmed()).toEqual([
+    ["a", 1],
+    ["a", 4],
+    ["b", 1],
+    ["a", 5],
+  ]);
+  await host.answer();
+  expect([done, host.calls.slice(1)]).toEqual([["a1"], ["a=4", "b=1", "a=5"]]);
+  await host.answer();
+  expect(done).toEqual(["a1", "a2", "a3", "a4", "b1", "a5"]);
+  expect(cache.unconfirmed()).toEqual([]);
+});
+
+test("a refused change reaches its caller only, and memory goes back to what is stored", async () => {
+  const host = slowHost({ a: 1 });
+  const cache = new SettingsCache(host.store);
+  void cache.get("a");
+  await host.answer();
+  host.refused.add("too long");
+  const first = cache.put("b", 1);
+  const bad = cache.put("a", "too long").catch((error: Error) => error.message);
+  const good = cache.put("c", 3);
+  await host.answer();
+  await host.answer();
+  expect(await Promise.all([first, bad, good])).toEqual([undefined, "The disk is full", undefined]);
+  const late = cache.put("d", 4);
+  const all = cache.all();
+  await host.answer();
+  await host.answer();
+  await late;
+  expect(Object.fromEntries(await all)).toEqual({ a: 1, b: 1, c: 3, d: 4 });
+});
+
+test("a restored backup keeps its place among other changes", async () => {
+  const host = slowHost({ a: 1 });
+  const cache = new SettingsCache(host.store);
+  const work = [cache.put("a", 2), cache.putAll([["a", 3]]), cache.put("a", 4)];
+  for (let i = 0; i < 3; i++) await host.answer();
+  await Promise.all(work);
+  expect([host.calls, await cache.get("a")]).toEqual([["all", "a=2", "all of 1", "a=4"], 4]);
+});

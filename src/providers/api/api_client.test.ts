@@ -1,0 +1,321 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { find, register } from "../../config/registry.ts";
+import type { HttpReply, HttpRequest } from "../../platform/http.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { ApiCallerController } from "./api_caller_controller.ts";
+import { ApiCallsV1 } from "./api_calls_v1.ts";
+import { ApiCallsV2 } from "./api_calls_v2.ts";
+import { ApiError } from "./api_error.ts";
+
+const key = "SecretKey1234567";
+const start = Date.UTC(2026, 0, 15, 12);
+
+let platform: TestPlatform;
+let controller: ApiCallerController;
+let sent: HttpRequest[];
+let answer: (request: HttpRequest) => Partial<Omit<HttpReply, "body">> & { body: string };
+/** Whatever leaves the client besides requests and records: log lines, usage figures, crash reports, toasts. */
+let told: string[];
+let stopLog: () => void;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(start);
+  sent = [];
+  told = [];
+  answer = () => ({ body: '{"name":"Otter"}' });
+  Object.defineProperty(platform, "http", {
+    value: {
+      async request(request: HttpRequest): Promise<HttpReply> {
+        sent.push(request);
+        const { body, ...reply } = answer(request);
+        return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body), ...reply };
+      },
+    },
+  });
+  const tell =
+    (what: string) =>
+    async (...said: unknown[]) =>
+      void told.push(`${what} ${JSON.stringify(said)}`);
+  Object.defineProperty(platform, "telemetry", {
+    value: { event: tell("event"), crashLine: tell("crash line"), crashReport: tell("crash report") },
+  });
+  stopLog = onLog(({ text }) => told.push(`log ${text}`));
+  setToaster(({ text }) => {
+    told.push(`toast ${text}`);
+    return () => undefined;
+  });
+  runFlags.cloudServicesReady = true;
+  register("UserController", { apiKey: key } as never);
+  controller = register("ApiCallerController", new ApiCallerController());
+  // The controller's own reads are over.
+  await prefs.getDelayApiCalls();
+});
+
+afterEach(async () => {
+  controller.onClose();
+  await prefs.getDelayApiCalls();
+  setToaster(undefined);
+  runFlags.cloudServicesReady = false;
+  runFlags.apiV2LegacyRequests = "";
+  clock.reset();
+  await platform.end();
+  stopLog();
+});
+
+const pause = () => new Promise((done) => setImmediate(done));
+async function second() {
+  clock.step(1000);
+  ticker.beat();
+  await pause();
+}
+
+test("with delaying on, 94 of 100 calls start at once and the others follow one a second when the minute is over", async () => {
+  controller.delayCalls = true;
+  const order: number[] = [];
+  const calls = Array.from({ length: 100 }, (_, n) => ApiCallsV1.getTarget(String(n)).then(() => order.push(n)));
+  await pause();
+  expect(sent).toHaveLength(94);
+  expect(controller.callCountStream.value).toBe(94);
+  expect(controller.queueStatsStream.value).toEqual({ queueLength: 6, avgTime: 0 });
+
+  for (let s = 1; s < 60; s++) await second();
+  expect(sent).toHaveLength(94);
+  const later: number[] = [];
+  for (let s = 0; s < 7; s++) {
+    await second();
+    later.push(sent.length);
+  }
+  expect(later).toEqual([95, 96, 97, 98, 99, 100, 100]);
+  await Promise.all(calls);
+  expect(order.slice(94)).toEqual([94, 95, 96, 97, 98, 99]);
+  expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
+});
+
+test("the queue tells how long its calls have waited on average", async () => {
+  controller.delayCalls = true;
+  for (let n = 0; n < 95; n++) void ApiCallsV1.getTravel();
+  clock.step(1000);
+  void ApiCallsV1.getTravel();
+  clock.step(3000);
+  void ApiCallsV1.getTravel();
+  expect(controller.queueStatsStream.value).toEqual({ queueLength: 3, avgTime: 7 / 3 });
+});
+
+test("a waiting caller gets the failure when its call can't even start", async () => {
+  controller.delayCalls = true;
+  for (let n = 0; n < 94; n++) void ApiCallsV1.getTravel();
+  const waiting = expect(controller.enqueueApiCall({ apiSelection: "travel" })).rejects.toThrow("no user");
+  Object.defineProperty(find("UserController"), "apiKey", {
+    get() {
+      throw new Error("no user");
+    },
+  });
+  clock.step(60_000);
+  ticker.beat();
+  await waiting;
+});
+
+test("without delaying no call waits, and the warning of a high rate comes at most every 30 s", async () => {
+  controller.showApiMaxCallWarning = true;
+  for (let n = 0; n < 94; n++) await ApiCallsV1.getTravel();
+  expect(told.filter((line) => line.startsWith("toast"))).toEqual([]);
+  for (const wait of [0, 10_000, 20_000, 1]) {
+    clock.step(wait);
+    await ApiCallsV1.getTravel();
+  }
+  expect(sent).toHaveLength(98);
+  expect(told.filter((line) => line.startsWith("toast"))).toEqual([
+    "toast API rate (95 calls)!",
+    "toast API rate (98 calls)!",
+  ]);
+});
+
+test("the switches are stored, and loaded at the next start", async () => {
+  controller.delayCalls = true;
+  controller.showApiRateInDrawer = true;
+  await prefs.getDelayApiCalls();
+  const next = new ApiCallerController();
+  next.onInit();
+  await expect
+    .poll(() => next.switches.value)
+    .toEqual({
+      delayCalls: true,
+      showApiMaxCallWarning: false,
+      showApiRateInDrawer: true,
+    });
+  next.onClose();
+});
+
+test("each query asks for what it needs", async () => {
+  runFlags.apiV2LegacyRequests = "money,skills";
+  await ApiCallsV1.getFaction("123");
+  await ApiCallsV1.getEvents(1768000000);
+  await ApiCallsV1.getOwnProfileExtended(3);
+  await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: " other&key " });
+  await ApiCallsV2.getUserTargetsList_v2(100);
+  await ApiCallsV2.getOtherUserProfile_v2({ id: "4" });
+  await ApiCallsV2.getMarketItemApi_v2({ id: 206 });
+  const api = platform.config.gameApi;
+  const end = `&key=${key}&comment=Kuvo-App&limit=`;
+  const endV2 = "comment=Kuvo-App&legacy=money%2Cskills";
+  expect(sent.map(({ url }) => url.replace(`${api}/`, ""))).toEqual([
+    `faction/123?selections=${end}100`,
+    `user/?selections=events${end}100&from=1768000000`,
+    `user/?selections=profile,bars,networth,cooldowns,notifications,travel,icons,money,education,messages${end}3`,
+    "user/?selections=profile,battlestats,bars&key=other%26key&comment=Kuvo-App&limit=100",
+    `v2/user/list?cat=Targets&limit=50&offset=100&sort=ASC&${endV2}`,
+    `v2/user?selections=profile%2Cpersonalstats%2Cbazaar%2Cfaction%2Cjob%2Cicons&id=4&cat=all&${endV2}`,
+    `v2/market/206/itemmarket?${endV2}`,
+  ]);
+  expect(sent[0]?.headers).toEqual({ "source-app": "zendra-kuvo" });
+  expect(sent[4]?.headers).toEqual({ Authorization: `ApiKey ${key}` });
+});
+
+test("without a key, or with an id that would change the request, nothing is sent", async () => {
+  expect(await ApiCallsV1.getTarget("1?selections=money&x=")).toMatchObject({ errorId: 6 });
+  Object.assign(find("UserController")!, { apiKey: "" });
+  expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 999, zendraErrorDetails: "API key not set yet" });
+  expect(await ApiCallsV2.getUserVirus_v2()).toMatchObject({ errorId: 999 });
+  expect(sent).toEqual([]);
+  expect(controller.apiErrorLog.value).toEqual([]);
+});
+
+const fails = (kind: "timeout" | "network") => () => {
+  throw new PlatformError(kind, `It failed at https://game/?key=${key}`);
+};
+const long = "x".repeat(400);
+
+// What the game answers; then error code, part of the app's details, title in the error log, usage event.
+test.each<[string, typeof answer, number, string, string, string | null]>([
+  ["a game error", () => ({ body: '{"error":{"code":2,"error":"Bad key"}}' }), 2, "", "Zendra Error Code: 2", null],
+  ["a time-out", fails("timeout"), 100, "", "Zendra Timed Out", null],
+  ["no connection", fails("network"), 0, "API CALL ERROR\n[It failed", "HTTP Connection Crash", "api_call_error"],
+  ["a list as error", () => ({ body: '{"error":[]}' }), 0, "API CALL ERROR", "HTTP Connection Crash", "api_call_error"],
+  ["an empty object", () => ({ body: "{}" }), 0, "ERROR\n[200: {}]", "HTTP Error Code: 200", "api_status_error"],
+  [
+    "a status with a code",
+    () => ({ status: 502, body: '{"error":{"code":17,"error":"x"}}' }),
+    17,
+    "API STATUS ERROR\n[502: {",
+    "HTTP Error Code: 502",
+    "api_status_error",
+  ],
+  [
+    "a status with a text for a code",
+    () => ({ status: 500, body: '{"error":{"code":"a","error":"x"}}' }),
+    0,
+    "API STATUS ERROR\n[500: {",
+    "HTTP Error Code: 500",
+    "api_status_error",
+  ],
+  ["a page", () => ({ body: long }), 0, `[Reply: ${long.slice(0, 300)}]`, "not JSON at character 0", "api_reply_error"],
+  ["nothing", () => ({ body: "" }), 0, "returning empty information", "not JSON at character 0", "api_reply_error"],
+])("version 1: %s becomes a coded error, recorded once", async (_, said, errorId, details, title, event) => {
+  answer = said;
+  const error = (await ApiCallsV1.getTravel()) as ApiError;
+  expect(error).toBeInstanceOf(ApiError);
+  expect(error.errorId).toBe(errorId);
+  expect(error.kuvoErrorDetails).toContain(details);
+  expect(controller.apiErrorLog.value).toMatchObject([{ title, apiVersion: "V1", timestamp: new Date(start) }]);
+  expect(told.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
+    event ? [event] : [],
+  );
+  expect(told.filter((line) => line.startsWith("crash"))).toEqual([]);
+});
+
+test.each<[string, typeof answer, number | null, string, string | null]>([
+  [
+    "a game error",
+    () => ({ body: '{"error":{"code":16,"error":"x"}}' }),
+    16,
+    "Zendra Api Error: 16",
+    "api_status_error",
+  ],
+  ["a time-out", fails("timeout"), 100, "Zendra Timed Out: It failed at https://game/?key=***", null],
+  ["a list", () => ({ body: "[]" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
+  ["a broken record", () => ({ body: "{}" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
+  ["a refusal without a reason", () => ({ status: 500, body: "{}" }), null, "", null],
+])("version 2: %s is recorded once", async (_, said, errorId, title, event) => {
+  answer = said;
+  const result = await ApiCallsV2.getUserMarketItemsApi_v2();
+  expect(result && (result as ApiError).errorId).toBe(errorId);
+  expect(controller.apiErrorLog.value.map((entry) => entry.title)).toEqual(title ? [title] : []);
+  expect(told.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
+    event ? [event] : [],
+  );
+});
+
+test("a key that a failure or a reply repeats is nowhere in what the app tells", async () => {
+  // The key lies across the places where long texts are cut.
+  const echo = `${"x".repeat(292)}${key}`;
+  const replies: (typeof answer)[] = [
+    fails("network"),
+    fails("timeout"),
+    () => ({ body: `<p>${echo}` }),
+    () => ({ status: 403, body: `{"a":"${echo}"}` }),
+    () => ({ status: 403, body: `{"a":"${"x".repeat(85)}${key}"}` }),
+    () => ({ body: `{"error":{"code":77,"error":"Unknown ${key}"}}` }),
+  ];
+  const errors: unknown[] = [];
+  for (answer of replies) {
+    errors.push(await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2());
+  }
+  expect(errors.filter((error) => error instanceof ApiError).length).toBeGreaterThan(9);
+  const all = JSON.stringify([errors, controller.apiErrorLog.value, told]);
+  expect(all).toContain("***");
+  expect(all).not.toContain(key.slice(0, 6));
+});
+
+test("the error log keeps the newest 30", () => {
+  for (let n = 0; n < 31; n++) controller.recordApiError(`${n}`, "", "V1");
+  expect(controller.apiErrorLog.value.map(({ title }) => title)).toEqual(
+    Array.from({ length: 30 }, (_, n) => `${n + 1}`),
+  );
+});
+
+test("a reply that can't be read becomes error 101 with a crash report", async () => {
+  answer = () => ({ body: '{"player_id":4,"status":"gone"}' });
+  for (const query of [ApiCallsV1.getChainStatus, ApiCallsV1.getOwnProfileBasic, ApiCallsV1.getEvents]) {
+    told = [];
+    const error = (await query()) as ApiError;
+    expect(error).toMatchObject({ errorId: 101, zendraErrorDetails: "issue with Kuvo data model" });
+    expect(told.filter((line) => line.startsWith("crash report"))).toHaveLength(1);
+  }
+  answer = () => ({ body: "[1]" });
+  expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 101 });
+});
+
+test("nothing to tell is no error", async () => {
+  answer = () => ({ body: '{"events":[],"crimes":null,"virus":null}' });
+  expect(await ApiCallsV1.getEvents()).toEqual([]);
+  expect(await ApiCallsV1.getFactionCrimes()).toBeNull();
+  expect(await ApiCallsV2.getUserVirus_v2()).toBeNull();
+  expect(told.filter((line) => !line.startsWith("log"))).toEqual([]);
+});
+
+test("events come in the game's order, though their ids are numbers", async () => {
+  answer = () => ({ body: '{"events":{"9":{"timestamp":2,"event":"b"},"1":{"timestamp":1,"event":"a"}}}' });
+  expect(await ApiCallsV1.getEvents()).toEqual([
+    { timestamp: 2, event: "b" },
+    { timestamp: 1, event: "a" },
+  ]);
+});
+
+test("the widgets' queries need neither the app nor a free place in its queue", async () => {
+  controller.delayCalls = true;
+  for (let n = 0; n < 96; n++) void ApiCallsV1.getTravel();
+  sent = [];
+  answer = () => ({ body: '{"rankedwars":{}}' });
+  expect(await ApiCallsV1.getAppWidgetRankedWars("WidgetKey")).not.toBeInstanceOf(ApiError);
+  expect(sent[0]?.url).toContain("key=WidgetKey&comment=Kuvo-App&limit=100");
+  await ApiCallsV1.getAppWidgetInfo("WidgetKey");
+  expect(sent[1]?.url).toContain("&limit=0");
+  expect(controller.apiErrorLog.value).toEqual([]);
+});

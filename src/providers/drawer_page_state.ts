@@ -1,0 +1,289 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { hasPage } from "../config/pages.ts";
+import { find, the } from "../config/registry.ts";
+import type { BrowserTapType } from "../models/browser_tap_type.ts";
+import { DrawerSection, drawerSections } from "../models/drawer_section.ts";
+import { platform } from "../platform/platform.ts";
+import { ConnectivityHandler } from "../utils/connectivity/connectivity_handler.ts";
+import { DialogQueue } from "../utils/dialog_queue.ts";
+import { errorText, log } from "../utils/log.ts";
+import { gameUrl, openLink } from "../utils/open_link.ts";
+import { prefs } from "../utils/prefs.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import * as entry from "./entry_routes.ts";
+import { RemoteConfigIntake } from "./remote_config_intake.ts";
+import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
+import { isAppTheme } from "./theme_provider.ts";
+
+/** Sections that have a switch of their own instead of a place in the hidden list. */
+const switches: Partial<
+  Record<DrawerSection, "disableTravelSection" | "rankedWarsInMenu" | "stockExchangeInMenu" | "showWikiInDrawer">
+> = {
+  travel: "disableTravelSection",
+  rankedWars: "rankedWarsInMenu",
+  stockMarket: "stockExchangeInMenu",
+  wiki: "showWikiInDrawer",
+};
+
+/** The player's order; what it doesn't name follows in the standard order. */
+export function orderedSections(order: readonly string[]): DrawerSection[] {
+  const known = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
+  return [...new Set([...known, ...drawerSections])];
+}
+
+export function isSectionVisible(section: DrawerSection): boolean {
+  const settings = the("SettingsProvider");
+  const own = switches[section];
+  if (own === "disableTravelSection") return !settings.disableTravelSection;
+  return own ? settings[own] : !settings.drawerSectionHidden.includes(section);
+}
+
+// The network may hold the shell's first picture back no longer than this.
+const longestWaitMs = 3000;
+
+const atMost = (work: Promise<unknown>, ms: number) =>
+  Promise.race([work, new Promise((done) => setTimeout(done, ms))]);
+
+/** The shell: its load order, the section on screen, and the one road for everything that opens the app. */
+export class DrawerPageState {
+  section: DrawerSection = "settings";
+  /** Sections that were opened stay alive. */
+  opened: DrawerSection[] = [];
+  isLoaded = false;
+  drawerOpen = false;
+  /** Passed to the settings page that a link opens. */
+  highlight: string | undefined;
+  /** Completes once settings and player are known: everything that is routed into the app waits for it. */
+  readonly settingsLoaded: Promise<void>;
+  private readonly _intake = new RemoteConfigIntake();
+  private _completeLoaded!: () => void;
+
+  constructor() {
+    this.settingsLoaded = new Promise((complete) => {
+      this._completeLoaded = complete;
+    });
+    makeAutoObservable(this, { opened: observableRef, settingsLoaded: false }, { autoBind: true });
+  }
+
+  /** What the drawer lists. Without a known key only Settings and About; a section without a page stays out. */
+  get visibleSections(): DrawerSection[] {
+    const settings = the("SettingsProvider");
+    if (!the("UserController").isApiKeyValid) return ["settings", "about"];
+    return orderedSections(settings.drawerSectionOrder).filter(
+      (section) => isSectionVisible(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
+    );
+  }
+
+  openSection(section: DrawerSection) {
+    this.section = hasPage(`section:${section}`) ? section : "profile";
+    if (!hasPage(`section:${this.section}`)) this.section = "settings";
+    if (!this.opened.includes(this.section)) this.opened = [...this.opened, this.section];
+    this.drawerOpen = false;
+    the("Navigation").closeAll();
+  }
+
+  /** From outside the shell: the browser goes back first, unless it stands beside the app. */
+  callSectionFromOutside(section: DrawerSection) {
+    this._bringAppForward();
+    this.openSection(section);
+  }
+
+  setDrawerOpen(open: boolean) {
+    this.drawerOpen = open;
+  }
+
+  /** The whole start of the shell: load, then what waits for the settings. */
+  async start() {
+    DialogQueue.setAuthGate();
+    await this.load();
+    await this._step("usage", () => the("StatsController").logCheckIn());
+    await this._step("stock alerts", () => this.showBackgroundStockAlerts());
+    const shown = await platform()
+      .notifications.launchResponse()
+      .catch(() => null);
+    if (shown?.payload) unawaited(this.openPayload(shown.payload), "notification");
+    platform().on("notification.response", ({ payload }) => {
+      if (payload) unawaited(this.openPayload(payload), "notification");
+    });
+    platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
+    platform().on("opened", (what) => {
+      if ("link" in what) unawaited(this.openEntryLink(what.link), "link");
+    });
+    this._intake.start();
+    unawaited(() => find("SendbirdController")?.register(), "chat");
+    unawaited(the("GameCalendar").load(), "game calendar");
+    unawaited(enqueueStartUpDialogs(), "start-up dialogs");
+    unawaited(this._signIn(), "cloud");
+  }
+
+  /** Whoever has a key gets a cloud identity; the dialogs wait for this attempt, however it ends. */
+  private async _signIn() {
+    try {
+      const auth = find("AuthService");
+      if (auth && the("UserController").isApiKeyValid && !(await auth.getUID())) {
+        const isAppUpdate = runFlags.appUpdatedThisRun;
+        await auth.signInAnon({ isAppUpdate, maxRetries: isAppUpdate ? 5 : 3 });
+      }
+    } finally {
+      runFlags.justImportedFromLocalBackup = false;
+      DialogQueue.completeAuthGate();
+    }
+  }
+
+  async load() {
+    try {
+      const reach = ConnectivityHandler.instance;
+      if (reach.isEnabled) {
+        await reach.initialized;
+        await reach.waitForInternetConnection();
+      }
+    } catch (error) {
+      log(`connectivity: ${errorText(error)}`);
+    }
+    await this._step("settings", () => the("SettingsProvider").loadPreferences());
+    await this._step("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
+    // The stored player is there at once; only the refresh from the game may take long.
+    await this._step("player", () => atMost(the("UserController").loadPreferences(), longestWaitMs));
+    await this._step("start section", () => this._chooseStart());
+    runInAction(() => {
+      this.isLoaded = true;
+    });
+    this._completeLoaded();
+  }
+
+  private async _step(name: string, step: () => unknown) {
+    try {
+      await step();
+    } catch (error) {
+      log(`Error loading ${name}: ${errorText(error)}`);
+    }
+  }
+
+  private async _chooseStart() {
+    if (!the("UserController").isApiKeyValid) {
+      this.openSection("settings");
+      return;
+    }
+    const start = await prefs.getDefaultSection();
+    const numbered = drawerSections.filter((section) => !section.startsWith("divider"));
+    const section = /^-?\d+$/.test(start) ? numbered[Number(start)] : DrawerSection.fromId(start);
+    this.openSection(section && !section.startsWith("divider") ? section : "profile");
+    const browser = find("WebViewProvider");
+    if (!browser) return;
+    const launched = await prefs.getBringBrowserForwardOnStart();
+    if (launched) await prefs.setBringBrowserForwardOnStart(false);
+    if (start === "browser_full") browser.setCurrentUiMode("fullScreen");
+    if (launched || start === "browser" || start === "browser_full") browser.browserShowInForeground = true;
+  }
+
+  /** The theme follows the device when the player wants that. */
+  syncThemeWithDevice() {
+    const settings = the("SettingsProvider");
+    const theme = the("ThemeProvider");
+    if (!settings.syncDeviceTheme) return;
+    const dark = platform().hand.brightness() === "dark";
+    if (dark === (theme.currentTheme !== "light")) return;
+    const wanted = dark ? settings.darkThemeToSync : "light";
+    if (isAppTheme(wanted)) theme.changeTheme(wanted);
+  }
+
+  /** The app is back in front. */
+  async resumed() {
+    await this.settingsLoaded;
+    await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
+    await this._step("stock alerts", () => this.showBackgroundStockAlerts());
+    await this._step("old notifications", () => this.removeOldNotifications());
+    const browser = find("WebViewProvider");
+    if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
+    find("StakeoutsController")?.startTimer();
+    await this._step("usage", () => the("StatsController").logCheckIn());
+    await this._step("userscripts", () => find("UserScriptsProvider")?.checkForUpdates());
+    this.syncThemeWithDevice();
+  }
+
+  /** The page is hidden. */
+  async paused() {
+    find("StakeoutsController")?.stopTimer();
+    await this._step("usage", () => the("StatsController").logCheckOut());
+  }
+
+  async removeOldNotifications() {
+    if (the("SettingsProvider").removeNotificationsOnLaunch) await platform().notifications.cancelShown();
+  }
+
+  /** Alerts that came while no page was open. */
+  async showBackgroundStockAlerts() {
+    const alerts = await prefs.getDataStockMarket();
+    if (alerts === "" || !hasPage("StockAlertsDialog")) return;
+    await prefs.setDataStockMarket("");
+    unawaited(the("Navigation").ask("StockAlertsDialog", { text: alerts }), "stock alerts");
+  }
+
+  // Everything that opens the app.
+
+  async openPayload(payload: string) {
+    await this.settingsLoaded;
+    await this.goTo(entry.ofPayload(payload, the("SettingsProvider")), "notification");
+  }
+  async openPush(data: Record<string, string>) {
+    await this.settingsLoaded;
+    await this.goTo(entry.ofPush(data, the("SettingsProvider")), "notification");
+  }
+  /** A widget's link, a quick action's name or a deep link. */
+  async openEntryLink(link: string) {
+    await this.settingsLoaded;
+    const destination =
+      entry.ofQuickAction(link) ??
+      entry.ofWidgetLink(link, the("SettingsProvider")) ??
+      entry.ofDeepLink(link, platform().config.gameSite);
+    await this.goTo(destination, /^zendrakuvo:/i.test(link) ? "deeplink" : "notification");
+  }
+
+  async goTo(destination: entry.Destination | null, tap: BrowserTapType) {
+    if (!destination) {
+      this._bringAppForward();
+      return;
+    }
+    if ("game" in destination) openLink(gameUrl(destination.game), tap);
+    else if ("url" in destination) openLink(destination.url, tap);
+    else if ("chain" in destination) this._openChain(destination.chain);
+    else if ("section" in destination) {
+      this.highlight = destination.highlight;
+      this.callSectionFromOutside(destination.section);
+    } else if (destination.page === "RetalsPage") {
+      openLink(gameUrl(destination.attack), tap);
+    } else {
+      this._bringAppForward();
+      const { page } = destination;
+      if (page === "SettingsBrowserPage") this.openSection("settings");
+      if (hasPage(page)) {
+        const highlight = "highlight" in destination ? destination.highlight : undefined;
+        unawaited(the("Navigation").open(page, { highlight }), page);
+      } else if (page === "ForeignStockPage") {
+        openLink(gameUrl("travelagency.php"), tap);
+      }
+    }
+  }
+
+  private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
+    const url = gameUrl(`page.php?sid=attack&user2ID=${ids[0]}`);
+    const browser = find("WebViewProvider");
+    if (!browser) {
+      openLink(url);
+      return;
+    }
+    const chainingPayload = {
+      attackIdList: ids,
+      attackNameList: names,
+      attackNotesList: ids.map((_, place) => (place === 0 ? note : "")),
+      attackNotesColorList: ids.map(() => "green"),
+    };
+    unawaited(browser.openBrowserPreference("chainShort", url, { isChainingBrowser: true, chainingPayload }), "chain");
+  }
+
+  private _bringAppForward() {
+    const browser = find("WebViewProvider");
+    if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+  }
+}

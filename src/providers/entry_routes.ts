@@ -1,0 +1,192 @@
+/** Where everything that opens the app leads: notification payloads, pushes, widget links, quick actions, deep links. */
+import type { DrawerSection } from "../models/drawer_section.ts";
+import type { SettingsProvider } from "./settings_provider.ts";
+
+export type Destination =
+  /** A path of the game's website. */
+  | { game: string }
+  /** A whole address. */
+  | { url: string; deep?: boolean }
+  | { section: DrawerSection; highlight?: string }
+  | { page: "SettingsBrowserPage"; highlight?: string }
+  | { page: "ForeignStockPage" }
+  | { page: "UserScriptsPage" }
+  | { page: "RetalsPage"; attack: string }
+  | { chain: { ids: string[]; names: string[]; note: string } };
+
+type Choices = Pick<
+  SettingsProvider,
+  | "travelNotificationTapAction"
+  | "lifeNotificationTapAction"
+  | "drugsNotificationTapAction"
+  | "medicalNotificationTapAction"
+  | "boosterNotificationTapAction"
+  | "appwidgetCooldownTapOpenBrowserDestination"
+>;
+
+const armoury = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
+const attack = (id: string) => `page.php?sid=attack&user2ID=${id}`;
+
+/** Life, drugs, medical and booster alerts open what the player chose. Null: no page. */
+function items(choice: string, own: string, faction: string): Destination | null {
+  if (choice === "itemsOwn") return { game: `item.php#${own}-items` };
+  if (choice === "itemsFaction") return { game: armoury(faction) };
+  return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
+}
+
+const words: Record<string, (choices: Choices) => Destination | null> = {
+  travel: (choices) =>
+    choices.travelNotificationTapAction === "foreignStocks" ? { page: "ForeignStockPage" } : { game: "" },
+  restocks: () => ({ page: "ForeignStockPage" }),
+  abroadStay: () => ({ game: "" }),
+  "211": () => ({ game: "travelagency.php" }),
+  energy: () => ({ game: "gym.php" }),
+  nerve: () => ({ game: "crimes.php" }),
+  life: (choices) => items(choices.lifeNotificationTapAction, "medical", "medical"),
+  drugs: (choices) => items(choices.drugsNotificationTapAction, "drugs", "drugs"),
+  medical: (choices) => items(choices.medicalNotificationTapAction, "medical", "medical"),
+  booster: (choices) => items(choices.boosterNotificationTapAction, "boosters", "boosters"),
+  hospital: () => ({ game: "" }),
+  jail: () => ({ game: "" }),
+  racing: () => ({ game: "page.php?sid=racing" }),
+  raceStart: () => ({ game: "page.php?sid=racing" }),
+  rankedWar: () => ({ game: "factions.php?step=your#/war/rank" }),
+  education: () => ({ game: "education.php#/step=main" }),
+  virus: () => ({ game: "" }),
+  events: () => ({ game: "events.php#/step=all" }),
+  refills: () => ({ game: "points.php" }),
+  stockMarket: () => ({ section: "stockMarket" }),
+  sendbird: () => ({ game: "" }),
+  scriptupdate: () => ({ page: "UserScriptsPage" }),
+};
+
+/** Whole forms, from the first character to the last. */
+const forms: [RegExp, (parts: string[]) => Destination | null][] = [
+  [/^zendraMessageId:(\d+)$/, ([id]) => ({ game: id === "0" ? "messages.php" : `messages.php#/p=read&ID=${id}` })],
+  [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
+  [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
+  [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
+  [/^retalId:(\d+)###retalsNumber:.*$/s, ([id]) => ({ page: "RetalsPage", attack: attack(id!) })],
+  [/^forums###([\w&=/-]*)$/, ([thread]) => ({ game: thread ? `forums.php#/p=threads&t=${thread}` : "forums.php" })],
+  [/^300-(\d+)-\d+-#[hj]#$/, ([id]) => ({ game: attack(id!) })],
+  [/^400-(\d+)$/, ([id]) => ({ game: attack(id!) })],
+  [
+    /^499-([\d,]+)-(.*)-([^-]*)$/s,
+    ([ids, names, time]) => ({
+      chain: { ids: ids!.split(","), names: names!.split(","), note: `Attacks due to commence at ${time}!` },
+    }),
+  ],
+  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: url! })],
+];
+
+function byForm(text: string, table: typeof forms): Destination | null {
+  for (const [form, lead] of table) {
+    const match = form.exec(text);
+    if (match) return lead(match.slice(1));
+  }
+  return null;
+}
+
+/** What a tapped notification leads to. */
+export function ofPayload(payload: string, choices: Choices): Destination | null {
+  if (Object.hasOwn(words, payload)) return words[payload]!(choices);
+  return byForm(payload, forms);
+}
+
+const channels: [word: string, payload: string][] = [
+  ["energy", "energy"],
+  ["nerve", "nerve"],
+  ["life", "life"],
+  ["travel", "travel"],
+  ["restocks", "restocks"],
+  ["abroad stay", "abroadStay"],
+  ["hospital", "hospital"],
+  ["drugs", "drugs"],
+  ["medical", "medical"],
+  ["booster", "booster"],
+  ["racing", "racing"],
+  ["events", "events"],
+  ["refills", "refills"],
+  ["stocks", "stockMarket"],
+];
+
+/** What an opened push leads to: the same as the notification that it would have raised in the foreground. */
+export function ofPush(data: Record<string, string>, choices: Choices): Destination | null {
+  if (data.sendbird) return ofPayload("sendbird", choices);
+  const subject = /^Alerts (.+?)(?: (?:no-vib|short|medium|long))?(?: s)?$/.exec(data.channelId ?? "")?.[1] ?? "";
+  const { assistId = "", bulkDetails = "", body = "" } = data;
+  switch (subject) {
+    case "messages":
+      return ofPayload(`zendraMessageId:${data.zendraMessageId || 0}`, choices);
+    case "trades":
+      return ofPayload(`zendraTradeId:${data.zendraTradeId || 0}`, choices);
+    case "assists":
+      return ofPayload(`assistId:${assistId}###assistDetails:${body}###bulkDetails:${bulkDetails}`, choices);
+    case "loot":
+      return ofPayload(`lootId:${assistId}###bulkDetails:${bulkDetails}`, choices);
+    case "retals":
+      return ofPayload(`retalId:${assistId}###retalsNumber:${bulkDetails}`, choices);
+    case "forums":
+      return ofPayload(`forums###${bulkDetails}`, choices);
+  }
+  const payload = channels.find(([word]) => word === subject)?.[1];
+  return payload === undefined ? null : ofPayload(payload, choices);
+}
+
+const quickActions: Record<string, string> = {
+  open_zendra: "",
+  open_gym: "gym.php",
+  open_crimes: "crimes.php",
+  open_travel: "travelagency.php",
+};
+
+export const ofQuickAction = (name: string): Destination | null =>
+  Object.hasOwn(quickActions, name) ? { game: quickActions[name]! } : null;
+
+const widgetLinks: Record<string, string> = {
+  "energy:box:clicked": "gym.php",
+  "energy:clicked": "gym.php",
+  "nerve:box:clicked": "crimes.php",
+  "nerve:clicked": "crimes.php",
+  "happy:box:clicked": "item.php#candy-items",
+  "happy:clicked": "item.php#candy-items",
+  "life:box:clicked": "item.php#medical-items",
+  "life:clicked": "item.php#medical-items",
+  "messages:clicked": "messages.php",
+  "events:clicked": "events.php#/step=all",
+  "racing:clicked": "page.php?sid=racing",
+  "travel:clicked": "travelagency.php",
+  "chain:box:clicked": "factions.php?step=your",
+  "status:clicked": "",
+  "blue:status:icon:clicked": "",
+};
+
+/** Links of home-screen widgets. They are no proper addresses, so they are read as texts. */
+export function ofWidgetLink(link: string, choices: Choices): Destination | null {
+  const action = /^kuvoWidget:\/\/(.+)$/i.exec(link)?.[1] ?? "";
+  const cooldown = /^(drug|medical|booster):clicked$/.exec(action)?.[1];
+  if (cooldown) {
+    const tab = cooldown === "medical" ? cooldown : `${cooldown}s`;
+    return {
+      game: choices.appwidgetCooldownTapOpenBrowserDestination === "faction" ? armoury(tab) : `item.php#${tab}-items`,
+    };
+  }
+  return Object.hasOwn(widgetLinks, action) ? { game: widgetLinks[action]! } : null;
+}
+
+/** "zendrakuvo://travel", "zendrakuvo://settings/browser?highlight=..."; any other leads to a secure game page. */
+export function ofDeepLink(link: string, gameSite: string): Destination | null {
+  const rest = /^zendrakuvo:\/\/(.*)$/is.exec(link)?.[1];
+  if (rest === undefined) return null;
+  if (/^travel(\/|$)/.test(rest)) return { section: "travel" };
+  const settings = /^settings(?:\/([^?#/]*)[^?#]*)?(?:\?([^#]*))?/.exec(rest);
+  if (settings) {
+    const highlight = new URLSearchParams(settings[2] ?? "").get("highlight") ?? undefined;
+    return settings[1] === "browser" ? { page: "SettingsBrowserPage", highlight } : { section: "settings", highlight };
+  }
+  const game = new URL(gameSite);
+  const target = URL.parse(rest.replace(/^(?!https?:\/\/)/i, `${game.protocol}//`));
+  // A link from outside opens the game's own pages and nothing else.
+  if (!target || target.host.replace(/^www\./, "") !== game.host.replace(/^www\./, "")) return { game: "" };
+  return { url: `${game.origin}${target.pathname}${target.search}${target.hash}`, deep: true };
+}

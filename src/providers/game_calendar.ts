@@ -1,0 +1,57 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { find } from "../config/registry.ts";
+import { type ZendraCalendarActivity, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
+import { clock } from "../utils/clock.ts";
+import { readJsonObject, writeJson } from "../utils/exact_json.ts";
+import { errorText, log } from "../utils/log.ts";
+import { prefs } from "../utils/prefs.ts";
+
+const dayMs = 86_400_000;
+
+/** The game's events and competitions, which the game clock marks. Fetched once a day and kept. */
+export class GameCalendar {
+  activities: ZendraCalendarActivity[] = [];
+  /** Events without a fixed start begin for each player at a time of day of their own: milliseconds after midnight. */
+  private _ownStartMs = 0;
+
+  constructor() {
+    makeAutoObservable(this, { activities: observableRef }, { autoBind: true });
+  }
+
+  /** The title of an activity that runs at this moment. */
+  eventAt(ms: number): string | undefined {
+    const running = this.activities.find((activity) => {
+      const shift = activity.fixedStartTime === false ? this._ownStartMs : 0;
+      return ms >= activity.start * 1000 + shift && ms < activity.end * 1000 + shift;
+    });
+    return running?.title;
+  }
+
+  async load() {
+    let stored: ZendraCalendarResponse | null = null;
+    const text = await prefs.getZendraCalendarModel();
+    try {
+      if (text !== "") stored = ZendraCalendarResponse.fromJson(readJsonObject(text));
+    } catch (error) {
+      log(`The stored calendar can't be read: ${errorText(error)}`);
+    }
+    this._take(stored);
+    const isFresh = clock.now() - (await prefs.getZendraCalendarLastUpdate()) < dayMs;
+    const isWhole = this.activities.every((activity) => activity.fixedStartTime !== null);
+    if (stored && isFresh && isWhole) return;
+    const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();
+    if (!fresh) return;
+    const own = await find("ApiCallsV2")?.getUserCalendar_v2();
+    const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(own?.calendar.startTime ?? "") ?? [];
+    runInAction(() => {
+      this._ownStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
+    });
+    this._take(fresh);
+    await prefs.setZendraCalendarModel(writeJson(ZendraCalendarResponse.toJson(fresh)));
+    await prefs.setZendraCalendarLastUpdate(clock.now());
+  }
+
+  private _take(calendar: ZendraCalendarResponse | null) {
+    if (calendar) this.activities = [...calendar.calendar.competitions, ...calendar.calendar.events];
+  }
+}

@@ -1,0 +1,269 @@
+import { autorun } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { register } from "../config/registry.ts";
+import type { SettingValue } from "../platform/stores.ts";
+import { readJsonObject } from "../utils/exact_json.ts";
+import { onLog } from "../utils/log.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { WebviewConfig } from "../utils/webview_config.ts";
+import { SettingsProvider } from "./settings_provider.ts";
+
+let platform: TestPlatform;
+let settings: SettingsProvider;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  settings = new SettingsProvider();
+});
+afterEach(async () => {
+  runFlags.debugMessagesEnabled = false;
+  await platform.end();
+  stopLog();
+});
+
+const stored = (key: string) => platform.settings.get(key);
+async function load(values: Record<string, SettingValue>) {
+  for (const [key, value] of Object.entries(values)) await platform.settings.put(key, value);
+  await settings.loadPreferences();
+}
+
+test("the load brings every stored value and tells observers once, each only of its own fields", async () => {
+  const seen: unknown[] = [];
+  const stop = autorun(() => seen.push([settings.highlightChat, settings.androidBrowserTextZoom]));
+  await load({ kuvo_highlightChat: false, kuvo_androidBrowserTextZoom: 120, kuvo_debugMessages: true });
+  settings.changeLoadBarBrowser(false);
+  stop();
+  expect(seen).toEqual([
+    [true, 100],
+    [false, 120],
+  ]);
+  expect(runFlags.debugMessagesEnabled).toBe(true);
+});
+
+// Field, key, setter, then stored texts with what they are read as; the last one is also what the setter writes.
+test.each([
+  [
+    "currentBrowser",
+    "kuvo_defaultBrowser",
+    "changeBrowser",
+    [
+      ["App", "app"],
+      ["external", "external"],
+    ],
+  ],
+  [
+    "currentTimeFormat",
+    "kuvo_defaultTimeFormat",
+    "changeTimeFormat",
+    [
+      ["24", "h24"],
+      ["x", "h24"],
+      ["12", "h12"],
+    ],
+  ],
+  [
+    "currentTimeZone",
+    "kuvo_defaultTimeZone",
+    "changeTimeZone",
+    [
+      ["x", "localTime"],
+      ["zendra", "zendraTime"],
+    ],
+  ],
+  [
+    "browserRefreshMethod",
+    "kuvo_browserRefreshMethod",
+    "changeBrowserRefreshMethod",
+    [
+      ["x", "both"],
+      ["icon", "icon"],
+    ],
+  ],
+  [
+    "travelTicket",
+    "kuvo_travelTicket",
+    "changeTravelTicket",
+    [
+      ["x", "private"],
+      ["wlt", "wlt"],
+    ],
+  ],
+  [
+    "naturalNerveBarSource",
+    "kuvo_naturalNerveBarSource",
+    null,
+    [
+      ["", "off"],
+      ["ovik", "ovik"],
+      ["zendrastats", "zendraStats"],
+    ],
+  ],
+  [
+    "appBarTop",
+    "kuvo_AppBarPosition",
+    "changeAppBarTop",
+    [
+      ["top", true],
+      ["TOP", false],
+      ["bottom", false],
+    ],
+  ],
+] as const)("%s is stored as a text of its own", async (field, key, setter, texts) => {
+  for (const [text, value] of texts) {
+    await load({ [key]: text });
+    expect(settings[field]).toBe(value);
+  }
+  await platform.settings.remove(key);
+  const [text, value] = texts.at(-1)!;
+  if (setter) (settings[setter] as (value: unknown) => void)(value);
+  else Object.assign(settings, { [field]: value });
+  expect([settings[field], await stored(key)]).toEqual([value, text]);
+});
+
+test("a row that can't be read keeps its start value, and the load goes on", async () => {
+  await load({
+    kuvo_fullLockedTabsNavigationExceptions: "not JSON",
+    kuvo_kFriendlyFactions: '[{"name":"A","id":1},{"name":2},{"name":"B","id":2}]',
+    kuvo_joblessWarningEnabled: false,
+  });
+  expect(settings.lockedTabsNavigationExceptions).toEqual([]);
+  expect(settings.friendlyFactions.map(({ name }) => name)).toEqual(["A", "B"]);
+  expect(settings.joblessWarningEnabled).toBe(false);
+});
+
+test("what the player sets while the load is under way stays", async () => {
+  await platform.settings.put("kuvo_highlightChat", true);
+  // The device is asked when all rows are read.
+  platform.device.info = async () => {
+    settings.changeHighlightChat(false);
+    return { apiLevel: 34, brand: "", model: "", buildId: "" };
+  };
+  await settings.loadPreferences();
+  expect(settings.highlightChat).toBe(false);
+});
+
+test("lists are written whole, and read back after a restart", async () => {
+  await load({ kuvo_fullLockedTabsNavigationExceptions: "[]" });
+  settings.setFriendlyFactions([
+    { name: "A", id: 7 },
+    { name: "No id", id: null },
+  ]);
+  settings.addShowCase("bars");
+  settings.addShowCase("tabs");
+  settings.addLockedTabNavigationException("a", "b");
+  settings.addLockedTabNavigationException("c", "d");
+  settings.removeLockedTabNavigationException(0);
+  expect(await stored("kuvo_kFriendlyFactions")).toBe('[{"name":"A","id":7},{"name":"No id","id":null}]');
+
+  const again = new SettingsProvider();
+  await again.loadPreferences();
+  expect(again.friendlyFactions).toEqual(settings.friendlyFactions);
+  expect([again.showCases, again.lockedTabsNavigationExceptions]).toEqual([["bars", "tabs"], [["c", "d"]]]);
+  again.clearShowCases();
+  expect(await stored("kuvo_showCases")).toEqual([]);
+});
+
+test("only a player who never arranged the drawer gets the second divider hidden", async () => {
+  await load({});
+  expect([settings.drawerSectionHidden, await stored("kuvo_drawerSectionHidden")]).toEqual([["divider2"], "divider2"]);
+  await load({ kuvo_drawerSectionOrder: "loot,profile", kuvo_drawerSectionHidden: "" });
+  expect([settings.drawerSectionHidden, await stored("kuvo_drawerSectionHidden")]).toEqual([[], ""]);
+});
+
+test("setters that do more than store", async () => {
+  settings.changeOCrimeDisregarded(5);
+  settings.changeOCrimesEnabled(true);
+  expect(settings.oCrimeDisregarded).toBe(5);
+  settings.changeOCrimesEnabled(false);
+  expect([settings.oCrimeDisregarded, await stored("kuvo_OCrimeDisregarded")]).toEqual([0, 0]);
+
+  await platform.settings.put("kuvo_webViewSessionCookie", "secret");
+  settings.restoreSessionCookie = true;
+  expect(await stored("kuvo_webViewSessionCookie")).toBe("secret");
+  settings.restoreSessionCookie = false;
+  expect([await stored("kuvo_webViewSessionCookie"), await stored("kuvo_restoreSessionCookie")]).toEqual(["", false]);
+
+  settings.travelEnergyRangeWarningThreshold = { start: 10.9, end: 125 };
+  await vi.waitFor(async () => expect(await stored("travelEnergyRangeWarningThresholdMax")).toBe(110));
+  expect(await stored("travelEnergyRangeWarningThresholdMin")).toBe(10);
+
+  settings.debugMessages = true;
+  expect(runFlags.debugMessagesEnabled).toBe(true);
+});
+
+test("remote switches are never stored", async () => {
+  settings.ovikUploadEnabledRemoteConfig = false;
+  settings.reviveUhcPrice = "free";
+  expect([settings.ovikUploadEnabledRemoteConfig, await platform.settings.all()]).toEqual([false, []]);
+  expect(new SettingsProvider().reviveUhcPrice).toBe("1.8 million or 2 Xanax each");
+});
+
+test("a failed write keeps the new value on screen", async () => {
+  vi.spyOn(platform.settings, "put").mockRejectedValue(new Error("no disk"));
+  settings.changeHighlightChat(false);
+  await Promise.resolve();
+  expect(settings.highlightChat).toBe(false);
+});
+
+test("back requests reach whoever listens, after the posting call", async () => {
+  const heard: string[] = [];
+  settings.goBackRequests.listen(() => {
+    heard.push("first");
+    throw new Error("broken page");
+  });
+  const stop = settings.goBackRequests.listen(() => heard.push("gone"));
+  settings.goBackRequests.listen(() => heard.push("second"));
+  settings.goBackRequests.add(true);
+  settings.goBackRequests.listen(() => heard.push("late"));
+  stop();
+  expect(heard).toEqual([]);
+  await Promise.resolve();
+  expect(heard).toEqual(["first", "second"]);
+});
+
+test("the display's rate and the screen's rotation follow their switches", async () => {
+  const { hand } = platform;
+  const rate = vi.spyOn(hand, "requestHighRefreshRate");
+  const rotation = vi.spyOn(hand, "allowRotation");
+  await settings.configureRefreshRate();
+  settings.changeHighRefreshRateEnabled(true);
+  settings.changeAllowScreenRotation(false);
+  expect([rate.mock.calls, rotation.mock.calls]).toEqual([[[false], [true]], [[false]]]);
+  hand.refreshRateInfo = () => Promise.reject(new Error("unknown"));
+  expect(await settings.getRefreshRateInfo()).toEqual({});
+});
+
+test.each([
+  { reply: { id: 5 }, before: false, after: true },
+  { reply: { error: "Must be migrated to organized crimes 2.0" }, before: true, after: false },
+  { reply: { id: 5, error: "Another" }, before: false, after: false },
+  { reply: null, before: false, after: false },
+])("organized crimes: $reply turns $before into $after", async ({ reply, before, after }) => {
+  settings.playerInOCv2 = before;
+  // The field may be ahead of the store, and only the store decides whether to ask.
+  await platform.settings.remove("kuvo_PlayerAlreadyInOCv2");
+  const getUserOC2Crime_v2 = vi.fn(async () => ({
+    organizedCrime: reply && readJsonObject(JSON.stringify(reply)),
+  }));
+  register("ApiCallsV2", { getUserOC2Crime_v2 } as never);
+  await settings.checkIfUserIsOnOCv2();
+  expect(settings.playerInOCv2).toBe(after);
+  if (after) await settings.checkIfUserIsOnOCv2();
+  expect(getUserOC2Crime_v2).toHaveBeenCalledOnce();
+});
+
+test("pages see the device in the browser's agent text", async () => {
+  WebviewConfig.deviceBlock = "";
+  const name = platform.config.agentName;
+  expect(WebviewConfig.agentSuffix).toBe(
+    `${name} ##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##`,
+  );
+  platform.device.info = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
+  await settings.loadPreferences();
+  expect(WebviewConfig.agentSuffix).toBe(`${name} ##deviceBrand=##deviceModel=Phone 7##deviceSoftware=B1##`);
+  platform.device.info = () => Promise.reject(new Error("unknown"));
+  await load({ kuvo_highlightChat: false });
+  expect(settings.highlightChat).toBe(false);
+});

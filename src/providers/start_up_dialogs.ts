@@ -1,0 +1,41 @@
+import { the } from "../config/registry.ts";
+import { platform } from "../platform/platform.ts";
+import { DialogQueue } from "../utils/dialog_queue.ts";
+import { isOn } from "../utils/is_on.ts";
+import { log } from "../utils/log.ts";
+import { prefs } from "../utils/prefs.ts";
+import { runFlags } from "../utils/run_flags.ts";
+
+/** The update offer as remote configuration brings it: the version it is about and its text. */
+export function readUpdateOffer(text: string): { version: number; details: string } | null {
+  if (text.trim() === "") return null;
+  try {
+    const { latest_version_code: version, details = "", isActive = true } = JSON.parse(text);
+    if (!Number.isInteger(version) || typeof details !== "string" || !isOn(String(isActive), true)) throw new Error();
+    return { version, details };
+  } catch {
+    log("The update offer can't be read");
+    return null;
+  }
+}
+
+/** Puts what a start has to tell into the queue, by importance. */
+export async function enqueueStartUpDialogs() {
+  const navigation = the("Navigation");
+  DialogQueue.startCollectingDialogs();
+  if (runFlags.appUpdatedThisRun) {
+    DialogQueue.enqueue(() => navigation.ask("ChangelogDialog", {}), "Changelog", 100);
+  }
+}
+
+/** Called at each intake of remote configuration: an offer is made once. */
+export async function offerUpdate() {
+  const settings = the("SettingsProvider");
+  const offer = readUpdateOffer(settings.kuvoUpdateDetailsRC);
+  if (!offer || settings.disableUpdateDialog) return;
+  if (offer.version <= Number(platform().config.buildNumber)) return;
+  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion())) return;
+  await prefs.setKuvoUpdateDialogVersion(offer.version);
+  const show = () => the("Navigation").ask("UpdateDialog", { details: offer.details });
+  DialogQueue.enqueue(show, "Kuvo Update", 90);
+}

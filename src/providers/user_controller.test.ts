@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { register } from "../config/registry.ts";
+import {
+  OwnProfileBasic,
+  ownProfileBasicFromJson,
+  ownProfileBasicToJson,
+} from "../models/profile/own_profile_basic.ts";
+import { readJsonObject } from "../utils/exact_json.ts";
+import { prefs } from "../utils/prefs.ts";
+import { ApiCallerController } from "./api/api_caller_controller.ts";
+import { UserController } from "./user_controller.ts";
+
+const key = "SecretKey1234567";
+
+let platform: TestPlatform;
+let user: UserController;
+let answer: () => string | Promise<string>;
+const chat = { updatePushPreferencesAfterFactionChange: vi.fn(), updatePushPreferencesAfterCompanyChange: vi.fn() };
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  answer = () => "<p>down";
+  Object.defineProperty(platform, "http", {
+    value: {
+      request: async () => ({ status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await answer()) }),
+    },
+  });
+  vi.clearAllMocks();
+  register("SendbirdController", chat as never);
+  register("ApiCallerController", new ApiCallerController()).onClose();
+  user = register("UserController", new UserController());
+});
+afterEach(async () => {
+  await prefs.getOwnDetails();
+  await platform.end();
+});
+
+const profile = (more: object) =>
+  OwnProfileBasic.fromJson(
+    readJsonObject(JSON.stringify({ userApiKey: key, userApiKeyValid: true, player_id: 7, name: "Otter", ...more })),
+  );
+
+test("the stored player is there at the next start, refreshed from the game", async () => {
+  await prefs.setOwnDetails(ownProfileBasicToJson(profile({ level: 3 })));
+  answer = () => '{"player_id":7,"name":"Grown Otter","level":4}';
+  await user.loadPreferences();
+  expect(user).toMatchObject({ apiKey: key, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
+  const stored = ownProfileBasicFromJson(await prefs.getOwnDetails());
+  expect(stored).toMatchObject({ userApiKey: key, userApiKeyValid: true, level: 4 });
+});
+
+test.each([
+  ["no answer", "<p>down"],
+  ["an error", '{"error":{"code":2,"error":"x"}}'],
+  ["a profile that can't be read", '{"player_id":7,"status":"gone"}'],
+  ["a profile of nobody", '{"level":1}'],
+])("%s leaves the stored player as they are", async (_, reply) => {
+  const details = ownProfileBasicToJson(profile({ level: 3 }));
+  await prefs.setOwnDetails(details);
+  answer = () => reply;
+  await user.loadPreferences();
+  expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
+  expect(await prefs.getOwnDetails()).toBe(details);
+});
+
+test("a player who was removed meanwhile doesn't come back with a late answer", async () => {
+  await prefs.setOwnDetails(ownProfileBasicToJson(profile({})));
+  answer = () => {
+    user.removeUser();
+    return '{"player_id":7,"name":"Otter"}';
+  };
+  await user.loadPreferences();
+  expect(user).toMatchObject({ apiKey: "", playerId: 0, playerName: "", isApiKeyValid: false });
+  expect(await prefs.getOwnDetails()).toBe("");
+});
+
+test("text that is no profile counts as no user", async () => {
+  await prefs.setOwnDetails("{broken");
+  await user.loadPreferences();
+  expect(user).toMatchObject({ apiKey: "", isApiKeyValid: false });
+});
+
+test("the chat hears once of another faction or company, and not of having none", async () => {
+  user.setUserDetails(profile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
+  await vi.waitFor(() => expect(chat.updatePushPreferencesAfterCompanyChange).toHaveBeenCalledOnce());
+  expect(await prefs.getLastKnownFaction()).toBe(123);
+
+  user.setUserDetails(profile({ faction: { faction_id: 123 } }));
+  user.removeUser();
+  expect(user.factionId).toBe(123);
+  user.factionId = 0;
+  await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(0));
+  expect(chat.updatePushPreferencesAfterFactionChange).toHaveBeenCalledOnce();
+});
+
+test("another service gets its own key only while that is switched on", async () => {
+  await prefs.setAlternativeOvikKeyEnabled(true);
+  await prefs.setAlternativeOvikKey(" ovik ");
+  await prefs.setAlternativeFFScouterKey("unused");
+  await user.loadPreferences();
+  user.setUserDetails(profile({}));
+  expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["ovik", key]);
+  user.alternativeOvikKeyEnabled = false;
+  expect(user.alternativeOvikKey).toBe(key);
+});

@@ -1,0 +1,165 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { find } from "../config/registry.ts";
+import {
+  OwnProfileBasic,
+  ownProfileBasicFromJson,
+  ownProfileBasicToJson,
+} from "../models/profile/own_profile_basic.ts";
+import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
+import { prefs } from "../utils/prefs.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import { ApiCallsV1 } from "./api/api_calls_v1.ts";
+import { ApiError } from "./api/api_error.ts";
+
+/** Who the player is: the key that every call uses, the profile that came with it, and the keys for other services. */
+export class UserController {
+  /** Null until it is loaded; the blank profile without a user. */
+  basic: OwnProfileBasic | null = null;
+  apiKey = "";
+  playerId = 0;
+  playerName = "";
+  alternativeOvikKeyEnabled = false;
+  alternativeZendraStatsKeyEnabled = false;
+  alternativeFFScouterKeyEnabled = false;
+  private _factionId = 0;
+  private _companyId = 0;
+  private _alternativeOvikKey = "";
+  private _alternativeZendraStatsKey = "";
+  private _alternativeFFScouterKey = "";
+
+  constructor() {
+    makeAutoObservable(this, { basic: observableRef }, { autoBind: true });
+  }
+
+  get isApiKeyValid() {
+    return this.apiKey !== "" && this.basic?.userApiKeyValid === true;
+  }
+
+  /** 0: none. Setting it tells the chat when it is another one than last time. */
+  get factionId() {
+    return this._factionId;
+  }
+  set factionId(id: number) {
+    this._factionId = id;
+    unawaited(noticeChange("Faction", id), "faction change");
+  }
+  get companyId() {
+    return this._companyId;
+  }
+  set companyId(id: number) {
+    this._companyId = id;
+    unawaited(noticeChange("Company", id), "company change");
+  }
+
+  /** The key for that service: its own while it is switched on, else the game's. */
+  get alternativeOvikKey() {
+    return this.alternativeOvikKeyEnabled ? this._alternativeOvikKey : this.apiKey;
+  }
+  set alternativeOvikKey(key: string) {
+    this._alternativeOvikKey = secret(key);
+  }
+  get alternativeZendraStatsKey() {
+    return this.alternativeZendraStatsKeyEnabled ? this._alternativeZendraStatsKey : this.apiKey;
+  }
+  set alternativeZendraStatsKey(key: string) {
+    this._alternativeZendraStatsKey = secret(key);
+  }
+  get alternativeFFScouterKey() {
+    return this.alternativeFFScouterKeyEnabled ? this._alternativeFFScouterKey : this.apiKey;
+  }
+  set alternativeFFScouterKey(key: string) {
+    this._alternativeFFScouterKey = secret(key);
+  }
+
+  /** Loads the stored user, then asks the game for news of them; without an answer the stored profile stays. */
+  async loadPreferences() {
+    this._become(await storedProfile());
+    const ovik = (await prefs.getAlternativeOvikKeyEnabled()) ? await prefs.getAlternativeOvikKey() : null;
+    const stats = (await prefs.getAlternativeZendraStatsKeyEnabled())
+      ? await prefs.getAlternativeZendraStatsKey()
+      : null;
+    const scouter = (await prefs.getAlternativeFFScouterKeyEnabled()) ? await prefs.getAlternativeFFScouterKey() : null;
+    runInAction(() => {
+      this.alternativeOvikKeyEnabled = ovik !== null;
+      this.alternativeOvikKey = ovik ?? "";
+      this.alternativeZendraStatsKeyEnabled = stats !== null;
+      this.alternativeZendraStatsKey = stats ?? "";
+      this.alternativeFFScouterKeyEnabled = scouter !== null;
+      this.alternativeFFScouterKey = scouter ?? "";
+    });
+    if (this.basic?.userApiKeyValid) await this._refresh();
+  }
+
+  /** Makes this the user; the caller has set key and validity in the profile. */
+  setUserDetails(basic: OwnProfileBasic) {
+    this._become(basic);
+    this._save(ownProfileBasicToJson(basic));
+  }
+
+  removeUser() {
+    this._become(OwnProfileBasic.empty());
+    this._save("");
+  }
+
+  private async _refresh() {
+    const userApiKey = this.apiKey;
+    const fresh = await ApiCallsV1.getOwnProfileBasic();
+    // Meanwhile the player may have entered another key, or none.
+    if (fresh instanceof ApiError || userApiKey !== this.apiKey) return;
+    this.setUserDetails({ ...fresh, userApiKey, userApiKeyValid: true });
+  }
+
+  private _become(basic: OwnProfileBasic) {
+    this.basic = basic;
+    this.apiKey = basic.userApiKey;
+    keepOutOfLogs(this.apiKey.trim());
+    this.playerId = basic.playerId ?? 0;
+    this.playerName = basic.name ?? "";
+    if (basic.faction?.factionId != null) this.factionId = basic.faction.factionId;
+    if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
+  }
+
+  private _save(details: string) {
+    unawaited(prefs.setOwnDetails(details), "own details");
+  }
+}
+
+const kinds = {
+  Faction: {
+    last: prefs.getLastKnownFaction,
+    keep: prefs.setLastKnownFaction,
+    tell: "updatePushPreferencesAfterFactionChange",
+  },
+  Company: {
+    last: prefs.getLastKnownCompany,
+    keep: prefs.setLastKnownCompany,
+    tell: "updatePushPreferencesAfterCompanyChange",
+  },
+} as const;
+
+/** Every refresh of the profile sets the ids; only one that differs from the last known is news for the chat. */
+async function noticeChange(what: keyof typeof kinds, id: number) {
+  const { last, keep, tell } = kinds[what];
+  const known = await last();
+  if (known === id) return;
+  log(`${what} changed from ${known} to ${id}!!`);
+  unawaited(keep(id), `last known ${what}`);
+  if (id !== 0) await find("SendbirdController")?.[tell]();
+}
+
+function secret(key: string): string {
+  const trimmed = key.trim();
+  keepOutOfLogs(trimmed);
+  return trimmed;
+}
+
+async function storedProfile(): Promise<OwnProfileBasic> {
+  const details = await prefs.getOwnDetails();
+  if (details === "") return OwnProfileBasic.empty();
+  try {
+    return ownProfileBasicFromJson(details);
+  } catch (error) {
+    log(`The stored profile can't be read: ${errorText(error)}`);
+    return OwnProfileBasic.empty();
+  }
+}

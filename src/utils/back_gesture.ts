@@ -1,0 +1,36 @@
+/**
+ * "Back" in a browser: the history button of a phone, or Escape. First it closes the topmost dialog, sheet or menu, then
+ * the app decides.
+ */
+
+/** Material UI's own layers close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */
+function closeTopLayer(): boolean {
+  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden)");
+  const top = layers[layers.length - 1];
+  if (!top) return false;
+  top.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+  return true;
+}
+
+/** `onBack` says whether the app stays; false lets the browser go back, out of the app. */
+export function listenToBack(onBack: () => boolean) {
+  let catching = false;
+  // Phone browsers skip entries that a page adds without a tap, so the one that catches "back" waits for the first.
+  const arm = () => {
+    if (catching) return;
+    catching = true;
+    history.pushState({ kuvo: "back" }, "");
+  };
+  window.addEventListener("pointerup", arm, { capture: true });
+  window.addEventListener("popstate", () => {
+    catching = false;
+    if (closeTopLayer() || onBack()) return;
+    history.back();
+  });
+  window.addEventListener("keydown", (event) => {
+    const typing = event.target instanceof HTMLElement && event.target.matches("input, textarea, [contenteditable]");
+    if (event.key !== "Escape" || event.defaultPrevented || typing) return;
+    if (document.querySelector(".MuiModal-root:not(.MuiModal-hidden)")) return;
+    onBack();
+  });
+}

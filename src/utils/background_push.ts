@@ -1,0 +1,37 @@
+import type { PushMessage } from "../platform/background.ts";
+import { platform } from "../platform/platform.ts";
+import { errorText, log } from "./log.ts";
+import { prefs } from "./prefs.ts";
+
+/** Texts of stock alerts that came while no page was open, until the next start takes them over. */
+const pendingKey = "kuvo_pending_stock_updates";
+
+/** Runs for every push that arrives with no page open: there are no providers and no controllers here. */
+export async function messagingBackgroundHandler({ data, notification }: PushMessage) {
+  try {
+    if (!data.channelId?.includes("Alerts stocks") || !notification?.body) return;
+    await platform().inbox.append(pendingKey, notification.body);
+  } catch (error) {
+    log(`FCM stock alert error: ${errorText(error)}`);
+  }
+}
+
+/** Moves the waiting texts to the setting that the app shows at its start, one alert a line. */
+export async function drainFcmInbox() {
+  try {
+    const { inbox } = platform();
+    const pending = await inbox.get(pendingKey);
+    if (!Array.isArray(pending) || pending.length === 0) return;
+    await addStockTexts(pending);
+    // Only now are they gone from the inbox, so a failure loses nothing. One may have come in the meantime.
+    const taken = await inbox.take(pendingKey);
+    if (Array.isArray(taken) && taken.length > pending.length) await addStockTexts(taken.slice(pending.length));
+  } catch (error) {
+    log(`Drain stock inbox error: ${errorText(error)}`);
+  }
+}
+
+async function addStockTexts(texts: string[]) {
+  const old = await prefs.getDataStockMarket();
+  await prefs.setDataStockMarket([...(old === "" ? [] : [old]), ...texts].join("\n"));
+}

@@ -1,0 +1,14 @@
+import { find } from "../config/registry.ts";
+import type { BrowserTapType } from "../models/browser_tap_type.ts";
+import { platform } from "../platform/platform.ts";
+import { unawaited } from "./unawaited.ts";
+
+/** An address of the game's website from a path: "gym.php". */
+export const gameUrl = (path: string): string => `${platform().config.gameSite}/${path.replace(/^\//, "")}`;
+
+/** Opens an address where the player likes pages to open. */
+export function openLink(url: string, tap: BrowserTapType = "short") {
+  const browser = find("WebViewProvider");
+  if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");
+  else platform().hand.openOutside(url);
+}

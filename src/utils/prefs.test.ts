@@ -1,0 +1,269 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { register } from "../config/registry.ts";
+import { int, or, record } from "../models/record.ts";
+import type { SettingValue } from "../platform/stores.ts";
+import { BackgroundPrefs } from "./background_prefs.ts";
+import { clock } from "./clock.ts";
+import { readJsonObject, writeJson } from "./exact_json.ts";
+import { onLog } from "./log.ts";
+import { plainAccess, prefs } from "./prefs.ts";
+import { PrefsDatabase } from "./prefs_database.ts";
+import { type SettingKey, settings } from "./prefs_table.ts";
+
+let platform: TestPlatform;
+let logged: string[];
+let stopLog: () => void;
+beforeEach(async () => {
+  platform = await testPlatform();
+  logged = [];
+  stopLog = onLog(({ text }) => logged.push(text));
+});
+afterEach(async () => {
+  stopLog();
+  await platform.end();
+});
+const stored = (key: string) => platform.settings.get(key);
+
+test("every setting reads its own default, then its own value", async () => {
+  const keys = Object.keys(settings) as SettingKey[];
+  // Each value is different: two settings under one accessor name would read each other's.
+  const values = keys.map((key, place): [SettingKey, SettingValue] => {
+    const missing = settings[key];
+    if (typeof missing === "boolean") return [key, !missing];
+    if (typeof missing === "number") return [key, 1000 + place];
+    return [key, typeof missing === "string" ? `${place}` : [`${place}`]];
+  });
+  const readAll = () =>
+    Promise.all(keys.map(async (key): Promise<[SettingKey, unknown]> => [key, await plainAccess(key).read()]));
+  expect(Object.fromEntries(await readAll())).toEqual(settings);
+  await PrefsDatabase.restoreAll(new Map(values));
+  expect(await readAll()).toEqual(values);
+});
+
+test.each([
+  ["pfa_lastKnownFaction", () => prefs.setLastKnownFaction(7), prefs.getLastKnownFaction, 7],
+  [
+    "kuvo__hitInMiniProfileOpensNewTab",
+    () => prefs.setHitInMiniProfileOpensNewTab(true),
+    prefs.getHitInMiniProfileOpensNewTab,
+    true,
+  ],
+  ["kuvo_AppBarPosition", () => prefs.setAppBarPosition("bottom"), prefs.getAppBarPosition, "bottom"],
+  ["kuvo_targetSkipping", () => prefs.setTargetSkipping(false), prefs.getTargetSkippingAll, false],
+  ["kuvo_targetSkippingFirst", () => prefs.setTargetSkippingFirst(true), prefs.getTargetSkippingFirst, true],
+  ["kuvo_itemssSort", () => prefs.setItemsSort("nameAsc"), prefs.getItemsSort, "nameAsc"],
+  ["kuvo_quickItemsList_v2", () => prefs.setQuickItemsList(["{}"]), prefs.getQuickItemsList, ["{}"]],
+  ["kuvo_webViewTabs", () => prefs.setWebViewSecondaryTabs("x"), prefs.getWebViewSecondaryTabs, "x"],
+  ["kuvo_useMidnightXRevive", () => prefs.setUseMidnightXevive(true), prefs.getUseMidnightXRevive, true],
+  ["kuvo_appVersion", () => prefs.setAppCompilation(), prefs.getAppCompilation, "665"],
+  [
+    "kuvo_userScriptsV2FirstTime",
+    () => prefs.setUserScriptsSectionNeverVisited(),
+    prefs.getUserScriptsSectionNeverVisited,
+    false,
+  ],
+  [
+    "kuvo_appwidgetExplanationShown_v2",
+    () => prefs.setAppwidgetExplanationShown(),
+    prefs.getAppwidgetExplanationShown,
+    true,
+  ],
+])("%s is kept under its key", async (key, set, get, value) => {
+  await set();
+  expect([await stored(key), await get()]).toEqual([value, value]);
+});
+
+test("a value of another kind reads as the default, and says so in the log", async () => {
+  await platform.settings.put("x", 5);
+  logged.length = 0;
+  expect(await PrefsDatabase.getBool("x", true)).toBe(true);
+  expect(await PrefsDatabase.getString("x", "none")).toBe("none");
+  expect(logged).toEqual([
+    'Error getting bool for key "x": holds a number',
+    'Error getting string for key "x": holds a number',
+  ]);
+  // Older versions kept other kinds under some list keys.
+  expect([await PrefsDatabase.getStringList("x", ["a"]), logged.length]).toEqual([["a"], 2]);
+  vi.spyOn(platform.settings, "get").mockResolvedValue(["a", 1]);
+  expect([await PrefsDatabase.getStringList("x", ["a"]), logged.length]).toEqual([["a"], 3]);
+});
+
+test("a broken store gives defaults, and fails writes towards their caller", async () => {
+  const broken = () => Promise.reject(new Error("no disk"));
+  Object.assign(platform.settings, { get: broken, all: broken, put: broken, putAll: broken, remove: broken });
+  expect([await prefs.getEventsShowNumber(), await PrefsDatabase.getKeys()]).toEqual([25, []]);
+  await expect(prefs.setEventsShowNumber(50)).rejects.toThrow("no disk");
+  await expect(PrefsDatabase.restoreAll(new Map([["a", 1]]))).rejects.toThrow("no disk");
+  await prefs.removeLastExecutionTime();
+  await expect(prefs.setDefaultTimeZone("zendra")).rejects.toThrow("no disk");
+  expect(await BackgroundPrefs.getDefaultTimeZone()).toBe("local");
+});
+
+test("a list is stored as it was at the call", async () => {
+  const targets = ["a"];
+  const written = prefs.setTargetsList(targets);
+  targets.push("b");
+  await written;
+  (await prefs.getTargetsList()).push("c");
+  expect(await prefs.getTargetsList()).toEqual(["a"]);
+});
+
+test("the floating button's actions are stored by their place", async () => {
+  expect(await prefs.getFabButtonActions()).toEqual([
+    "home",
+    "back",
+    "forward",
+    "reload",
+    "openTabsMenu",
+    "closeCurrentTab",
+  ]);
+  await prefs.setFabButtonActions(["closeBrowser", "back"]);
+  expect(await stored("kuvo_fabButtonActions")).toEqual(["6", "1"]);
+  await platform.settings.put("kuvo_fabButtonActions", ["5", "x", "9"]);
+  expect(await prefs.getFabButtonActions()).toEqual(["closeCurrentTab", "home"]);
+
+  expect([await prefs.getFabDoubleTapAction(), await prefs.getFabTripleTapAction()]).toEqual([
+    "openTabsMenu",
+    "closeCurrentTab",
+  ]);
+  await prefs.setFabDoubleTapAction("reload");
+  expect([await stored("kuvo_fabDoubleTapAction"), await prefs.getFabDoubleTapAction()]).toEqual([3, "reload"]);
+  await platform.settings.put("kuvo_fabDoubleTapAction", 7);
+  expect(await prefs.getFabDoubleTapAction()).toBe("home");
+});
+
+test("the trade price site falls back to the older switch until one is chosen", async () => {
+  expect(await prefs.getTradePriceProvider()).toBe("zendraExchange");
+  await platform.settings.put("kuvo_zendraExchangeActive", false);
+  expect(await prefs.getTradePriceProvider()).toBe("none");
+  await prefs.setTradePriceProvider("zendraExchange");
+  expect(await stored("kuvo_zendraExchangeActive")).toBe(true);
+  await prefs.setTradePriceProvider("zendraW3b");
+  expect([await prefs.getTradePriceProvider(), await stored("kuvo_zendraExchangeActive")]).toEqual([
+    "zendraW3b",
+    false,
+  ]);
+  await platform.settings.put("kuvo_tradePriceProvider", "another");
+  expect(await prefs.getTradePriceProvider()).toBe("none");
+});
+
+test.each([
+  [
+    "kuvo_webviewFabPositionXY",
+    prefs.getWebviewFabPositionXY,
+    "[5,7]",
+    [5, 7],
+    [100, 100],
+    ["", "{", '["a",1]', "[1.5,2]"],
+  ],
+  [
+    "kuvo_factionAssistPrefs",
+    prefs.getFactionAssistPrefs,
+    '{"a":true}',
+    new Map([["a", true]]),
+    new Map(),
+    ["", "[]", '{"a":1}'],
+  ],
+  ["kuvo_playerNotes", prefs.getPlayerNotes, "[]", [], [], ["", "{}", "x"]],
+  ["kuvo_iosAlarmMetadata", prefs.getIosAlarmMetadata, '{"a":1}', new Map(), new Map(), ["x", "[]"]],
+])("%s reads its JSON, and its default from anything else", async (key, get, text, value, missing, broken) => {
+  await platform.settings.put(key, text);
+  expect(await get()).toEqual(value);
+  for (const one of broken) {
+    await platform.settings.put(key, one);
+    expect(await get()).toEqual(missing);
+  }
+});
+
+test("one alarm's details can be removed; an unknown id writes nothing", async () => {
+  await prefs._saveIosAlarmMetadata(
+    new Map([
+      ["7", readJsonObject('{"at":1}')],
+      ["8", readJsonObject("{}")],
+    ]),
+  );
+  await prefs.removeIosAlarmMetadata("7");
+  expect(await stored("kuvo_iosAlarmMetadata")).toBe('{"8":{}}');
+  const write = vi.spyOn(platform.settings, "put");
+  await prefs.removeIosAlarmMetadata("7");
+  expect(write).not.toHaveBeenCalled();
+});
+
+test("settings that read or write more than one plain value", async () => {
+  const site = platform.config.gameSite;
+  expect(JSON.parse(await prefs.getLockedTabsNavigationExceptions())).toEqual([
+    [`${site}/item.php`, `${site}/page.php?sid=itemsMods`],
+    [`${site}/item.php`, `${site}/page.php?sid=ammo`],
+  ]);
+
+  await prefs.setTravelEnergyRangeWarningRange(20, 150);
+  expect(await prefs.getTravelEnergyRangeWarningRange()).toEqual({ start: 20, end: 110 });
+
+  clock.stopAt(1_000_000_000_000);
+  expect(await prefs.getAutoBackupLastLocalCreated()).toBe(1_000_000_000_000 - 5 * 24 * 3_600_000);
+
+  expect(await prefs.getDrawerSectionOrder()).toEqual([]);
+  await platform.settings.put("kuvo_drawerSectionOrder", "profile,,loot");
+  expect(await prefs.getDrawerSectionOrder()).toEqual(["profile", "", "loot"]);
+
+  expect(await prefs.getUserScriptsList()).toBeNull();
+  await prefs.setUserScriptsList("[]");
+  expect(await prefs.getUserScriptsList()).toBe("[]");
+
+  await prefs.setLastExecutionTime("removeUnusedTabs", 5);
+  expect(await stored("kuvo_periodic_removeUnusedTabs")).toBe(5);
+  await prefs.removeLastExecutionTime();
+  expect(await prefs.getLastExecutionTime("removeUnusedTabs")).toBe(0);
+});
+
+test("the war roster's settings are read by its own record, broken ones as its defaults", async () => {
+  const WarSettings = record({ tab: or(int, 2) });
+  register("WarSettings", WarSettings as never);
+  expect(await prefs.getWarSettings()).toEqual({ tab: 2 });
+  await prefs.setWarSettings({ tab: 5 });
+  expect([await stored("kuvo_warSettings"), await prefs.getWarSettings()]).toEqual(['{"tab":5}', { tab: 5 }]);
+  for (const text of ["not JSON", writeJson({ tab: "x" })]) {
+    await platform.settings.put("kuvo_warSettings", text);
+    expect(await prefs.getWarSettings()).toEqual({ tab: 2 });
+  }
+});
+
+test("background work has its own copy, which an empty setting never erases", async () => {
+  const copy = async () => [
+    await BackgroundPrefs.getOwnDetails(),
+    await BackgroundPrefs.getDefaultTimeFormat(),
+    await BackgroundPrefs.getDefaultTimeZone(),
+    await BackgroundPrefs.getActiveShortcutsList(),
+  ];
+  expect(await copy()).toEqual(["", "24", "local", []]);
+  await prefs.syncBackgroundPrefs();
+  expect(await platform.keyValue.get("kuvo_ownDetails")).toBe("");
+
+  await platform.keyValue.set("kuvo_ownDetails", "{profile}");
+  await platform.keyValue.set("kuvo_activeShortcutsList", ["gym"]);
+  await platform.settings.put("kuvo_defaultTimeFormat", "12");
+  await prefs.syncBackgroundPrefs();
+  expect(await copy()).toEqual(["{profile}", "12", "local", ["gym"]]);
+
+  await prefs.setOwnDetails("{new}");
+  await prefs.setDefaultTimeZone("zendra");
+  await prefs.setActiveShortcutsList([]);
+  expect(await copy()).toEqual(["{new}", "12", "zendra", []]);
+  expect([await prefs.getOwnDetails(), await prefs.getDefaultTimeZone()]).toEqual(["{new}", "zendra"]);
+});
+
+test("the saved trip and the racing switch live only in the background's store", async () => {
+  expect([await prefs.getLiveActivityCurrentTripBackup(), await prefs.getAndroidLiveActivityRacingEnabled()]).toEqual([
+    null,
+    false,
+  ]);
+  await prefs.setLiveActivityCurrentTripBackup("{trip}");
+  await prefs.setAndroidLiveActivityRacingEnabled(true);
+  expect([await prefs.getLiveActivityCurrentTripBackup(), await prefs.getAndroidLiveActivityRacingEnabled()]).toEqual([
+    "{trip}",
+    true,
+  ]);
+  await prefs.setLiveActivityCurrentTripBackup(null);
+  expect([await prefs.getLiveActivityCurrentTripBackup(), await platform.settings.all()]).toEqual([null, []]);
+});

@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { PlatformError } from "../platform/platform_error.ts";
+import { logErrorToCrashlytics } from "./crash_reports.ts";
+import { keepOutOfLogs, onLog } from "./log.ts";
+import { logToUser } from "./log_to_user.ts";
+import { MemoryInfo } from "./memory_info.ts";
+import { runFlags } from "./run_flags.ts";
+import { setToaster, type ToastRequest } from "./toasts.ts";
+
+let platform: TestPlatform;
+let lines: string[];
+let stop: () => void;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  lines = [];
+  stop = onLog(({ text }) => lines.push(text));
+});
+afterEach(async () => {
+  setToaster(undefined);
+  Object.assign(runFlags, { debugMessagesEnabled: false, cloudServicesReady: false });
+  await platform.end();
+  stop();
+});
+
+test("a debug message is always logged, and shown only to players who switched them on", () => {
+  const shown: ToastRequest[] = [];
+  setToaster((toast) => {
+    shown.push(toast);
+    return () => undefined;
+  });
+  keepOutOfLogs("hidden-key");
+  logToUser("First");
+  runFlags.debugMessagesEnabled = true;
+  logToUser("Second with hidden-key", undefined, undefined, 6);
+  expect(lines).toEqual(["First", "Second with ***"]);
+  expect(shown).toEqual([
+    { title: "Debug Message\n", text: "Second with ***", color: 0xffe53935, borderColor: 0xffc62828, seconds: 6 },
+  ]);
+});
+
+test("crash reports wait for the cloud, carry no secret, and their own failure is only logged", async () => {
+  const sent: string[][] = [];
+  let works = true;
+  const take = async (...said: string[]) => {
+    if (!works) throw new Error("no line");
+    sent.push(said);
+  };
+  Object.defineProperty(platform, "telemetry", { value: { crashLine: take, crashReport: take } });
+  keepOutOfLogs("hidden-key");
+  logErrorToCrashlytics("Too early", new Error("x"));
+  runFlags.cloudServicesReady = true;
+  logErrorToCrashlytics("Reading hidden-key", "broke at hidden-key", "its stack");
+  await expect.poll(() => sent).toEqual([["Reading ***"], ["broke at ***", "its stack"]]);
+  works = false;
+  logErrorToCrashlytics("Later", "x");
+  await expect.poll(() => lines).toEqual(["Failed to log to Crashlytics: no line"]);
+});
+
+test("memory figures that the device can't give are none", async () => {
+  const device = {
+    appMemory: async () => {
+      throw new PlatformError("other", "not measured", "E1");
+    },
+    deviceMemory: async () => ({ totalMem: 8, availMem: 2 }),
+  };
+  Object.defineProperty(platform, "device", { value: device });
+  expect(await MemoryInfo.getMemoryInfoDetailed()).toBeNull();
+  expect(await MemoryInfo.getDeviceMemoryInfo()).toEqual({ totalMem: 8, availMem: 2 });
+  expect(lines).toEqual(["getMemoryInfoDetailed error: E1 not measured"]);
+});

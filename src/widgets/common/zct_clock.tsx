@@ -1,0 +1,48 @@
+import { observer } from "mobx-react-lite";
+import { find, the } from "../../config/registry.ts";
+import { clockText, partsOf, TimeFormatter } from "../../utils/time_formatter.ts";
+import { useNow } from "./use_now.ts";
+
+interface Props {
+  /** The large form of the drawer's head; else two small lines for a bar. */
+  large?: boolean;
+}
+
+/** The game's clock, ZCT, which is UTC. A running game event colours it. */
+export const ZctClock = observer(({ large }: Props) => {
+  const settings = the("SettingsProvider");
+  const { currentTimeFormat, showSecondsInClock, showDateInClock, zctClockHighlightsEvents } = settings;
+  const now = new Date(useNow());
+  const event = zctClockHighlightsEvents ? find("GameCalendar")?.eventAt(now.getTime()) : undefined;
+  const time = clockText(partsOf(now, "zendraTime"), currentTimeFormat, showSecondsInClock);
+  const texts = new TimeFormatter(now, currentTimeFormat, "zendraTime");
+  const date =
+    showDateInClock === "off"
+      ? ""
+      : (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
+  const style = event ? { color: "var(--orange)" } : undefined;
+  if (large) {
+    return (
+      <p
+        style={{ fontSize: "1.875rem", fontWeight: 600, lineHeight: 1.1, margin: "8px 0 10px", ...style }}
+        title={event}
+      >
+        {time}{" "}
+        <span className="k-t12 k-quiet" style={{ fontWeight: 600 }}>
+          {["ZCT", date].filter(Boolean).join(" · ")}
+        </span>
+      </p>
+    );
+  }
+  return (
+    <span className="k-sunk" style={style} title={event ?? "Game time"}>
+      {time}
+      {date && (
+        <>
+          <br />
+          <span className="k-t11">{date}</span>
+        </>
+      )}
+    </span>
+  );
+});

@@ -1,0 +1,25 @@
+import { mdiNewBox } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { platform } from "../../platform/platform.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { changes } from "./changes.ts";
+
+/** Shown once after an update. */
+export default function ChangelogDialog() {
+  const { close } = useOpenPage();
+  return (
+    <KuvoDialog
+      badge={{ path: mdiNewBox, color: "var(--blue)" }}
+      title={`New in version ${platform().config.version}`}
+      onClose={close}
+      actions={<Button onClick={() => close()}>Great!</Button>}
+    >
+      <ul style={{ paddingLeft: 18, margin: 0, display: "grid", gap: 6 }}>
+        {changes.map((change) => (
+          <li key={change}>{change}</li>
+        ))}
+      </ul>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,90 @@
+import { mdiCircle, mdiWeatherNight, mdiWhiteBalanceSunny } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { AppTheme } from "../../providers/theme_provider.ts";
+import { ticker } from "../../utils/clock.ts";
+import { MemoryInfo } from "../../utils/memory_info.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../common/fill_bar.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { useStream } from "../common/use_stream.ts";
+import { ZctClock } from "../common/zct_clock.tsx";
+
+/** The most calls a minute that the app makes by itself. */
+const apiRateThreshold = 95;
+
+const themes: [AppTheme, string, string][] = [
+  ["light", mdiWhiteBalanceSunny, "Light"],
+  ["dark", mdiWeatherNight, "Dark"],
+  ["extraDark", mdiCircle, "Extra dark"],
+];
+
+/** The drawer's head: a dark instrument in every theme. */
+export const DrawerHeader = observer(() => {
+  const theme = the("ThemeProvider");
+  const user = the("UserController");
+  const { showApiRateInDrawer } = useStream(the("ApiCallerController").switches);
+  return (
+    <div data-theme="extraDark" style={{ background: "#212121", padding: "12px 16px 14px" }}>
+      <div className="k-line">
+        <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
+        <span className="k-seg">
+          {themes.map(([name, icon, label]) => (
+            <IconButton
+              key={name}
+              path={icon}
+              label={`${label} theme`}
+              pressed={theme.currentTheme === name}
+              onTap={() => theme.changeTheme(name)}
+            />
+          ))}
+        </span>
+      </div>
+      <ZctClock large />
+      {showApiRateInDrawer && <ApiMeter />}
+      {the("SettingsProvider").showMemoryInDrawer && <MemoryMeter />}
+    </div>
+  );
+});
+
+function ApiMeter() {
+  const controller = the("ApiCallerController");
+  const count = useStream(controller.callCountStream);
+  const { queueLength, avgTime } = useStream(controller.queueStatsStream);
+  return (
+    <>
+      <div className="k-line k-t11 k-quiet">
+        API <FillBar className="k-grow" size="thin" part={count / apiRateThreshold} color="#90A4AE" label="API calls" />
+        {count}/{apiRateThreshold}
+      </div>
+      {queueLength > 0 && (
+        <p className="k-t11 k-quiet">
+          {queueLength} waiting, {Math.round(avgTime)} s on average
+        </p>
+      )}
+    </>
+  );
+}
+
+function MemoryMeter() {
+  const [used, setUsed] = useState<{ app: number; device: number } | null>(null);
+  useEffect(() => {
+    const read = async () => {
+      const app = await MemoryInfo.getMemoryInfoDetailed();
+      const device = await MemoryInfo.getDeviceMemoryInfo();
+      const total = device?.totalMem ?? device?.total;
+      setUsed(app?.totalPss && total ? { app: app.totalPss, device: total } : null);
+    };
+    unawaited(read(), "memory");
+    return ticker.every(10, read);
+  }, []);
+  if (!used) return null;
+  return (
+    <div className="k-line k-t11 k-quiet">
+      RAM{" "}
+      <FillBar className="k-grow" size="thin" part={used.app / used.device} color="#90A4AE" label="Memory of the app" />
+      {Math.round(used.app / 2 ** 20)} MB
+    </div>
+  );
+}

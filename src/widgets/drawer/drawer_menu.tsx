@@ -1,0 +1,36 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { Icon } from "../common/icon.tsx";
+import { DrawerHeader } from "./drawer_header.tsx";
+import { sectionNames } from "./section_names.ts";
+
+/** The drawer's content: its head, and the sections in the player's order. */
+export const DrawerMenu = observer(() => {
+  const shell = the("DrawerPageState");
+  return (
+    <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
+      <DrawerHeader />
+      <nav className="k-nav" style={{ padding: "8px 0", overflowY: "auto", flex: 1 }} aria-label="Sections">
+        {shell.visibleSections.map((section) =>
+          section.startsWith("divider") ? (
+            <hr key={section} />
+          ) : (
+            <a
+              key={section}
+              href={`#${section}`}
+              className={section === shell.section ? "on" : ""}
+              aria-current={section === shell.section ? "page" : undefined}
+              onClick={(event) => {
+                event.preventDefault();
+                shell.openSection(section);
+              }}
+            >
+              <Icon path={sectionNames[section].icon} />
+              {sectionNames[section].label}
+            </a>
+          ),
+        )}
+      </nav>
+    </div>
+  );
+});

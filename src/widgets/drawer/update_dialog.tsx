@@ -1,0 +1,19 @@
+import { mdiUpdate } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+
+/** A newer version is out. Updating happens on the computer that runs the app. */
+export default function UpdateDialog({ details }: { details: string }) {
+  const { close } = useOpenPage();
+  return (
+    <KuvoDialog
+      badge={{ path: mdiUpdate, color: "var(--green)" }}
+      title="A new version is available"
+      onClose={close}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      <p style={{ whiteSpace: "pre-line" }}>{details}</p>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,47 @@
+import Button from "@mui/material/Button";
+import { the } from "../../config/registry.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { useStream } from "../common/use_stream.ts";
+
+/** The recent failures of calls to the game, the newest first. */
+export default function ApiErrorDialog() {
+  const { close } = useOpenPage();
+  const entries = useStream(the("ApiCallerController").apiErrorLog);
+  return (
+    <KuvoDialog
+      title="API Error Log"
+      onClose={close}
+      maxWidth={560}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      {entries.length === 0 ? (
+        <p style={{ textAlign: "center" }}>No errors recorded.</p>
+      ) : (
+        entries.toReversed().map((entry, place) => (
+          <details
+            // biome-ignore lint/suspicious/noArrayIndexKey: two failures may be alike in everything
+            key={`${entry.timestamp.getTime()} ${entries.length - place}`}
+            className="k-card"
+            style={{ padding: "8px 12px", marginBottom: 10, fontSize: "0.8125rem" }}
+          >
+            <summary style={{ cursor: "pointer" }}>
+              <b>Time (ZCT):</b> {entry.timestamp.toISOString().slice(0, 19).replace("T", " ")}
+              <br />
+              <b>API Version:</b> {entry.apiVersion.toLowerCase()}
+              <br />
+              <b>Error:</b>
+              <br />
+              {entry.title}
+            </summary>
+            <p className="k-t12" style={{ margin: "10px 6px", whiteSpace: "pre-wrap", overflowWrap: "anywhere" }}>
+              DETAILS
+              <br />
+              {entry.details}
+            </p>
+          </details>
+        ))
+      )}
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,67 @@
+import { mdiArrowRight } from "@mdi/js";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SwitchRow } from "../common/form.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { useStream } from "../common/use_stream.ts";
+import { buildSectionWithRows } from "./searchable_rows.tsx";
+
+export function externalPartnersSection(query: string) {
+  const row = {
+    label: "Alternative API keys",
+    view: (
+      <FormRow
+        label="Alternative API keys"
+        help="Use this section to configure alternative API keys for the external partners that Zendra Kuvo connects with. CAUTION: ensure these other keys are working correctly, as Zendra Kuvo is unable to check for errors and certain sections may stop working"
+      >
+        <IconButton
+          path={mdiArrowRight}
+          label="Alternative API keys"
+          onTap={() => unawaited(the("Navigation").open("AlternativeKeysPage", {}), "alternative keys")}
+        />
+      </FormRow>
+    ),
+  };
+  return buildSectionWithRows([row], query, "EXTERNAL PARTNERS");
+}
+
+const switches = [
+  [
+    "showApiRateInDrawer",
+    "Display API call rate",
+    "Enables a small progress bar on top of Zendra Kuvo's logo in the main drawer menu, with real-time count of the number of API calls performed in the last minute",
+  ],
+  [
+    "showApiMaxCallWarning",
+    "Warn max. call rate",
+    "If enabled, a quick message will be shown when approaching (95 calls in 60 seconds) the maximum API call rate. This message will be then inhibited for 30 seconds",
+  ],
+  [
+    "delayCalls",
+    "Delay API calls",
+    "Artificially delay API calls above 95 in 60 seconds to avoid hitting the max API rate. If enabled, the current queue information will be shown in the main drawer menu API bar. NOTE: this option cannot take into account API calls generated outside of Zendra Kuvo",
+  ],
+] as const;
+
+export function apiRateSection(query: string) {
+  const rows = switches.map(([name, label, help]) => ({
+    label,
+    view: <ApiSwitch name={name} label={label} help={help} />,
+  }));
+  return buildSectionWithRows(rows, query, "API CALL RATE");
+}
+
+function ApiSwitch({ name, label, help }: { name: (typeof switches)[number][0]; label: string; help: string }) {
+  const controller = the("ApiCallerController");
+  const value = useStream(controller.switches)[name];
+  return (
+    <SwitchRow
+      label={label}
+      help={help}
+      value={value}
+      onChange={(on) => {
+        controller[name] = on;
+      }}
+    />
+  );
+}

@@ -1,0 +1,111 @@
+import Button from "@mui/material/Button";
+import { hasPage } from "../../config/pages.ts";
+import { find, the } from "../../config/registry.ts";
+import { drawerSections } from "../../models/drawer_section.ts";
+import type { SettingsPageState } from "../../pages/settings_page_state.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SelectRow, SwitchRow } from "../common/form.tsx";
+import { sectionNames } from "../drawer/section_names.ts";
+import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+
+/** App bar, launch section, drawer and back button. */
+export function miscSection(query: string, state: SettingsPageState) {
+  const settings = the("SettingsProvider");
+  const chain = find("ChainStatusController");
+  const rows: SearchableRow[] = [];
+  if (chain) {
+    rows.push({
+      label: "Show status color counter",
+      view: (
+        <SwitchRow
+          label="Show status color counter"
+          value={chain.statusColorWidgetEnabled}
+          onChange={(on) => {
+            chain.statusColorWidgetEnabled = on;
+          }}
+          help="Shows a player status counter attached to the Zendra Kuvo icon in the main app sections and in the browser three-dotted icon, whenever the player is hospitalised, jailed or traveling"
+        />
+      ),
+    });
+  }
+  const launchSections = drawerSections
+    .filter((section) => !section.startsWith("divider") && hasPage(`section:${section}`))
+    .map((section) => [section as string, sectionNames[section].label] as const);
+  const browserChoices = find("WebViewProvider")
+    ? ([
+        ["browser", "Browser"],
+        ["browser_full", "Browser (full screen)"],
+      ] as const)
+    : [];
+  const choices = [...browserChoices, ...launchSections];
+  rows.push(
+    {
+      label: "App bar position",
+      view: (
+        <SelectRow
+          label="App bar position"
+          value={settings.appBarTop ? "top" : "bottom"}
+          options={[
+            ["top", "Top"],
+            ["bottom", "Bottom"],
+          ]}
+          onChange={(place) => settings.changeAppBarTop(place === "top")}
+          help="Note: this will affect other quick access items such as the quick crimes bar in the browser"
+        />
+      ),
+    },
+    {
+      label: "Default launch section",
+      view: (
+        <SelectRow
+          label="Default launch section"
+          value={choices.some(([section]) => section === state.defaultSection) ? state.defaultSection : ""}
+          options={choices}
+          onChange={state.changeDefaultSection}
+        />
+      ),
+    },
+    {
+      label: "Drawer sections",
+      view: (
+        <FormRow label="Drawer sections">
+          <Button
+            variant="contained"
+            onClick={() => unawaited(the("Navigation").open("DrawerSectionsPage", {}), "drawer sections")}
+          >
+            Configure
+          </Button>
+        </FormRow>
+      ),
+    },
+    {
+      label: "Back button exits app",
+      view: (
+        <SelectRow
+          label="Back button exits app"
+          value={settings.onBackButtonAppExit === "exit" ? "exit" : "stay"}
+          options={[
+            ["stay", "Stay"],
+            ["exit", "Exit"],
+          ]}
+          onChange={(choice) => settings.changeOnAppExit(choice)}
+          help="This will only have effect on certain devices, depending on your configuration. Dictates how to proceed when the app detects a back button press or swipe that would otherwise close the app. Note: in the browser, the back button always triggers backwards navigation"
+        />
+      ),
+    },
+    {
+      label: "Disable update notification",
+      view: (
+        <SwitchRow
+          label="Disable update notification"
+          value={settings.disableUpdateDialog}
+          onChange={(off) => {
+            settings.disableUpdateDialog = off;
+          }}
+          help="Disable the dialog that notifies you about new Kuvo versions and features when the app starts"
+        />
+      ),
+    },
+  );
+  return buildSectionWithRows(rows, query, "MISC");
+}

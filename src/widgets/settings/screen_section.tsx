@@ -1,0 +1,84 @@
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { find, the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SelectRow, SwitchRow } from "../common/form.tsx";
+import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+
+/** Rotation, split screen and refresh rate. */
+export function screenConfigurationSection(query: string) {
+  const settings = the("SettingsProvider");
+  const browser = find("WebViewProvider");
+  const rows: SearchableRow[] = [
+    {
+      label: "Allow auto rotation",
+      view: (
+        <SwitchRow
+          label="Allow auto rotation"
+          value={settings.allowScreenRotation}
+          onChange={settings.changeAllowScreenRotation.bind(settings)}
+          help="If enabled, the interface will rotate from portrait to landscape if the device is rotated. Be aware that landscape might not be comfortable on narrow mobile devices. A browser only follows this in an installed app."
+        />
+      ),
+    },
+  ];
+  if (browser) {
+    rows.push(
+      {
+        label: "Split screen",
+        view: (
+          <SelectRow
+            label="Split screen"
+            value={browser.splitScreenPosition}
+            options={[
+              ["off", "Off"],
+              ["left", "Browser left"],
+              ["right", "Browser right"],
+            ]}
+            onChange={(position) => {
+              browser.splitScreenPosition = position;
+              if (position === "off") browser.browserShowInForeground = false;
+            }}
+            help="If enabled, the device screen will be split to show the main app and the browser simultaneously. A minimum width of 800 dpi is required."
+          />
+        ),
+      },
+      {
+        label: "Split reverts to",
+        view: (
+          <SelectRow
+            label="Split reverts to"
+            value={browser.splitScreenRevertsToApp ? "app" : "browser"}
+            options={[
+              ["app", "App"],
+              ["browser", "Browser"],
+            ]}
+            onChange={(side) => {
+              browser.splitScreenRevertsToApp = side === "app";
+            }}
+            help="When split screen is no longer active (e.g., device rotated to a width lower than 800 dpi), this option determines whether the webview or the app remains in the foreground."
+          />
+        ),
+      },
+    );
+  }
+  rows.push({ label: "High refresh rate", view: <RefreshRateRow /> });
+  return buildSectionWithRows(rows, query, "SCREEN CONFIGURATION");
+}
+
+/** A browser chooses its rate itself: the row tells the rate and says so, instead of a switch that does nothing. */
+const RefreshRateRow = observer(() => {
+  const settings = the("SettingsProvider");
+  const [rate, setRate] = useState<number>();
+  useEffect(() => {
+    unawaited(
+      settings.getRefreshRateInfo().then((info) => setRate(info.currentRefreshRate)),
+      "refresh rate",
+    );
+  }, [settings]);
+  return (
+    <FormRow label="High refresh rate" help="Your browser chooses the display's refresh rate itself.">
+      <span className="k-quiet">{rate ? `Current: ${Math.round(rate)} Hz` : "Current: Unknown"}</span>
+    </FormRow>
+  );
+});

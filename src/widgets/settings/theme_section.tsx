@@ -1,0 +1,89 @@
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { SelectRow, SwitchRow } from "../common/form.tsx";
+import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+
+/** The look, but for the theme switch itself, which stands in the drawer. */
+export function themeSection(query: string) {
+  const settings = the("SettingsProvider");
+  const theme = the("ThemeProvider");
+  const followDevice = (on: boolean) => {
+    settings.syncDeviceTheme = on;
+    if (!on) return;
+    const dark = platform().hand.brightness() === "dark";
+    if (dark && theme.currentTheme === "light") theme.changeTheme("dark");
+    else if (!dark && theme.currentTheme !== "light") theme.changeTheme("light");
+  };
+  const rows: SearchableRow[] = [
+    {
+      label: "Theme description",
+      searchable: false,
+      view: (
+        <p className="k-help">
+          Please note that the main theme selector switch is located in the drawer menu of Zendra Kuvo. Here you will be
+          able to select other theming options
+        </p>
+      ),
+    },
+    {
+      label: "Use Material theme",
+      view: (
+        <SwitchRow
+          label="Use Material theme"
+          value={theme.useMaterial3}
+          onChange={(on) => {
+            theme.useMaterial3 = on;
+          }}
+        />
+      ),
+    },
+    {
+      label: "Sync app with device theme",
+      view: <SwitchRow label="Sync app with device theme" value={settings.syncDeviceTheme} onChange={followDevice} />,
+    },
+    {
+      label: "Sync app and web themes",
+      view: (
+        <SwitchRow
+          label="Sync app and web themes"
+          value={settings.syncZendraWebTheme}
+          onChange={(on) => {
+            settings.syncZendraWebTheme = on;
+          }}
+        />
+      ),
+    },
+  ];
+  if (settings.syncZendraWebTheme) {
+    rows.push({
+      label: "Dark theme equivalent",
+      view: (
+        <SelectRow
+          label="Dark theme equivalent"
+          inner
+          value={settings.darkThemeToSync}
+          options={[
+            ["dark", "Dark"],
+            ["extraDark", "Extra Dark"],
+          ]}
+          onChange={(name) => settings.darkThemeToSyncFromWeb(name)}
+          help="Specifies which dark theme is activated when the web or device switches to dark mode"
+        />
+      ),
+    });
+  }
+  rows.push({
+    label: "Accesible text colors",
+    view: (
+      <SwitchRow
+        label="Accesible text colors"
+        value={theme.accesibilityNoTextColors}
+        onChange={(on) => {
+          theme.accesibilityNoTextColors = on;
+        }}
+        help="Replaces colored texts with the default color for improved accessibility; applies only to the app, not the web."
+      />
+    ),
+  });
+  return buildSectionWithRows(rows, query, "THEME");
+}

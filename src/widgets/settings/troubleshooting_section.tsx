@@ -1,0 +1,132 @@
+import { mdiMemory } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { useState } from "react";
+import { find, the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { errorText } from "../../utils/log.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SwitchRow } from "../common/form.tsx";
+import { Icon } from "../common/icon.tsx";
+import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+
+/** What helps when something goes wrong. */
+export function troubleshootingSection(query: string) {
+  const settings = the("SettingsProvider");
+  const rows: SearchableRow[] = [
+    {
+      label: "Memory menu",
+      view: (
+        <SwitchRow
+          label={<Memory text="Show memory in drawer menu" />}
+          value={settings.showMemoryInDrawer}
+          onChange={(on) => {
+            settings.showMemoryInDrawer = on;
+          }}
+          help="This will show a small memory usage bar on below the Zendra Kuvo's logo in the main drawer menu, with real-time count of the app's memory usage"
+        />
+      ),
+    },
+  ];
+  if (find("WebViewProvider")) {
+    rows.push({
+      label: "Memory browser",
+      view: (
+        <SwitchRow
+          label={<Memory text="Show memory in browser" />}
+          value={settings.showMemoryInWebview}
+          onChange={(on) => {
+            settings.showMemoryInWebview = on;
+          }}
+          help="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes"
+        />
+      ),
+    });
+  }
+  rows.push(
+    { label: "Test API", view: <PingRow /> },
+    {
+      label: "API Error Log",
+      view: (
+        <FormRow
+          label="API Error Log"
+          help="If you ever need to inspect recent API failures (v1 or v2), open the error history here."
+        >
+          <Button
+            variant="contained"
+            onClick={() => unawaited(the("Navigation").ask("ApiErrorDialog", {}), "error log")}
+          >
+            View
+          </Button>
+        </FormRow>
+      ),
+    },
+    {
+      label: "Enable debug messages",
+      view: (
+        <SwitchRow
+          label="Enable debug messages"
+          value={settings.debugMessages}
+          onChange={(on) => {
+            settings.debugMessages = on;
+          }}
+          help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."
+        />
+      ),
+    },
+    {
+      label: "Reset tutorials",
+      view: (
+        <FormRow
+          label="Reset tutorials"
+          help="This will clear all the app's tutorial pop-ups so you can review them again. Note that some tutorials (e.g., those in the browser) require an app restart to fully reset."
+        >
+          <Button
+            variant="contained"
+            disabled={settings.showCases.length === 0}
+            onClick={() => settings.clearShowCases()}
+          >
+            CLEAR
+          </Button>
+        </FormRow>
+      ),
+    },
+  );
+  return buildSectionWithRows(rows, query, "TROUBLESHOOTING");
+}
+
+const Memory = ({ text }: { text: string }) => (
+  <span className="k-line">
+    <Icon path={mdiMemory} />
+    {text}
+  </span>
+);
+
+function PingRow() {
+  const [running, setRunning] = useState(false);
+  const ping = async () => {
+    setRunning(true);
+    showToast({ text: "Please wait...", color: toastColors.blue, seconds: 1 });
+    try {
+      const trips = await platform().device.ping();
+      const back = trips.filter((ms) => ms !== null);
+      const total = back.reduce((sum, ms) => sum + ms, 0);
+      const title = back.length === trips.length ? "SUCCESS" : "CONNECTION PROBLEM";
+      const summary = `Transmitted: ${trips.length}, received: ${back.length}${back.length ? `, total time: ${total} ms` : ""}`;
+      showToast({ text: `${title}\n\n${summary}`, color: toastColors.blue, seconds: 10 });
+    } catch (error) {
+      showToast({ text: `CONNECTION PROBLEM\n\n${errorText(error)}`, color: toastColors.blue, seconds: 10 });
+    }
+    setRunning(false);
+  };
+  return (
+    <FormRow
+      label="Test API"
+      help="In case you are facing connection problems, this will ping Zendra's API and show whether it is reachable from your device. If it isn't, it might be due to your DNS servers (try switching from WiFi to mobile data)."
+    >
+      <Button variant="contained" disabled={running} onClick={() => unawaited(ping(), "ping")}>
+        PING
+      </Button>
+    </FormRow>
+  );
+}

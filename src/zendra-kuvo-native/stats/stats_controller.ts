@@ -1,0 +1,28 @@
+import { clock } from "../../utils/clock.ts";
+import { log } from "../../utils/log.ts";
+import { prefs } from "../../utils/prefs.ts";
+
+/** How long the player uses the app: counted from the first accepted key on, while the app is in front. */
+export class StatsController {
+  private _since: number | undefined;
+
+  async logFirstLoginEver() {
+    if ((await prefs.getStatsFirstLoginTimestamp()) !== 0) return;
+    await prefs.setStatsFirstLoginTimestamp(clock.now());
+    await this.logCheckIn();
+    log("Stats: logged first login!");
+  }
+
+  async logCheckIn() {
+    if (this._since !== undefined || (await prefs.getStatsFirstLoginTimestamp()) === 0) return;
+    this._since = clock.now();
+  }
+
+  async logCheckOut() {
+    const since = this._since;
+    if (since === undefined) return;
+    this._since = undefined;
+    const seconds = Math.max(0, Math.round((clock.now() - since) / 1000));
+    await prefs.setStatsCumulatedAppUseSeconds((await prefs.getStatsCumulatedAppUseSeconds()) + seconds);
+  }
+}
