@@ -147,7 +147,7 @@ function accounts(now: number, typed: (type: string, n?: number) => number): Par
       key: "KuvoLocalPlayer5",
       level: 84,
       gender: "Female",
-      title: "Mastermind",
+      title: "Ringleader",
       faction: lanterns,
       position: "Leader",
       joined: now - 1_500 * day,
@@ -288,9 +288,7 @@ export function firstState(now: number, items: Item[]): State {
     rents: { kind: 4, from: ines.id, until: now + 6 * day },
   });
   Object.assign(tobias, { spouse: mara.id, wedded: mara.wedded });
-  mara.targets = players
-    .filter((player) => player.faction === tobias.faction || !player.faction)
-    .map((player) => player.id);
+  mara.targets = players.filter((player) => player.faction !== mara.faction).map((player) => player.id);
 
   // Two days of quarrels, the latest just now.
   const rivals = players.filter((player) => player.faction === tobias.faction);

@@ -69,7 +69,7 @@ export const rankSteps = {
   networth: [5e6, 5e7, 5e8, 5e9, 5e10],
   strength: [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000],
 };
-export const titles = ["Lookout", "Pickpocket", "Fixer", "Courier", "Forger", "Safecracker", "Smuggler", "Mastermind"];
+export const titles = ["Lookout", "Pickpocket", "Fixer", "Courier", "Forger", "Safecracker", "Smuggler", "Ringleader"];
 
 export const firstNames = [
   "Quiet",

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
@@ -12,8 +13,8 @@ let cloud: TestCloud;
 let device: TestPlatform;
 let opened: number;
 /** A host with everything that runs without a page. */
-async function start(folder?: string) {
-  const started = await testPlatform({ game: cloud.game, folder });
+async function start() {
+  const started = await testPlatform({ game: cloud.game, folder: join(cloud.folder, "device") });
   startBackground(started.context, started, () => opened++);
   return started;
 }
@@ -73,7 +74,7 @@ test("pushes wait for a host that is not running; a token that the sender forgot
   await device.end();
   await cloud.state.push(token, stocks("one"));
   await cloud.state.push(token, stocks("two"));
-  device = await start(device.folder);
+  device = await start();
   await vi.waitFor(async () => {
     expect((await device.notifications.shown()).map(({ body }) => body)).toEqual(["one", "two"]);
   });
@@ -81,7 +82,7 @@ test("pushes wait for a host that is not running; a token that the sender forgot
 
   await device.end();
   await cloud.state.unregisterPush(token);
-  device = await start(device.folder);
+  device = await start();
   await vi.waitFor(async () => expect(await device.push.token()).not.toBe(token));
 });
 
@@ -93,13 +94,7 @@ test("only an authenticated sender can send, and the command is one", async () =
   expect(forged.status).toBe(401);
 
   await vi.waitFor(async () => {
-    const args = [
-      "host/commands/push.ts",
-      "Alerts energy",
-      "Your energy is full",
-      "--data",
-      cloud.state.options.folder,
-    ];
+    const args = ["host/commands/push.ts", "Alerts energy", "Your energy is full", "--data", cloud.folder];
     const { stdout } = await promisify(execFile)(process.execPath, args);
     expect(stdout).toContain("Sent");
   });

@@ -2,6 +2,7 @@ import { randomInt } from "node:crypto";
 import type { Push, PushMessage } from "../../src/platform/background.ts";
 import { isFailure } from "../../src/platform/platform_error.ts";
 import { asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
+import { errorText, log } from "../../src/utils/log.ts";
 import { getNotificationChannelsModifiers } from "../../src/utils/notification_channels.ts";
 import { appearanceOf, pushedPayload, pushedPurpose } from "../../src/utils/push_notifications.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -40,6 +41,8 @@ export async function receivePush(context: HostContext, push: PushMessage) {
   await backgroundWork(context).push?.(push);
 }
 
+const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
+
 /**
  * Pushes of the local cloud over one open line, which waits for them also when no page is there. A real project's
  * pushes come through the player's browser: until a page registers one, there is no token.
@@ -56,13 +59,15 @@ export function createPush(context: HostContext): Push {
     const stop = new AbortController();
     listening = { token, stop };
     let text = "";
+    let last: Promise<unknown> = Promise.resolve();
     const take = (part: string) => {
       text += part;
       const events = text.split("\n\n");
       text = events.pop() ?? "";
       for (const event of events) {
         if (!event.startsWith("data: ")) continue;
-        unawaited(receivePush(context, pushOf(readJsonObject(event.slice(6)))), "push");
+        // One after another, so that they are shown in the order in which they came.
+        last = last.then(() => receivePush(context, pushOf(readJsonObject(event.slice(6))))).catch(logFailure);
       }
     };
     const request = async () => {

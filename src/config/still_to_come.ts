@@ -2,7 +2,7 @@
  * What others call of providers and controllers whose class is still to come. When it lands, its line in the registry
  * names the class and its interface here goes.
  */
-import type { BrowserTapType } from "../models/browser_tap_type.ts";
+import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import type { RecordKind } from "../models/record.ts";
 

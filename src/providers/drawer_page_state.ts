@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
-import type { BrowserTapType } from "../models/browser_tap_type.ts";
+import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import { DrawerSection, drawerSections } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { ConnectivityHandler } from "../utils/connectivity/connectivity_handler.ts";

@@ -1,5 +1,5 @@
 import { find } from "../config/registry.ts";
-import type { BrowserTapType } from "../models/browser_tap_type.ts";
+import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import { platform } from "../platform/platform.ts";
 import { unawaited } from "./unawaited.ts";
 

@@ -1,0 +1,141 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+import { backgroundWork } from "./background_work.ts";
+
+const noon = Date.UTC(2026, 5, 1, 12);
+const minute = 60_000;
+let folder: string;
+let device: TestPlatform;
+
+/** A host that starts at this moment. */
+async function start(at: number) {
+  device = await testPlatform({ folder });
+  clock.stopAt(at);
+}
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-schedule-"));
+  await start(noon);
+});
+afterEach(async () => {
+  await device.end();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const notice = (id: number, at: number, title = `n${id}`, purpose = "war"): ScheduledNotification => ({
+  purpose,
+  id,
+  at,
+  title,
+  body: "",
+  payload: `300-${id}`,
+  channel: { id: "Manual war medium", name: "Manual war medium", description: "" },
+});
+const alarm = (id: string, at: number): Alarm => ({
+  id,
+  at,
+  kind: "alarm",
+  message: "Lands soon",
+  vibrate: true,
+  silent: false,
+});
+const titles = async () => (await device.notifications.shown()).map(({ title }) => title);
+const pendingIds = async () => (await device.notifications.pending()).map(({ id }) => id);
+
+test("notifications come in their order, by purpose and number, unless they are cancelled or planned anew", async () => {
+  const { notifications } = device;
+  await notifications.schedule(notice(666, noon + 3 * minute, "release"));
+  await notifications.schedule(notice(666, noon + 2 * minute, "chat", "chat"));
+  await notifications.schedule(notice(7, noon + minute, "cancelled"));
+  await notifications.schedule(notice(8, noon + minute, "old plan"));
+  await notifications.schedule(notice(8, noon + 9 * minute, "new plan"));
+  await notifications.cancel("war", 7);
+  expect(await pendingIds()).toEqual([666, 666, 8]);
+  clock.step(5 * minute);
+  await vi.waitFor(async () => expect(await titles()).toEqual(["chat", "release"]));
+  expect(await pendingIds()).toEqual([8]);
+  await notifications.cancel("war");
+  expect([await titles(), await pendingIds()]).toEqual([["chat"], []]);
+});
+
+test("the moment comes by itself, without a step of the clock", async () => {
+  clock.reset();
+  await device.notifications.schedule(notice(1, clock.now() + 60));
+  await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
+  expect((await device.notifications.shown())[0]!.late).toBe(false);
+});
+
+test("what came due while the host was off is delivered once and marked late", async () => {
+  await device.notifications.schedule(notice(1, noon + minute));
+  await device.alarms.set(alarm("travel", noon + minute));
+  await device.end();
+
+  await start(noon + 2 * minute);
+  const told: string[] = [];
+  device.on("notification.shown", ({ title, late }) => told.push(`${title} ${late}`));
+  void device.alarms;
+  await vi.waitFor(() => expect(told).toEqual(["n1 true", "Alarm true"]));
+  await vi.waitFor(async () => expect(await device.alarms.pending()).toEqual([]));
+  await device.end();
+
+  await start(noon + 3 * minute);
+  device.on("notification.shown", ({ title }) => told.push(title));
+  void device.alarms;
+  await device.notifications.schedule(notice(2, noon + 4 * minute));
+  clock.step(minute);
+  await vi.waitFor(() => expect(told).toEqual(["n1 true", "Alarm true", "n2"]));
+  expect(await titles()).toEqual(["n1", "Alarm", "n2"]);
+});
+
+test("a moment that is past is refused; one that passed on its way here counts as now", async () => {
+  for (const at of [noon - minute, Number.NaN]) {
+    await expect(device.notifications.schedule(notice(1, at))).rejects.toMatchObject({ kind: "refused" });
+    await expect(device.alarms.set(alarm("a", at))).rejects.toMatchObject({ kind: "refused" });
+  }
+  await device.notifications.schedule(notice(2, noon - 20));
+  await vi.waitFor(async () => expect(await titles()).toEqual(["n2"]));
+});
+
+test("an alarm rings in an open page, becomes a notification without one, and is gone when cancelled", async () => {
+  const rung: string[] = [];
+  device.on("alarm", ({ id }) => rung.push(id));
+  await device.alarms.set(alarm("travel", noon + minute));
+  await device.alarms.set(alarm("loot_alarm_4_3", noon + minute));
+  await device.alarms.cancel("travel");
+  clock.step(minute);
+  await vi.waitFor(async () => expect(await titles()).toEqual(["Alarm"]));
+  await device.alarms.cancel("loot_alarm_4_3");
+  expect(await titles()).toEqual([]);
+
+  device.answer("webView.navigate", () => true);
+  await device.alarms.set(alarm("energy", noon + 2 * minute));
+  clock.step(minute);
+  await vi.waitFor(() => expect(rung).toEqual(["energy"]));
+  expect(await titles()).toEqual([]);
+});
+
+test("tasks run by name, periodic ones once however much they missed", async () => {
+  const run = vi.fn(async () => true);
+  backgroundWork(device.context).task = run;
+  const { tasks } = device;
+  await tasks.registerPeriodic("widgets", "refresh", 900);
+  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(1));
+  await tasks.registerPeriodic("widgets", "refresh", 900);
+  await tasks.registerOnce("arrival", "arrive", 60, { trip: "1" });
+  await tasks.registerOnce("arrival", "arrive", 120, { trip: "2" });
+  await tasks.registerOnce("never", "never", 30);
+  await tasks.cancel("never");
+  clock.step(60 * minute);
+  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(3));
+  expect(run.mock.calls).toEqual([
+    ["refresh", {}],
+    ["arrive", { trip: "2" }],
+    ["refresh", {}],
+  ]);
+  clock.step(15 * minute);
+  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(4));
+});

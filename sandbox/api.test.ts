@@ -1,0 +1,203 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { MarketItemMarketResponse, UserItemMarketResponse } from "../src/models/api_v2/market_replies.ts";
+import {
+  UserCalendarResponse,
+  UserListResponse,
+  UserOrganizedCrimeResponse,
+  UserVirus,
+  ZendraCalendarResponse,
+} from "../src/models/api_v2/user_replies.ts";
+import { AppWidgetApiModel } from "../src/models/appwidget/appwidget_api_model.ts";
+import { AttackModel } from "../src/models/chaining/attack_model.ts";
+import { BarsStatusCooldownsModel } from "../src/models/chaining/bars_status_cooldowns_model.ts";
+import { ChainModel } from "../src/models/chaining/chain_model.ts";
+import { RankedWarsModel } from "../src/models/chaining/ranked_wars_model.ts";
+import { TargetModel } from "../src/models/chaining/target_model.ts";
+import { CompanyEmployees } from "../src/models/company/company_employees.ts";
+import { ZendraEducationModel } from "../src/models/education/zendra_education_model.ts";
+import { FactionAttacksModel } from "../src/models/faction/faction_attacks_model.ts";
+import { FactionCrimesModel } from "../src/models/faction/faction_crimes_model.ts";
+import { FactionModel } from "../src/models/faction/faction_model.ts";
+import { FriendModel } from "../src/models/friends/friend_model.ts";
+import { ItemsModel } from "../src/models/items/items_model.ts";
+import { BasicProfileModel } from "../src/models/profile/basic_profile_model.ts";
+import { OtherProfileAdapter } from "../src/models/profile/other_profile_kuvo.ts";
+import { OwnPersonalStatsModel } from "../src/models/profile/own_personal_stats_model.ts";
+import { OwnProfileBasic } from "../src/models/profile/own_profile_basic.ts";
+import { OwnProfileExtended } from "../src/models/profile/own_profile_extended.ts";
+import { OwnProfileMisc } from "../src/models/profile/own_profile_misc.ts";
+import { UserPerksModel } from "../src/models/profile/user_perks_model.ts";
+import { StockMarketModel } from "../src/models/stock_market/stock_market_model.ts";
+import { StockMarketUserModel } from "../src/models/stock_market/stock_market_user_model.ts";
+import { TravelModel } from "../src/models/travel/travel_model.ts";
+import { clock } from "../src/utils/clock.ts";
+import { type JsonObject, readJsonObject } from "../src/utils/exact_json.ts";
+import { onLog } from "../src/utils/log.ts";
+import { StatsCalculator } from "../src/utils/stats_calculator.ts";
+import { Api } from "./api.ts";
+import { World } from "./world.ts";
+
+const start = Date.UTC(2026, 4, 4, 12, 0, 0);
+const folder = mkdtempSync(join(tmpdir(), "kuvo-sandbox-"));
+let world: World;
+let api: Api;
+
+beforeAll(() => {
+  clock.stopAt(start);
+  world = new World({ clock, file: join(folder, "world.json") });
+  api = new Api(world);
+});
+afterAll(() => {
+  clock.reset();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Each question on a fresh minute: nothing here is about the rate limit, except its own test. */
+function ask(address: string, player = 1): JsonObject {
+  const url = new URL(address, "http://api");
+  const key = `KuvoLocalPlayer${player}`;
+  if (!url.pathname.startsWith("/v2/")) url.searchParams.set("key", key);
+  api = new Api(world);
+  return readJsonObject(api.answer(url.pathname, url.searchParams, `ApiKey ${key}`, "http://www.zendra.localhost:1"));
+}
+
+const profileSelections =
+  "/user/?selections=profile,bars,networth,cooldowns,notifications,travel,icons,money,education,messages&limit=25";
+const miscSelections =
+  "/v2/user?selections=money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket&legacy=";
+
+test("the app's own records read every reply, for each player and at any time of the day", () => {
+  const [, tobias] = world.state.players;
+  const other = `/user/${tobias!.id}?selections=profile`;
+  const readers: [string, (reply: JsonObject) => unknown][] = [
+    [
+      "/user/?selections=profile,icons,bars,cooldowns,newevents,newmessages,travel,money&limit=0",
+      AppWidgetApiModel.fromJson,
+    ],
+    ["/user/?selections=money,travel", TravelModel.fromJson],
+    [profileSelections, OwnProfileExtended.fromJson],
+    [other, BasicProfileModel.fromJson],
+    [`${other},discord`, TargetModel.fromJson],
+    [`${other},discord`, FriendModel.fromJson],
+    ["/user/?selections=attacks", AttackModel.fromJson],
+    ["/user/?selections=bars,profile,travel,cooldowns,money,icons", BarsStatusCooldownsModel.fromJson],
+    ["/user/?selections=perks", UserPerksModel.fromJson],
+    ["/user/?selections=stocks", StockMarketUserModel.fromJson],
+    ["/user/?selections=personalstats&stat=xantaken,refills", OwnPersonalStatsModel.fromJson],
+    ["/zendra/?selections=stocks", StockMarketModel.fromJson],
+    ["/zendra/?selections=items", ItemsModel.fromJson],
+    ["/zendra/?selections=education", ZendraEducationModel.fromJson],
+    ["/zendra/?selections=rankedwars", RankedWarsModel.fromJson],
+    [`/faction/${tobias!.faction}?selections=`, FactionModel.fromJson],
+    ["/faction/77?selections=", FactionModel.fromJson],
+    [`${miscSelections}`, OwnProfileMisc.fromJson],
+    [`${miscSelections}*`, OwnProfileMisc.fromJson],
+    [
+      `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&cat=all&legacy=`,
+      OtherProfileAdapter.fromJson,
+    ],
+    ["/v2/user/itemmarket", UserItemMarketResponse.fromJson],
+    ["/v2/user/list?cat=Targets&limit=50&offset=0&sort=ASC", UserListResponse.fromJson],
+    ["/v2/user/organizedcrime", UserOrganizedCrimeResponse.fromJson],
+    ["/v2/user/calendar", UserCalendarResponse.fromJson],
+    ["/v2/zendra/calendar", ZendraCalendarResponse.fromJson],
+    ["/v2/market/12/itemmarket", MarketItemMarketResponse.fromJson],
+  ];
+  // Some readers don't throw but log, and give an empty record.
+  const complaints: string[] = [];
+  const stop = onLog(({ text }) => complaints.push(text));
+  for (const hours of [0, 1, 9, 26, 50, 400]) {
+    clock.stopAt(start + hours * 3_600_000);
+    for (const player of [1, 2, 3, 4, 5]) {
+      for (const [address, read] of readers) {
+        const reply = ask(address, player);
+        expect(reply.get("error"), `${address} for player ${player}`).toBeUndefined();
+        expect(() => read(reply), `${address} for player ${player} after ${hours} hours`).not.toThrow();
+      }
+    }
+  }
+  stop();
+  expect(complaints).toEqual([]);
+  clock.stopAt(start);
+  for (const [address, read] of [
+    ["/faction/?selections=attacks", FactionAttacksModel.fromJson],
+    ["/faction/?selections=chain", ChainModel.fromJson],
+    ["/company/?selections=employees", CompanyEmployees.fromJson],
+  ] as const) {
+    expect(() => read(ask(address)), address).not.toThrow();
+  }
+  expect(FactionCrimesModel.fromJson(ask("/faction/?selections=crimes", 2)).crimes?.size).toBe(2);
+  expect(UserVirus.fromJson(ask("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.seconds());
+});
+
+test("both forms of a reply say the same", () => {
+  const now = OwnProfileMisc.fromJson(ask(miscSelections));
+  const old = OwnProfileMisc.fromJson(ask(`${miscSelections}*`));
+  expect(old.money?.wallet).toBe(now.money?.wallet);
+  expect(old.workstats).toEqual(now.workstats);
+  expect(old.jobpoints).toEqual(now.jobpoints);
+  const levels = (misc: typeof now) => misc.skills?.map(({ slug, level }) => `${slug} ${level}`).sort();
+  expect(levels(old)).toHaveLength(16);
+  expect(levels(old)).toEqual(levels(now));
+  expect(old.battlestats.effectiveTotal).toBeCloseTo(now.battlestats.effectiveTotal);
+  world.legacy = "money";
+  expect([...ask(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
+  world.legacy = "";
+
+  const [, tobias] = world.state.players;
+  const about = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;
+  const [one, two] = [ask(about), ask(`${about}profile`)].map((reply) => OtherProfileAdapter.fromJson(reply));
+  expect(two).toMatchObject({
+    ...one,
+    bountyText: expect.stringContaining("$250,000"),
+    lastActionRelative: expect.anything(),
+  });
+});
+
+test("what one reply says of a player, every other says too", () => {
+  for (const player of world.state.players.slice(0, 40)) {
+    const profile = OtherProfileAdapter.fromJson(ask(`/v2/user?selections=profile,personalstats&id=${player.id}`));
+    const stats = profile.personalStats!;
+    const steps = [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000];
+    const band = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
+    const total = world.total(player);
+    expect(StatsCalculator.calculateStats(stats.criminalOffenses, profile.level, stats.networth, profile.rank)).toBe(
+      band[steps.filter((step) => total >= step).length],
+    );
+    if (!player.faction) continue;
+    const member = FactionModel.fromJson(ask(`/faction/${player.faction}?selections=`)).members.get(String(player.id));
+    expect(member?.status?.description).toBe(profile.statusDescription);
+  }
+  const basic = OwnProfileBasic.fromJson(ask("/user/?selections=profile,battlestats,bars"));
+  expect(basic).toMatchObject({ name: "MaraQuill", total: world.total(world.state.players[0]!) });
+});
+
+test("ids, keys and limits that the game refuses", () => {
+  const code = (reply: JsonObject) => reply.object("error", null)?.int("code");
+  expect(code(ask("/user/?selections=profile", 9))).toBe(2);
+  expect(code(ask("/user/1?selections=profile"))).toBe(6);
+  expect(code(ask(`/user/${world.state.players[1]!.id}?selections=bars`))).toBe(7);
+  expect(code(ask("/user/?selections=constructor"))).toBe(4);
+  expect(code(ask("/faction/?selections=attacks", 3))).toBe(7);
+  expect(code(ask("/v2/user/nothing"))).toBe(3);
+
+  api = new Api(world);
+  const call = () => api.answer("/user/", new URLSearchParams("selections=travel&key=KuvoLocalPlayer1"), undefined, "");
+  for (let n = 0; n < 100; n++) expect(call()).not.toContain("error");
+  expect(call()).toBe('{"error":{"code":5,"error":"Too many requests"}}');
+  clock.step(61_000);
+  expect(call()).not.toContain("error");
+  clock.stopAt(start);
+});
+
+test("lists come in pages whose links lead on", () => {
+  const first = ask("/v2/user/list?cat=Targets&limit=50&offset=0&sort=ASC");
+  const next = first.object("_metadata").object("links").text("next");
+  const second = ask(`${next.replace(/^.*(?=\/v2)/, "")}&cat=Targets&limit=50`);
+  const ids = [first, second].flatMap((reply) => reply.objects("list").map((player) => player.int("id")));
+  expect(new Set(ids).size).toBe(ids.length);
+  expect(ids.length).toBe(world.state.players[0]!.targets.length);
+});

@@ -1,0 +1,68 @@
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import type { HealingPages } from "../../models/browser/healing_pages.ts";
+import type { BrowserRefreshSetting } from "../settings_rows.ts";
+
+/** What a tab's page is made with. It never changes. */
+export interface WebViewFull {
+  tabUid: string;
+  /** An engine window that a page opened and this page shows; null for ordinary tabs. */
+  windowId: string | null;
+  url: string;
+  chatRemovalActive: boolean;
+  allowDownloads: boolean;
+  /** The tab's `webViewKey`: new for each page, kept while the tab sleeps. */
+  key: string;
+  isChainingBrowser: boolean;
+  chainingPayload: ChainingPayload | null;
+}
+
+/**
+ * The live page of an awake tab, as the tab manager sees it. The manager makes it with the tab, through `WebViewPages`,
+ * and disposes of it when the tab is removed, put to sleep or rebuilt; the views only draw it. The engine's view has the
+ * page's `key` as its id, so that a rebuilt page never meets the view of the one before.
+ */
+export interface WebViewPage {
+  readonly widget: WebViewFull;
+  /** The page's present address and title, which may be newer than what was last reported. */
+  readonly currentUrl: string;
+  readonly pageTitle: string;
+  chatRemovalActive: boolean;
+  /** The player's own choice while full screen hides all chats. */
+  chatRemovalWhileFullScreen: boolean;
+
+  /** With `omitHistory` the next address is not reported to the tab's history. */
+  loadFromExterior(omitHistory: boolean, url: string): void;
+  reloadFromOutside(): Promise<void>;
+  closeBrowserFromOutside(): Promise<void>;
+  clearCacheAndReload(): Promise<void>;
+  /** Runs a script in the page; its failure is no one's business. */
+  runScript(source: string): Promise<unknown>;
+
+  pauseThisWebview(): Promise<void>;
+  resumeThisWebview(options?: { publish?: boolean }): Promise<void>;
+  publishTabState(state?: { isActiveTab?: boolean; isWebViewVisible?: boolean }): Promise<void>;
+  removeAllUserScripts(): Promise<void>;
+
+  /** True: the tab's full lock forbids going there. The page then shows its own warning. */
+  lockedTabShouldCancelsNavigation(target: string): boolean;
+  assessGymAndHuntingEnergyWarning(url: string): void;
+  assessTravelAgencyEnergyNerveLifeWarning(url: string): void;
+  assessErrorCases(): Promise<void>;
+
+  setBrowserTextZoom(percent: number): Promise<void>;
+  updatePullToRefresh(method: BrowserRefreshSetting): void;
+  openUrlDialog(): void;
+
+  convertToChainingBrowser(payload: ChainingPayload): void;
+  cancelChainingBrowser(): Promise<void>;
+  nextChainAttack(): void;
+  openHealingPage(page: HealingPages): void;
+  openCloseChainWidgetFromOutside(): void;
+
+  dispose(): void;
+}
+
+/** Makes pages. The tab manager finds it by name, because pages need the tab manager themselves. */
+export interface WebViewPages {
+  create(widget: WebViewFull): WebViewPage;
+}
