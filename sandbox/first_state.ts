@@ -269,6 +269,7 @@ export function firstState(now: number, items: Item[]): State {
     version: stateVersion,
     born: now,
     clockOffset: 0,
+    port: 0,
     nextId: 5_000_000,
     players,
     factions: factions.map(([faction, size]) => ({

@@ -1,4 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { clock as sharedClock } from "../src/utils/clock.ts";
@@ -20,7 +21,7 @@ const mostBody = 4_000_000;
 export interface SandboxOptions {
   /** Holds the world between two runs. */
   stateFolder: string;
-  /** 0: any free one. */
+  /** 0: the last one again, as saved addresses hold it; if that is taken, any free one. */
   port?: number;
   /** The program's own clock, unless a test brings another. */
   clock?: GameClock;
@@ -141,9 +142,12 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       else response.writeHead(500, { "content-type": "text/plain" }).end("The small game stumbled.\n");
     });
   });
-  await new Promise<void>((done, fail) => server.once("error", fail).listen(port, "127.0.0.1", done));
-  const address = server.address();
-  const own = typeof address === "object" && address ? address.port : port;
+  const listen = (on: number) =>
+    new Promise<void>((done, fail) => server.once("error", fail).listen(on, "127.0.0.1", done));
+  await listen(port || world.state.port).catch((error) => (port ? Promise.reject(error) : listen(0)));
+  const own = (server.address() as AddressInfo).port;
+  world.state.port = own;
+  world.save();
   site = `http://www.zendra.localhost:${own}`;
 
   let told = clock.offset;

@@ -126,6 +126,8 @@ export interface State {
   born: number;
   /** How far the game's clock ran ahead of the machine's, in milliseconds. */
   clockOffset: number;
+  /** Where the server listened last; 0: never yet. */
+  port: number;
   nextId: number;
   players: Player[];
   factions: Faction[];
@@ -200,7 +202,7 @@ export class World {
     renameSync(`${this._file}.new`, this._file);
   }
   startAgain() {
-    this.state = firstState(this.now(), this.items);
+    this.state = { ...firstState(this.now(), this.items), port: this.state.port };
     this.save();
   }
 

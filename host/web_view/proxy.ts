@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from "node:http";
+import { Agent, createServer, type IncomingMessage, request, type Server, type ServerResponse } from "node:http";
 import { connect } from "node:net";
 import { networkInterfaces } from "node:os";
 import type { Duplex } from "node:stream";
@@ -25,6 +25,8 @@ const ownLine = new Set(["connection", "proxy-connection", "proxy-authorization"
 export class FilteringProxy {
   private readonly _localNames: Record<string, string>;
   private readonly _server: Server;
+  /** Its own: a line that trusted code opened elsewhere must not be taken up for a page. */
+  private readonly _agent = new Agent({ keepAlive: true, noDelay: true });
   private _port: Promise<number> | undefined;
 
   constructor(localNames: Record<string, string>) {
@@ -48,6 +50,7 @@ export class FilteringProxy {
   }
 
   close() {
+    this._agent.destroy();
     this._server.closeAllConnections();
     this._server.close();
   }
@@ -75,6 +78,7 @@ export class FilteringProxy {
     this._placeOf(url.hostname, Number(url.port) || 80)
       .then((place) => {
         const onward = request({
+          agent: this._agent,
           host: url.hostname,
           port: place.port,
           lookup: lookupOf(place),
@@ -106,18 +110,15 @@ export class FilteringProxy {
     this._placeOf(host.toLowerCase(), Number(port))
       .then((place) => {
         const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true });
+        socket.on("close", () => onward.destroy());
         onward.on("connect", () => {
-          socket.off("close", stop);
+          onward.on("close", () => socket.destroy());
           socket.write("HTTP/1.1 200 OK\r\n\r\n");
           if (head.length > 0) onward.write(head);
           onward.pipe(socket);
           socket.pipe(onward);
-          socket.on("close", () => onward.destroy());
         });
-        const stop = () => onward.destroy();
-        socket.on("close", stop);
         onward.on("error", () => (onward.bytesRead > 0 ? socket.destroy() : refuse()));
-        onward.on("close", () => socket.destroy());
       })
       .catch(refuse);
   }

@@ -28,6 +28,8 @@ test.each([
   [50_000, 100, 0, "Invincible", "unk"],
   [50_000, 100, 50_000_000_000, "Invincible", "> 200M"],
   [0, 1, 0, "Nobody", "unk"],
+  // A title can hold another rank's name: the higher one counts.
+  [0, 100, 5_000_000, "Beginner Star", "> 200M"],
 ])("%i crimes, level %i, networth %i, %s: %s", (crimes, level, networth, rank, band) => {
   expect(StatsCalculator.calculateStats(crimes, level, networth, rank)).toBe(band);
 });

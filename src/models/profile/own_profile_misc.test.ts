@@ -83,6 +83,7 @@ test("an empty reply gives an empty record, written with every key", () => {
     skills: [],
     effectiveTotal: 0,
   });
+  expect(read('{"money":{}}')).toEqual(misc);
   expect(rewrite(misc)).toBe(
     '{"education":{"complete":[],"current":null},"properties":[],' +
       '"workstats":{"manual_labor":0,"intelligence":0,"endurance":0},' +

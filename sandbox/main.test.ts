@@ -1,0 +1,203 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { clock } from "../src/utils/clock.ts";
+import { type SandboxInfo, startSandbox } from "./main.ts";
+import { pages } from "./site/pages.ts";
+
+const key = "KuvoLocalPlayer1";
+let stateFolder: string;
+let game: SandboxInfo;
+
+beforeEach(async () => {
+  clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
+  stateFolder = mkdtempSync(join(tmpdir(), "kuvo-sandbox-"));
+  game = await startSandbox({ stateFolder });
+});
+afterEach(async () => {
+  await game.close();
+  clock.reset();
+  rmSync(stateFolder, { recursive: true, force: true });
+});
+
+const at = (path: string) => `http://127.0.0.1:${game.port}/${path}`;
+const steer = async (call: string, sent: object) => {
+  const headers = { "content-type": "application/json" };
+  const reply = await fetch(at(`control/${call}`), { method: "POST", headers, body: JSON.stringify(sent) });
+  const answer = await reply.json();
+  expect(answer.error).toBeUndefined();
+  return answer;
+};
+const me = async (selections: string, asking = key) =>
+  (await fetch(at(`api/user/?selections=${selections}&key=${asking}`))).json();
+
+test("each name leads to its own part, any other is refused", async () => {
+  const ask = (host: string, path: string) =>
+    new Promise<[number | undefined, string]>((done, fail) => {
+      const sent = request({ port: game.port, host: "127.0.0.1", path, headers: { host } }, (reply) => {
+        let body = "";
+        reply.on("data", (part) => (body += part)).on("end", () => done([reply.statusCode, body]));
+      });
+      sent.on("error", fail).end();
+    });
+  const travel = `/user/?selections=travel&key=${key}`;
+  expect(await ask(`api.zendra.localhost:${game.port}`, travel)).toEqual([200, expect.stringContaining("destination")]);
+  expect(await ask(`www.zendra.localhost:${game.port}`, "/")).toEqual([200, expect.stringContaining("<h4>Login</h4>")]);
+  expect(await ask("services.zendra.localhost", "/loot/x")).toEqual([404, expect.stringContaining('"error"')]);
+  for (const host of ["zendra.example", "localhost", `api.zendra.localhost.example:${game.port}`]) {
+    expect((await ask(host, `/api${travel}`))[0], host).toBe(421);
+  }
+});
+
+test("the world goes by the clock: bars fill, flights land, stays end, a chain runs out, a war begins", async () => {
+  await steer("player", {
+    player: "MaraQuill",
+    energy: 10,
+    drug: 60,
+    hospital: 90,
+    travel: { to: "Mexico", seconds: 300 },
+  });
+  const first = await me("bars,cooldowns,profile,travel");
+  expect(first).toMatchObject({
+    energy: { current: 10, maximum: 150, fulltime: 28 * 600 },
+    cooldowns: { drug: 60 },
+    status: { state: "Hospital", description: "In hospital for 2 mins" },
+    travel: { destination: "Mexico", time_left: 300 },
+  });
+
+  await steer("clock", { step: 100 });
+  expect(await me("profile,cooldowns")).toMatchObject({
+    status: { description: "Traveling to Mexico" },
+    cooldowns: { drug: 0 },
+  });
+  await steer("clock", { step: 1100 });
+  expect(await me("profile,bars")).toMatchObject({
+    status: { description: "In Mexico", state: "Abroad" },
+    energy: { current: 20 },
+  });
+  clock.step(first.energy.fulltime * 1000);
+  expect((await me("bars")).energy).toMatchObject({ current: 150, fulltime: 0 });
+
+  const chain = async () => (await (await fetch(at(`api/faction/?selections=chain&key=${key}`))).json()).chain;
+  expect((await chain()).timeout).toBe(0);
+  expect((await chain()).cooldown).toBe(0);
+  const war = async () => {
+    const reply = await (await fetch(at(`api/zendra/?selections=rankedwars&key=${key}`))).json();
+    const wars = Object.values(reply.rankedwars) as {
+      factions: Record<string, { score: number }>;
+      war: { start: number; end: number };
+    }[];
+    return wars.filter(({ factions }) => "41207" in factions).sort((a, b) => b.war.start - a.war.start)[0]!;
+  };
+  const coming = await war();
+  expect(coming.war.start).toBeGreaterThan(clock.seconds());
+  expect(coming.factions["41207"]!.score).toBe(0);
+  await steer("clock", { set: coming.war.start + 3600 });
+  expect((await war()).factions["41207"]!.score).toBeGreaterThan(100);
+});
+
+test("a restart finds the same world and the same time, a reset begins anew", async () => {
+  clock.reset();
+  const told: number[] = [];
+  game.onClock((offset) => told.push(offset));
+  await steer("clock", { step: 7200 });
+  await steer("player", { player: "MaraQuill", wallet: 77, event: "A gull left" });
+  expect(told).toEqual([7_200_000]);
+  const before = await me("events");
+  const { port } = game;
+  await game.close();
+  clock.reset();
+
+  game = await startSandbox({ stateFolder });
+  // Saved addresses and open tabs must still lead here.
+  expect(game.port).toBe(port);
+  expect(game.clockOffset()).toBe(7_200_000);
+  expect((await me("money")).money_onhand).toBe(77);
+  expect(await me("events")).toEqual(before);
+  await steer("reset", {});
+  expect([game.clockOffset(), (await me("money")).money_onhand]).toEqual([0, 184_250]);
+});
+
+test("every fault comes as often as asked, and only where asked", async () => {
+  const texts: [object, number, string][] = [
+    [{ answer: "html" }, 200, "<!DOCTYPE html>"],
+    [{ answer: "502" }, 502, "Bad Gateway"],
+    [{ answer: "empty" }, 200, "{}"],
+    [{ answer: "nonsense" }, 200, '{"bars"'],
+    [{ answer: "error", code: 9 }, 200, '{"error":{"code":9,"error":"API disabled"}}'],
+    [{ answer: "error", code: 17, status: 502 }, 502, '"code":17'],
+  ];
+  for (const [fault, status, text] of texts) {
+    await steer("fault", { on: "selections=travel", times: 2, ...fault });
+    for (let n = 0; n < 2; n++) {
+      const reply = await fetch(at(`api/user/?selections=travel&key=${key}`));
+      expect([reply.status, await reply.text()]).toEqual([status, expect.stringContaining(text)]);
+    }
+    expect(await me("money")).toHaveProperty("points");
+    expect(await me("travel")).toHaveProperty("travel");
+  }
+  await steer("fault", { answer: "refuse" });
+  await expect(me("travel")).rejects.toThrow();
+  await steer("fault", { seconds: 0.2 });
+  const started = performance.now();
+  expect(await me("travel")).toHaveProperty("travel");
+  expect(performance.now() - started).toBeGreaterThan(190);
+});
+
+test("the log names players, never keys", async () => {
+  await me("travel");
+  await me("travel", "aRealKeyByHabit1");
+  await fetch(at(`services/zendrastats/api/v1/${key}/faction/spies`));
+  await fetch(at("services/zendrastats/api/v1/aRealKeyByHabit1/faction/spies"));
+  await fetch(at("api/v2/user/virus"), { headers: { authorization: `ApiKey ${key}` } });
+  const text = await (await fetch(at("control/log"))).text();
+  const { visits } = JSON.parse(text);
+  expect(visits.map(({ player }: { player: string }) => player)).toEqual([
+    "MaraQuill",
+    null,
+    "MaraQuill",
+    null,
+    "MaraQuill",
+  ]);
+  expect(text).not.toContain(key);
+  expect(text).not.toContain("aRealKey");
+  expect(visits[0].path).toContain("selections=travel");
+});
+
+test("the website: a login that lasts, and every page", async () => {
+  const { players } = await (await fetch(at("control/players"))).json();
+  const [mara, tobias] = players;
+  const post = (path: string, form: Record<string, string>, headers = {}) =>
+    fetch(at(`www/${path}`), { method: "POST", body: new URLSearchParams(form), redirect: "manual", headers });
+  expect((await post("login.php", { player: mara.id, password: "wrong" })).status).toBe(403);
+  const login = await post("login.php", { player: mara.id, password: "kuvo" });
+  expect(login.headers.get("set-cookie")).toMatch(/HttpOnly/);
+  const cookie = login.headers.get("set-cookie")!.split(";")[0]!;
+  await game.close();
+  game = await startSandbox({ stateFolder });
+
+  for (const { path, query } of pages) {
+    const sid = query?.sid?.source.replace(/\W/g, "");
+    const address = `${path}?${sid ? `sid=${sid}&user2ID` : "XID"}=${tobias.id}`;
+    const reply = await fetch(at(`www/${address}`), { headers: { cookie } });
+    const text = await reply.text();
+    expect(reply.status, address).toBe(200);
+    expect(text, address).toMatch(/<div class="content-title"><h4>(?!Login)[^<]+<\/h4>/);
+    expect(text, address).not.toMatch(/undefined|NaN|\[object/);
+  }
+
+  const hostile = '"><img src=x onerror=alert(1)>';
+  await post("messages.php", { to: "MaraQuill", title: hostile, text: hostile }, { cookie });
+  const inbox = await (await fetch(at("www/messages.php"), { headers: { cookie } })).text();
+  expect(inbox).toContain("&lt;img src=x");
+  expect(inbox).not.toContain("<img src=x");
+
+  const energy = async () => (await me("bars")).energy.current;
+  expect(await energy()).toBeGreaterThan(5);
+  expect((await post("gym.php", { train: "speed" }, { cookie, origin: "http://elsewhere.example" })).status).toBe(403);
+  expect(await energy()).toBeGreaterThan(5);
+  await post("gym.php", { train: "speed" }, { cookie });
+  expect(await energy()).toBeLessThan(5);
+});
