@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { clock } from "../src/utils/clock.ts";
 import { type SandboxInfo, startSandbox } from "./main.ts";
@@ -21,6 +22,14 @@ afterEach(async () => {
   clock.reset();
   rmSync(stateFolder, { recursive: true, force: true });
 });
+
+async function restart(between = () => {}) {
+  await game.close();
+  between();
+  // The client must notice that its kept connections have ended.
+  await setTimeout(10);
+  game = await startSandbox({ stateFolder });
+}
 
 const at = (path: string) => `http://127.0.0.1:${game.port}/${path}`;
 const steer = async (call: string, sent: object) => {
@@ -107,10 +116,7 @@ test("a restart finds the same world and the same time, a reset begins anew", as
   expect(told).toEqual([7_200_000]);
   const before = await me("events");
   const { port } = game;
-  await game.close();
-  clock.reset();
-
-  game = await startSandbox({ stateFolder });
+  await restart(() => clock.reset());
   // Saved addresses and open tabs must still lead here.
   expect(game.port).toBe(port);
   expect(game.clockOffset()).toBe(7_200_000);
@@ -175,8 +181,7 @@ test("the website: a login that lasts, and every page", async () => {
   const login = await post("login.php", { player: mara.id, password: "kuvo" });
   expect(login.headers.get("set-cookie")).toMatch(/HttpOnly/);
   const cookie = login.headers.get("set-cookie")!.split(";")[0]!;
-  await game.close();
-  game = await startSandbox({ stateFolder });
+  await restart();
 
   for (const { path, query } of pages) {
     const sid = query?.sid?.source.replace(/\W/g, "");

@@ -9,7 +9,6 @@ import type {
 } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
-import { openedPush } from "../../src/utils/push_notifications.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
@@ -95,9 +94,7 @@ export class Shade implements Notifications {
       backgroundWork(this._context).openApp?.();
       return;
     }
-    const push = openedPush(response);
-    if (push) this._context.emit("push.opened", push);
-    else this._context.emit("notification.response", response);
+    this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
     await this._remove((one) => one.purpose === purpose && one.id === id && !one.ongoing);

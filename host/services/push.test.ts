@@ -45,27 +45,20 @@ test("with no page open a stock alert is shown, kept for the next start, and lea
   await device.notifications.respond({ purpose, id });
   await device.notifications.respond({ purpose, id });
   expect(opened).toBe(1);
-  expect(await device.notifications.launchResponse()).toMatchObject({ purpose, id });
+  expect(await device.notifications.launchResponse()).toMatchObject({ purpose, id, payload: "stockMarket" });
   expect(await device.notifications.launchResponse()).toBeNull();
 
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("TCS rose");
 });
 
-test("an open page gets the push itself; a tap on one that the host showed comes as opened", async () => {
+test("an open page gets the push itself, and the host shows nothing", async () => {
   const token = (await device.push.token())!;
-  await cloud.state.push(token, stocks("before"));
-  await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
   const pushes: PushMessage[] = [];
-  const taps: PushMessage[] = [];
   device.on("push", (push) => pushes.push(push));
-  device.on("push.opened", (push) => taps.push(push));
   device.answer("webView.navigate", () => true);
   await cloud.state.push(token, stocks("now"));
   await vi.waitFor(() => expect(pushes).toEqual([stocks("now")]));
-  const [shown] = await device.notifications.shown();
-  await device.notifications.respond({ purpose: shown!.purpose, id: shown!.id });
-  expect(taps).toEqual([stocks("before")]);
   expect(await device.notifications.shown()).toEqual([]);
 });
 

@@ -4,7 +4,7 @@ import { isFailure } from "../../src/platform/platform_error.ts";
 import { asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { getNotificationChannelsModifiers } from "../../src/utils/notification_channels.ts";
-import { appearanceOf, pushedPayload, pushedPurpose } from "../../src/utils/push_notifications.ts";
+import { appearanceOf } from "../../src/utils/push_notifications.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { CloudClient, cloudOf } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";
@@ -32,11 +32,10 @@ export async function receivePush(context: HostContext, push: PushMessage) {
   }
   const { data, notification } = push;
   if (notification) {
-    const { channel, icon, color } = appearanceOf(data, await getNotificationChannelsModifiers());
     const { title = "", body = "" } = notification;
-    const payload = pushedPayload(push);
-    const id = randomInt(2 ** 31);
-    await createNotifications(context).show({ purpose: pushedPurpose, id, title, body, channel, icon, color, payload });
+    // A tap on it leads to where the open app's own notification would.
+    const appearance = appearanceOf(data, await getNotificationChannelsModifiers());
+    await createNotifications(context).show({ purpose: "push", id: randomInt(2 ** 31), title, body, ...appearance });
   }
   await backgroundWork(context).push?.(push);
 }

@@ -48,7 +48,7 @@ export interface SendbirdControllerLike {
   updatePushPreferencesAfterCompanyChange(): Promise<void>;
 }
 
-/** The war roster's settings: `RecordKind` of its record. */
+/** The war roster's settings record. */
 export type WarSettingsLike = Pick<RecordKind<object>, "empty" | "fromJson" | "toJson">;
 
 export interface UserScriptsProviderLike {

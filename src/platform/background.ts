@@ -25,7 +25,10 @@ export interface PushMessage {
   notification?: { title?: string; body?: string };
 }
 
-/** Events: "push" in the foreground, "push.opened" after a tap on one that the host showed. */
+/**
+ * Events: "push" in the foreground, "push.opened" after a tap on one that the player's browser showed by itself. Those
+ * that the host shows are notifications like all others.
+ */
 export interface Push {
   /** Null: push is off. */
   token(): Promise<string | null>;

@@ -1,7 +1,6 @@
 import type { PushMessage } from "../platform/background.ts";
-import type { Channel, NotificationResponse } from "../platform/notifications.ts";
+import type { Channel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { asText, readJsonObject, writeJson } from "./exact_json.ts";
 import {
   type ChannelSubject,
   channelOf,
@@ -122,20 +121,4 @@ export async function showNotificationBoth(data: Data, id: number) {
     priority: "max",
     ...appearanceOf(data, await getNotificationChannelsModifiers()),
   });
-}
-
-/** Purpose of the notifications that the host itself makes of pushes that came with no page open. */
-export const pushedPurpose = "push";
-
-export const pushedPayload = ({ data, notification }: PushMessage) => writeJson({ data, notification });
-
-/** The push whose notification the player tapped; undefined: that was no push's. */
-export function openedPush({ purpose, payload }: NotificationResponse): PushMessage | undefined {
-  if (purpose !== pushedPurpose || !payload) return undefined;
-  const push = readJsonObject(payload);
-  const shown = push.object("notification", undefined);
-  return {
-    data: Object.fromEntries([...push.object("data")].map(([key, value]) => [key, String(value)])),
-    notification: shown && { title: asText(shown.get("title")), body: asText(shown.get("body")) },
-  };
 }

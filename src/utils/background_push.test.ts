@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { drainFcmInbox, messagingBackgroundHandler } from "./background_push.ts";
+import { prefs } from "./prefs.ts";
+
+let device: TestPlatform;
+beforeEach(async () => {
+  device = await testPlatform();
+});
+afterEach(() => device.end());
+
+const push = (channelId: string, body?: string) =>
+  messagingBackgroundHandler({ data: { channelId }, notification: { title: "x", body } });
+
+test("texts of stock alerts wait for the next start, each once", async () => {
+  await prefs.setDataStockMarket("A");
+  await Promise.all([push("Alerts stocks medium", "B"), push("Alerts stocks", "C"), push("Alerts energy", "no")]);
+  await push("Alerts stocks", "");
+  await drainFcmInbox();
+  await drainFcmInbox();
+  expect(await prefs.getDataStockMarket()).toBe("A\nB\nC");
+});
+
+test("an alert that comes during the start is not lost, nor is one whose text can't be stored", async () => {
+  await push("Alerts stocks", "B");
+  const { settings, inbox } = device;
+  const { put } = settings;
+  settings.put = () => Promise.reject(new Error("full"));
+  await drainFcmInbox();
+  expect(await inbox.get("kuvo_pending_stock_updates")).toEqual(["B"]);
+
+  settings.put = async (key, value) => {
+    settings.put = put;
+    await push("Alerts stocks", "C");
+    return put.call(settings, key, value);
+  };
+  await drainFcmInbox();
+  expect(await prefs.getDataStockMarket()).toBe("B\nC");
+});

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { clock } from "./clock.ts";
+import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, setAlarmPermissionsDialog } from "./exact_alarms.ts";
+import { prefs } from "./prefs.ts";
+import { runFlags } from "./run_flags.ts";
+
+let device: TestPlatform;
+beforeEach(async () => {
+  device = await testPlatform();
+});
+afterEach(async () => {
+  setAlarmPermissionsDialog(undefined);
+  runFlags.exactAlarmsAllowed = false;
+  await device.end();
+});
+
+test("a missing permission is asked for once, explained once, then left alone", async () => {
+  const request = vi.fn(async () => null);
+  Object.assign(device.notifications, { canScheduleExact: async () => null, requestExactAlarms: request });
+  const settings = { exactPermissionDialogShownAndroid: 0 };
+  const explain = vi.fn(async (asked: typeof settings) => {
+    asked.exactPermissionDialogShownAndroid = 2;
+  });
+  setAlarmPermissionsDialog(explain);
+  runFlags.exactAlarmsAllowed = true;
+  await assessExactAlarmsPermissionsAndroid(settings);
+  expect([settings.exactPermissionDialogShownAndroid, explain.mock.calls.length]).toEqual([1, 0]);
+  await assessExactAlarmsPermissionsAndroid(settings);
+  await assessExactAlarmsPermissionsAndroid(settings);
+  expect([request.mock.calls.length, explain.mock.calls.length]).toEqual([1, 1]);
+  expect(runFlags.exactAlarmsAllowed).toBe(false);
+});
+
+test("a granted permission counts at once and changes nothing else", async () => {
+  const settings = { exactPermissionDialogShownAndroid: 1 };
+  await assessExactAlarmsPermissionsAndroid(settings);
+  expect([runFlags.exactAlarmsAllowed, settings.exactPermissionDialogShownAndroid]).toEqual([true, 1]);
+});
+
+test.each([
+  ["travel", "profile_travel", "Travel alarm", "travel"],
+  ["rankedWar", "profile_ranked_war", "Ranked war alarm", "profile:rankedWar"],
+  ["Travel", "profile_Travel", "Alarm", "profile:Travel"],
+  ["constructor", "profile_constructor", "Alarm", "profile:constructor"],
+])("the alarm of %s", (key, id, title, tag) => {
+  expect(AlarmKitServiceIos.profileDescriptor(key)).toEqual({ id, title, tag });
+});
+
+test("a cancelled alarm never rings, and what was stored of it goes; a failed cancelling keeps it", async () => {
+  const ids = ["loot_alarm_rangers", "other"];
+  for (const id of ids) {
+    await device.alarms.set({ id, at: clock.now() + 60_000, kind: "alarm", message: "", vibrate: false, silent: true });
+  }
+  await prefs.setIosAlarmMetadata('{"loot_alarm_rangers":{"a":1},"other":{}}');
+  await AlarmKitServiceIos.cancelAlarm("loot_alarm_rangers");
+  expect((await device.alarms.pending()).map(({ id }) => id)).toEqual(["other"]);
+  expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);
+
+  device.alarms.cancel = () => Promise.reject(new Error("no clock app"));
+  await AlarmKitServiceIos.cancelAlarm("other");
+  expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);
+});
