@@ -359,7 +359,7 @@ export function firstState(now: number, items: Item[]): State {
   ];
   for (const [n, [ago, html]] of told.entries()) tell(mara, ago, html, n > 1);
   for (let n = 0; n < 40; n++) {
-    tell(mara, (75 + n * 7) * hour, `You found ${between(1, 9, "coins", n)} coins behind the clock tower`);
+    tell(mara, (75 + n * 7) * hour, `You found ${between(2, 9, "coins", n)} coins behind the clock tower`);
   }
   // Told when their time comes.
   tell(mara, -(3 * day + 5 * hour), "The education course you were taking has ended: <b>Advanced Locks</b>", false);

@@ -60,7 +60,19 @@ test("each name leads to its own part, any other is refused", async () => {
   }
 });
 
-test("the world goes by the clock: bars fill, flights land, stays end, a chain runs out, a war begins", async () => {
+test("a chain goes on while its faction hits, then runs out and cools down", async () => {
+  const chain = async () => (await (await fetch(at(`api/faction/?selections=chain&key=${key}`))).json()).chain;
+  expect(await chain()).toMatchObject({ current: 27, max: 50, timeout: 280, cooldown: 0 });
+  await steer("clock", { step: 3 * 3600 + 100 });
+  const last = await chain();
+  expect(last).toMatchObject({ current: 27 + 108, max: 250, cooldown: 0 });
+  await steer("clock", { step: last.timeout });
+  expect(await chain()).toMatchObject({ current: 135, timeout: 0, cooldown: 135 * 6 });
+  await steer("clock", { step: 135 * 6 });
+  expect(await chain()).toMatchObject({ current: 0, timeout: 0, cooldown: 0 });
+});
+
+test("the world goes by the clock: bars fill, flights land, stays end, a war begins", async () => {
   await steer("player", {
     player: "MaraQuill",
     energy: 10,
@@ -89,9 +101,6 @@ test("the world goes by the clock: bars fill, flights land, stays end, a chain r
   clock.step(first.energy.fulltime * 1000);
   expect((await me("bars")).energy).toMatchObject({ current: 150, fulltime: 0 });
 
-  const chain = async () => (await (await fetch(at(`api/faction/?selections=chain&key=${key}`))).json()).chain;
-  expect((await chain()).timeout).toBe(0);
-  expect((await chain()).cooldown).toBe(0);
   const war = async () => {
     const reply = await (await fetch(at(`api/zendra/?selections=rankedwars&key=${key}`))).json();
     const wars = Object.values(reply.rankedwars) as {

@@ -16,34 +16,51 @@ function chunk(type: string, data: Buffer): Buffer {
   return framed;
 }
 
-/** A painting of soft waves: a real bitmap, as heavy for a browser as a small photograph. */
-export function painting(seed: string, width = 320, height = 240): Buffer {
-  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => chance(name, seed) * 0.06 + 0.01) as [
+const [width, height] = [320, 240];
+const canvases = new Map<number, Buffer>();
+
+/** Soft waves in 256 shades. Drawn once: only the colours differ from painting to painting. */
+function canvas(n: number): Buffer {
+  const known = canvases.get(n);
+  if (known) return known;
+  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => chance(name, n) * 0.05 + 0.01) as [
     number,
     number,
     number,
     number,
   ];
-  const rows = Buffer.alloc((width * 3 + 1) * height);
-  let at = 0;
+  const rows = Buffer.alloc((width + 1) * height);
   for (let y = 0; y < height; y++) {
-    rows[at++] = 0;
     for (let x = 0; x < width; x++) {
-      const wave = Math.sin(x * a + y * b) + Math.sin(y * c - x * d);
-      rows[at++] = 110 + wave * 50;
-      rows[at++] = 100 + Math.sin(wave * 2 + x * c) * 60;
-      rows[at++] = 130 + Math.cos(y * a - wave) * 70;
+      rows[y * (width + 1) + x + 1] = 127.5 + 63 * (Math.sin(x * a + y * b) + Math.sin(y * c - x * d));
     }
   }
+  const drawn = deflateSync(rows);
+  canvases.set(n, drawn);
+  return drawn;
+}
+
+/** A real bitmap, as heavy for a browser as a small photograph. */
+export function painting(n: number): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
-  header.set([8, 2, 0, 0, 0], 8);
+  header.set([8, 3, 0, 0, 0], 8);
+  const [from, to] = [0, 1].map((end) => [0, 1, 2].map((part) => chance("colour", n, end, part) * 255)) as [
+    number[],
+    number[],
+  ];
+  const colours = Buffer.from(
+    Array.from({ length: 256 }, (_, shade) =>
+      from.map((start, part) => start + ((to[part]! - start) * shade) / 255),
+    ).flat(),
+  );
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  return Buffer.concat([
-    signature,
+  const parts = [
     chunk("IHDR", header),
-    chunk("IDAT", deflateSync(rows, { level: 1 })),
+    chunk("PLTE", colours),
+    chunk("IDAT", canvas(n % 8)),
     chunk("IEND", Buffer.alloc(0)),
-  ]);
+  ];
+  return Buffer.concat([signature, ...parts]);
 }

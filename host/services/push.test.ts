@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -86,13 +87,11 @@ test("only an authenticated sender can send, and the command is one", async () =
   const forged = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forged.status).toBe(401);
 
-  await vi.waitFor(async () => {
-    const args = ["host/commands/push.ts", "Alerts energy", "Your energy is full", "--data", cloud.folder];
-    const { stdout } = await promisify(execFile)(process.execPath, args);
-    expect(stdout).toContain("Sent");
-  });
-  await vi.waitFor(async () => {
-    const shown = await device.notifications.shown();
-    expect(shown).toMatchObject([{ body: "Your energy is full", channel: { id: "Alerts energy medium" } }]);
-  });
+  await vi.waitFor(() => expect(existsSync(join(cloud.folder, "sandbox", "cloud_sender.json"))).toBe(true));
+  const args = ["host/commands/push.ts", "Alerts energy", "Your energy is full", "--data", cloud.folder];
+  const { stdout } = await promisify(execFile)(process.execPath, args);
+  expect(stdout).toContain("Sent");
+  await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
+  const [shown] = await device.notifications.shown();
+  expect(shown).toMatchObject({ body: "Your energy is full", channel: { id: "Alerts energy medium" } });
 });

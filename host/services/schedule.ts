@@ -33,6 +33,8 @@ export function mustBeAhead(at: number) {
 export class Schedule {
   private readonly _store: SmallStore<Planned>;
   private readonly _deliver = new Map<string, Deliver<never>>();
+  /** Delivered, though perhaps not yet out of the file. */
+  private readonly _done = new WeakSet<Planned>();
   private _timer: NodeJS.Timeout | undefined;
   private _looking = false;
   private _again = false;
@@ -71,7 +73,8 @@ export class Schedule {
 
   /** What waits, the next one first. */
   async all<T>(kind: string): Promise<{ name: string; at: number; what: T }[]> {
-    const found = [...(await this._store.read()).values()].filter((one) => one.kind === kind);
+    const waiting = [...(await this._store.read()).values()].filter((one) => !this._done.has(one));
+    const found = waiting.filter((one) => one.kind === kind);
     return found.sort((a, b) => a.at - b.at) as { name: string; at: number; what: T }[];
   }
 
@@ -107,6 +110,7 @@ export class Schedule {
   }
 
   private async _deliverOne(key: string, planned: Planned) {
+    this._done.add(planned);
     try {
       await this._deliver.get(planned.kind)!(planned.what as never, clock.now() - planned.at > lateMs);
     } catch (error) {

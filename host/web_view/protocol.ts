@@ -121,8 +121,9 @@ export class ProtocolLine {
   private readonly _calls = new Map<number, Call>();
   private _count = 0;
   private _isOpen = true;
+  private _onEnd: (() => void) | undefined;
 
-  constructor(out: Writable, input: Readable, onEnd: () => void) {
+  constructor(out: Writable, input: Readable) {
     this._out = out;
     this.browser = this.session("");
     const reader = new MessageReader(
@@ -134,7 +135,7 @@ export class ProtocolLine {
       this._isOpen = false;
       for (const call of this._calls.values()) call.fail(new PlatformError("disposed", "The browser ended"));
       this._calls.clear();
-      onEnd();
+      this._onEnd?.();
     };
     input.on("data", (bytes: Buffer) => reader.read(bytes));
     input.on("close", end);
@@ -142,8 +143,10 @@ export class ProtocolLine {
     out.on("error", end);
   }
 
-  get isOpen() {
-    return this._isOpen;
+  /** Called once, when Chromium is gone. */
+  onEnd(listener: () => void) {
+    this._onEnd = listener;
+    if (!this._isOpen) listener();
   }
 
   session(id: string): Session {

@@ -7,11 +7,8 @@ import { lookupOf, type Place, resolvePlace } from "../services/addresses.ts";
 
 /** Chromium's own errands, which no page asks for. */
 const errands = new Set([
-  "android.clients.google.com",
   "clients2.google.com",
-  "clientservices.googleapis.com",
   "optimizationguide-pa.googleapis.com",
-  "redirector.gvt1.com",
   "safebrowsing.googleapis.com",
   "update.googleapis.com",
 ]);

@@ -1,7 +1,7 @@
 import { attack, commitCrime, crimes, fly, gymStats, train, useItem } from "../deeds.ts";
 import { type Item, uses } from "../items.ts";
 import { countries, day, home } from "../tables.ts";
-import { agoText, money } from "../texts.ts";
+import { agoText, money, spanText } from "../texts.ts";
 import type { Player, World } from "../world.ts";
 import { Html, html } from "./html.ts";
 
@@ -139,10 +139,12 @@ function homePage({ world, player }: View) {
     return html`<p class="bar ${name}"><span>${name}</span> <meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum}</p>`;
   });
   const { wallet, points } = player.money;
+  const cooldowns = (["drug", "medical", "booster"] as const).filter((name) => world.cooldown(player, name) > 0);
   return html`
     <p class="status ${status.color}">${status.description} ${new Html(status.details)}</p>
     ${bars}
-    <dl><dt>Money</dt><dd>${money(wallet)}</dd><dt>Points</dt><dd>${points}</dd><dt>Level</dt><dd>${player.level}</dd></dl>
+    <dl><dt>Money</dt><dd>${money(wallet)}</dd><dt>Points</dt><dd>${points}</dd><dt>Level</dt><dd>${player.level}</dd>
+    ${cooldowns.map((name) => html`<dt>${name} cooldown</dt><dd>${spanText(world.cooldown(player, name))}</dd>`)}</dl>
     ${status.state === "Abroad" && html`<form method="post" action="travelagency.php">${button("Fly home", "to", home)}</form>`}`;
 }
 

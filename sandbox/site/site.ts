@@ -52,7 +52,7 @@ ${
   player &&
   html`<nav><a href="index.php">Home</a><a href="item.php">Items</a><a href="city.php">City</a><a href="gym.php">Gym</a>
 <a href="crimes.php">Crimes</a><a href="events.php">Events</a><a href="messages.php">Messages</a></nav>
-<form method="post" action="logout.php"><button>Log out ${player.name}</button></form>`
+<form method="post" action="logout.php"><button title="${player.name}">Log out</button></form>`
 }
 </header>
 <main><div class="content-title"><h4>${title}</h4></div>
@@ -114,7 +114,7 @@ function file(world: World, path: string): SiteReply | undefined {
     return cached(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
   }
   const [, kind, id = ""] = /^images\/(items|players|museum)\/(\d{1,9})\.(?:svg|png)$/.exec(path) ?? [];
-  if (kind === "museum") return cached("image/png", painting(id));
+  if (kind === "museum") return cached("image/png", painting(Number(id)));
   const name = kind === "items" ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
   return name ? cached("image/svg+xml", tile(name, name[0]!)) : undefined;
 }
@@ -135,7 +135,15 @@ export function answerSite(world: World, { method, path, query, cookie, form }: 
     (one) =>
       one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? "")),
   );
-  if (!found) return page(frame("Not found", html`<p>There is no such page in this small city.</p>`, player), 404);
+  if (!found)
+    return page(
+      frame(
+        "Not found",
+        html`<p>This street of the small city isn't built yet. <a href="index.php">Home</a></p>`,
+        player,
+      ),
+      404,
+    );
 
   player.seen = world.now();
   const view: View = { world, player, query };

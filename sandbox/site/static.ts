@@ -2,16 +2,17 @@ export const styleSheet = `
 :root { color-scheme: dark; --edge: #3a3a36; --quiet: #a3a198; --gold: #d8b35a; }
 * { box-sizing: border-box; }
 body { margin: 0; background: #1b1b19; color: #e9e6dc; font: 15px/1.45 Verdana, "DejaVu Sans", sans-serif; }
-header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; padding: 8px 12px; background: #11110f; border-bottom: 2px solid var(--gold); }
+header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; justify-content: space-between; padding: 8px 12px; background: #11110f; border-bottom: 2px solid var(--gold); }
 .mark { font-weight: 700; letter-spacing: 3px; color: var(--gold); text-decoration: none; }
-nav { display: flex; flex-wrap: wrap; gap: 0 12px; flex: 1; }
-nav a { padding: 8px 0; }
+nav { display: flex; gap: 14px; order: 1; flex-basis: 100%; overflow-x: auto; }
+nav a { padding: 8px 0; text-decoration: none; }
 a { color: #9ec6e0; }
 main { max-width: 780px; margin: 0 auto; padding: 12px; }
 h4 { margin: 4px 0 12px; font-size: 19px; border-bottom: 1px solid var(--edge); padding-bottom: 6px; }
 h5 { margin: 16px 0 6px; font-size: 14px; color: var(--gold); }
 ul { list-style: none; margin: 0; padding: 0; }
 li { display: flex; flex-wrap: wrap; gap: 4px 10px; align-items: center; padding: 8px 0; border-bottom: 1px solid var(--edge); }
+.events li { display: block; }
 li span, summary span, dt { color: var(--quiet); font-size: 13px; }
 .boxes { display: flex; gap: 8px; }
 .boxes li { flex: 1; display: block; border: 1px solid var(--edge); border-radius: 4px; padding: 8px; }
@@ -22,6 +23,7 @@ table { width: 100%; border-collapse: collapse; font-size: 13px; }
 th, td { text-align: left; padding: 6px 4px; border-bottom: 1px solid var(--edge); }
 button, .button { display: inline-block; min-height: 36px; padding: 7px 14px; border: 1px solid #6a6040; border-radius: 4px; background: #35301f; color: #f3e7c3; font: inherit; text-decoration: none; cursor: pointer; }
 input, select, textarea { display: block; width: 100%; min-height: 36px; margin-top: 4px; padding: 6px 8px; border: 1px solid var(--edge); border-radius: 4px; background: #262622; color: inherit; font: inherit; }
+@media (min-width: 800px) { nav { order: 0; flex: 1; } }
 li form, header form { margin: 0; }
 meter { width: 45%; height: 12px; }
 .bar span { display: inline-block; width: 70px; text-transform: capitalize; }

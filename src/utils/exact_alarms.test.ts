@@ -52,7 +52,7 @@ test("a cancelled alarm never rings, and what was stored of it goes; a failed ca
   for (const id of ids) {
     await device.alarms.set({ id, at: clock.now() + 60_000, kind: "alarm", message: "", vibrate: false, silent: true });
   }
-  await prefs.setIosAlarmMetadata('{"loot_alarm_rangers":{"a":1},"other":{}}');
+  await device.settings.put("kuvo_iosAlarmMetadata", '{"loot_alarm_rangers":{"a":1},"other":{}}');
   await AlarmKitServiceIos.cancelAlarm("loot_alarm_rangers");
   expect((await device.alarms.pending()).map(({ id }) => id)).toEqual(["other"]);
   expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);

@@ -94,15 +94,19 @@ export async function getNotificationChannelsModifiers(mod = ""): Promise<Vibrat
   return modifiers.find(({ name }) => name === wanted) ?? modifiers[2]!;
 }
 
+/** Sent in one go and carried out in this order, so that no other change of the vibration comes between them. */
+const createAll = (modifier: VibrationModifier) =>
+  channelSubjects.map((subject) => platform().notifications.createChannel(channelOf(subject, modifier)));
+
 /** Creates all channels, which keeps those that are there. Resolves after the last one. */
 export async function configureNotificationChannels(mod = "") {
-  const modifier = await getNotificationChannelsModifiers(mod);
-  // Sent in one go and carried out in this order: a second change of the vibration can't come between them.
-  await Promise.all(channelSubjects.map((one) => platform().notifications.createChannel(channelOf(one, modifier))));
+  await Promise.all(createAll(await getNotificationChannelsModifiers(mod)));
 }
 
 /** Makes the channels anew for another vibration. Nobody waits for it. */
 export function reconfigureNotificationChannels(mod: string) {
-  unawaited(platform().notifications.deleteChannels(), "delete notification channels");
-  unawaited(configureNotificationChannels(mod), "create notification channels");
+  unawaited(async () => {
+    const modifier = await getNotificationChannelsModifiers(mod);
+    await Promise.all([platform().notifications.deleteChannels(), ...createAll(modifier)]);
+  }, "notification channels");
 }

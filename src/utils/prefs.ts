@@ -1,6 +1,6 @@
 import { type Known, the } from "../config/registry.ts";
-import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { type WebviewFabAction, webviewFabActions } from "../models/browser/webview_fab_action.ts";
+import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { platform } from "../platform/platform.ts";
 import { clock } from "./clock.ts";
 import { asBool, asInt, asList, asObject, JsonObject, readJson, readJsonObject, writeJson } from "./exact_json.ts";

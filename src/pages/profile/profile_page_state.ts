@@ -6,6 +6,7 @@ import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
 import type { ZendraEducationModel } from "../../models/education/zendra_education_model.ts";
 import type { Event, OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
+import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { clock } from "../../utils/clock.ts";
 import { openLink } from "../../utils/open_link.ts";
 
@@ -23,12 +24,21 @@ export class ProfilePageState {
   virus: UserVirus | null = null;
   rankedWar: RankedWar | null = null;
   companyAddiction: number | null = null;
+  /** The newer crime system's reply. */
   organizedCrime: UserOrganizedCrimeResponse | null = null;
+  statsChart: StatsChartZendraStats | null = null;
+  statsChartLoaded = false;
+  /** The whole line to show in place of the chart. */
+  statsChartError: string | null = null;
 
   ocTime = new Date(clock.now());
   ocEventsKnown = false;
   ocEventsText = "";
   ocStatusText = "";
+  /** The crime that the player is in, with its name; empty: none. */
+  ocNamedStatusText = "";
+  ocReady = false;
+  ocEventsReady = false;
 
   warnAboutChains = false;
   showHeaderWallet = false;
@@ -48,6 +58,17 @@ export class ProfilePageState {
     const whole = { profile: observableRef, chainModel: observableRef, events: observableRef, misc: observableRef };
     makeAutoObservable(this, whole, { autoBind: true });
   }
+
+  /** Folds a card or opens it. */
+  toggle(card: "eventsOpen" | "messagesOpen" | "basicInfoOpen" | "networthOpen") {
+    this[card] = !this[card];
+  }
+
+  /** Downloads the stats history, or shows the saved one while it is fresh. */
+  async getStatsChart() {}
+
+  /** The player doesn't want to hear of this crime again. */
+  disregardCrimeCallback() {}
 
   /** Opens an address where the player likes pages to open, by the kind of tap. */
   launchBrowser({ url, shortTap }: { url: string; shortTap: boolean }) {

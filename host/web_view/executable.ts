@@ -1,0 +1,52 @@
+import { execFile } from "node:child_process";
+import { existsSync, realpathSync } from "node:fs";
+import { delimiter, isAbsolute, join } from "node:path";
+
+/** In order of preference. The headless shell comes last: it draws the same pages, but lacks some comforts. */
+const names = [
+  "google-chrome-stable",
+  "google-chrome",
+  "chromium",
+  "chromium-browser",
+  "microsoft-edge",
+  "chromium-headless-shell",
+];
+
+/** Where systems put browsers that are on no search path. */
+function usualPlaces(): string[] {
+  if (process.platform === "darwin") {
+    return ["Google Chrome", "Chromium", "Microsoft Edge"].map((app) => `/Applications/${app}.app/Contents/MacOS/${app}`);
+  }
+  if (process.platform !== "win32") return [];
+  const roots = [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA];
+  return ["Google\\Chrome\\Application\\chrome.exe", "Chromium\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"]
+    .flatMap((place) => roots.map((root) => root && join(root, place)))
+    .filter((place) => place !== undefined && place !== "");
+}
+
+/** Looked up each time: the player may install one while the host runs. */
+export function findChromium(configured: string): string | null {
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  const find = (name: string) => folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
+  if (configured) return isAbsolute(configured) ? (existsSync(configured) ? configured : null) : (find(configured) ?? null);
+  for (const name of names) {
+    const path = find(name);
+    // Packages that are shut in can't use a profile in the app's folder.
+    if (path && !realpathSync(path).includes("/snap")) return path;
+  }
+  return usualPlaces().find((path) => existsSync(path)) ?? null;
+}
+
+export function howToInstall(configured: string): string {
+  if (configured) return `There is no browser at ${configured}, where the configuration's "chromium" points to`;
+  const debian = process.platform === "linux" ? " (on Debian also: sudo apt install chromium)" : "";
+  return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debian}`;
+}
+
+/** Windows browsers don't say their version on the command line. */
+export function versionOf(path: string): Promise<string | null> {
+  if (process.platform === "win32") return Promise.resolve(null);
+  return new Promise((done) => {
+    execFile(path, ["--version"], { timeout: 5000 }, (_, text) => done(/\d+(\.\d+){3}/.exec(String(text))?.[0] ?? null));
+  });
+}

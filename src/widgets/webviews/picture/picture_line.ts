@@ -1,0 +1,53 @@
+import type { Picture, PictureNews, PictureRequest } from "../../../platform/picture_wire.ts";
+import { platform } from "../../../platform/platform.ts";
+import type { FromWorker, ToWorker } from "./picture_worker.ts";
+
+export type Drawn = Omit<Picture, "view" | "picture">;
+
+export interface PictureListener {
+  news(news: PictureNews): void;
+  drawn(picture: Drawn): void;
+  connected(yes: boolean): void;
+}
+
+const listeners = new Map<number, PictureListener>();
+let worker: Worker | undefined;
+let connected = false;
+let count = 0;
+
+function theWorker(): Worker {
+  if (worker) return worker;
+  worker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
+  worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
+    if ("drawn" in data) listeners.get(data.drawn.view)?.drawn(data.drawn);
+    else if ("news" in data) listeners.get(data.news.view)?.news(data.news);
+    else {
+      connected = data.connected;
+      for (const listener of listeners.values()) listener.connected(connected);
+    }
+  };
+  worker.postMessage(platform().line("/pictures") satisfies ToWorker);
+  return worker;
+}
+
+/** One place on the screen where a web view is shown. All share one line. */
+export class PicturePlace {
+  readonly view = ++count;
+
+  constructor(canvas: HTMLCanvasElement, listener: PictureListener) {
+    listeners.set(this.view, listener);
+    const offscreen = canvas.transferControlToOffscreen();
+    theWorker().postMessage({ canvas: offscreen, view: this.view } satisfies ToWorker, [offscreen]);
+    if (connected) listener.connected(true);
+  }
+
+  send(request: PictureRequest) {
+    theWorker().postMessage({ send: request } satisfies ToWorker);
+  }
+
+  close() {
+    this.send({ is: "hide", view: this.view });
+    listeners.delete(this.view);
+    theWorker().postMessage({ forget: this.view } satisfies ToWorker);
+  }
+}

@@ -1,0 +1,82 @@
+/**
+ * The line on which web views are shown and get their input. It lives in a worker with the canvases, so that neither
+ * waits for the app: pictures are unpacked and drawn here, input goes out as it comes.
+ */
+import { type PictureNews, type PictureRequest, readPicture } from "../../../platform/picture_wire.ts";
+
+export type ToWorker =
+  | { canvas: OffscreenCanvas; view: number }
+  | { forget: number }
+  | { send: PictureRequest }
+  | { url: string; protocols: string[] };
+
+export type FromWorker =
+  | { news: PictureNews }
+  | { drawn: { view: number; width: number; height: number; pageScale: number; scrollX: number; scrollY: number } }
+  | { connected: boolean };
+
+const canvases = new Map<number, OffscreenCanvas>();
+/** The last "show" of each shown view, in their order: a new connection hears them again. */
+const shown = new Map<number, PictureRequest>();
+let line: WebSocket | undefined;
+let waitMs = 250;
+
+const tell = (message: FromWorker) => postMessage(message);
+
+function connect(url: string, protocols: string[]) {
+  const socket = new WebSocket(url, protocols);
+  socket.binaryType = "arraybuffer";
+  socket.onopen = () => {
+    line = socket;
+    waitMs = 250;
+    for (const request of shown.values()) socket.send(JSON.stringify(request));
+    tell({ connected: true });
+  };
+  socket.onmessage = ({ data }) => {
+    if (typeof data === "string") tell({ news: JSON.parse(data) as PictureNews });
+    else void draw(data as ArrayBuffer);
+  };
+  socket.onclose = () => {
+    if (line === socket) tell({ connected: false });
+    line = undefined;
+    setTimeout(connect, waitMs, url, protocols);
+    waitMs = Math.min(waitMs * 2, 4000);
+  };
+}
+
+async function draw(message: ArrayBuffer) {
+  const { jpeg, picture, ...where } = readPicture(message);
+  const canvas = canvases.get(where.view);
+  if (canvas) {
+    try {
+      const bitmap = await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
+      if (canvas.width !== bitmap.width || canvas.height !== bitmap.height) {
+        canvas.width = bitmap.width;
+        canvas.height = bitmap.height;
+      }
+      canvas.getContext("2d", { alpha: false })?.drawImage(bitmap, 0, 0);
+      bitmap.close();
+      tell({ drawn: where });
+    } catch {
+      // A picture that broke on its way: the next one makes it good.
+    }
+  }
+  send({ is: "drawn", view: where.view, picture });
+}
+
+function send(request: PictureRequest) {
+  if (request.is === "show") {
+    shown.delete(request.view);
+    shown.set(request.view, request);
+  } else if (request.is === "hide") {
+    shown.delete(request.view);
+  }
+  if (line?.readyState === WebSocket.OPEN) line.send(JSON.stringify(request));
+}
+
+onmessage = ({ data }: MessageEvent<ToWorker>) => {
+  if ("send" in data) send(data.send);
+  else if ("canvas" in data) canvases.set(data.view, data.canvas);
+  else if ("forget" in data) canvases.delete(data.forget);
+  else connect(data.url, data.protocols);
+};

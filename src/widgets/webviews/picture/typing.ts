@@ -1,0 +1,268 @@
+import type { Field, FieldKind, FocusedField, Modifiers, PictureRequest, Rect } from "../../../platform/picture_wire.ts";
+import { textChange } from "./typed_text.ts";
+
+type Input = HTMLTextAreaElement | HTMLInputElement;
+type Send = (request: PictureRequest extends infer R ? (R extends { view: number } ? Omit<R, "view"> : never) : never) => void;
+
+/** How long after a keystroke the page's own version of the text may still be an older one. */
+const settleMs = 250;
+
+/** What belongs to the player's browser and never to the page. */
+const ownKeys = /^(F5|F11|F12)$/;
+const ownShortcuts = /^[rtwnl0+\-=]$/i;
+
+export const modifiersOf = (event: KeyboardEvent | MouseEvent): Modifiers =>
+  Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
+
+/**
+ * Takes what the player types, for the field that has the focus in the page. An unseen field of ours lies over it: it
+ * opens the phone's keyboard and lets its input method see the text around the caret. It follows the page's field, which
+ * may write its own version of what was typed, such as a number with separators.
+ */
+export class Typing {
+  private readonly _send: Send;
+  private readonly _area = document.createElement("textarea");
+  private readonly _secret = document.createElement("input");
+  private _input: Input = this._area;
+  private _field: FocusedField | null = null;
+  private _text = "";
+  private _caret = { start: 0, end: 0 };
+  private _composing = "";
+  private _composed: { start: number } | null = null;
+  private _typedAt = 0;
+  private _later = 0;
+  private readonly _down = new Set<string>();
+  /** Whether the player last used a finger: then the keyboard is one on the screen. */
+  byTouch = false;
+
+  constructor(parent: HTMLElement, send: Send) {
+    this._send = send;
+    this._secret.type = "password";
+    for (const input of [this._area, this._secret]) {
+      input.autocomplete = "off";
+      input.spellcheck = false;
+      input.tabIndex = input === this._area ? 0 : -1;
+      input.setAttribute("aria-label", "Page");
+      // 16 px keeps phones from zooming in on it.
+      input.style.cssText =
+        "position:absolute;left:0;top:0;width:1px;height:1px;margin:0;padding:0;border:0;outline:0;resize:none;" +
+        "opacity:0;pointer-events:none;font-size:16px;overflow:hidden;background:none;color:transparent;caret-color:transparent";
+      parent.append(input);
+      input.addEventListener("keydown", (event) => this._keyDown(event as KeyboardEvent));
+      input.addEventListener("keyup", (event) => this._keyUp(event as KeyboardEvent));
+      input.addEventListener("compositionstart", () => {
+        this._composing = "";
+        this._composed = null;
+      });
+      input.addEventListener("compositionupdate", (event) => {
+        this._composing = (event as CompositionEvent).data;
+      });
+      input.addEventListener("compositionend", (event) => this._composeEnd((event as CompositionEvent).data));
+      input.addEventListener("input", (event) => this._typed(event as InputEvent));
+      input.addEventListener("paste", (event) => {
+        event.preventDefault();
+        const text = (event as ClipboardEvent).clipboardData?.getData("text/plain");
+        if (text) this._send({ is: "paste", text });
+      });
+      input.addEventListener("blur", () => this._releaseKeys());
+    }
+    document.addEventListener("selectionchange", this._caretMoved);
+  }
+
+  dispose() {
+    window.clearTimeout(this._later);
+    document.removeEventListener("selectionchange", this._caretMoved);
+    this._area.remove();
+    this._secret.remove();
+  }
+
+  private get _focused() {
+    return document.activeElement === this._input;
+  }
+
+  /** Keys go to the page from now on; without a field of the page no phone keyboard opens. */
+  takeKeys() {
+    if (this._field || this._focused) return;
+    this._input.inputMode = "none";
+    this._input.focus({ preventScroll: true });
+  }
+
+  /** Within a tap: the only moment at which phones open their keyboard. The page's focus follows. */
+  openFor(field: Field, place: Rect) {
+    this._dress(field, place);
+    this._input.focus({ preventScroll: true });
+  }
+
+  /** The player went to a field of the app. */
+  leave() {
+    if (this._field) this._send({ is: "blur" });
+  }
+
+  /** What has the focus in the page now. */
+  follow(field: FocusedField | null) {
+    const before = this._field;
+    this._field = field;
+    if (!field) {
+      this._adopt("", 0, 0);
+      if (this.byTouch && this._focused) this._input.blur();
+      else this._input.inputMode = "none";
+      return;
+    }
+    if (before?.focus !== field.focus) {
+      const had = this._focused;
+      this._dress(field, field);
+      this._adopt(field.value, field.start, field.end);
+      if (had || !this.byTouch || navigator.userActivation?.isActive) this._input.focus({ preventScroll: true });
+      return;
+    }
+    window.clearTimeout(this._later);
+    const wait = this._typedAt + settleMs - performance.now();
+    const same = field.value === this._text;
+    if (this._composing || (wait > 0 && !same)) {
+      this._later = window.setTimeout(() => this._field && this.follow(this._field), Math.max(wait, 50));
+    } else if (!same || wait <= 0) {
+      this._adopt(field.value, field.start, field.end);
+    }
+  }
+
+  /** Makes our field like the page's: phones choose their keyboard by it. */
+  private _dress(kind: FieldKind, place: Rect) {
+    const next: Input = kind.type === "password" ? this._secret : this._area;
+    if (next !== this._input) {
+      const had = this._focused;
+      this._input = next;
+      if (had) next.focus({ preventScroll: true });
+    }
+    const modes: Record<string, string> = { number: "decimal", tel: "tel", email: "email", url: "url", search: "search" };
+    next.inputMode = kind.inputMode || modes[kind.type] || "text";
+    next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
+    next.autocapitalize = kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
+    Object.assign(next.style, {
+      left: `${place.x}px`,
+      top: `${place.y}px`,
+      width: `${Math.max(place.width, 1)}px`,
+      height: `${Math.max(place.height, 1)}px`,
+    });
+  }
+
+  private _adopt(text: string, start: number, end: number) {
+    this._text = text;
+    this._caret = { start, end };
+    const input = this._input;
+    if (input.value !== text) input.value = text;
+    if (this._focused && (input.selectionStart !== start || input.selectionEnd !== end)) input.setSelectionRange(start, end);
+  }
+
+  private _caretMoved = () => {
+    if (!this._focused || this._composing || !this._field) return;
+    const input = this._input;
+    const start = input.selectionStart ?? 0;
+    const end = input.selectionEnd ?? 0;
+    if (input.value !== this._text || (start === this._caret.start && end === this._caret.end)) return;
+    this._caret = { start, end };
+    this._send({ is: "caret", start, end });
+  };
+
+  private _typed(event: InputEvent) {
+    const input = this._input;
+    const caret = input.selectionStart ?? input.value.length;
+    const before = this._text;
+    const change = textChange(before, input.value, caret);
+    const was = this._caret;
+    this._text = input.value;
+    this._caret = { start: caret, end: input.selectionEnd ?? caret };
+    this._typedAt = performance.now();
+    if (event.isComposing && this._composing) {
+      this._compose(before, caret);
+      return;
+    }
+    if (!change) return;
+    const { text, replace } = change;
+    const expected = replace.start === was.start && replace.end === was.end;
+    if (text === "" && was.start === was.end && replace.end === was.end && replace.end - replace.start === 1) {
+      this._press("Backspace", "Backspace", 8);
+    } else if (text === "\n" && expected) {
+      this._press("Enter", "Enter", 13);
+    } else {
+      this._send(expected ? { is: "insert", text } : { is: "insert", text, replace });
+    }
+  }
+
+  private _compose(before: string, caret: number) {
+    const text = this._composing;
+    const value = this._input.value;
+    if (this._composed) {
+      const at = Math.min(Math.max(caret - this._composed.start, 0), text.length);
+      this._send({ is: "compose", text, start: at, end: at });
+      return;
+    }
+    // The caret is mostly at the end of what is composed; a word taken up again may go on behind it.
+    let start = caret - text.length;
+    if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
+    this._composed = { start };
+    const replace = { start, end: start + text.length - (value.length - before.length) };
+    this._send({ is: "compose", text, start: caret - start, end: caret - start, replace });
+  }
+
+  private _composeEnd(text: string) {
+    if (this._composed) this._send({ is: "insert", text });
+    this._composing = "";
+    this._composed = null;
+    this._text = this._input.value;
+    this._typedAt = performance.now();
+  }
+
+  private _press(key: string, code: string, keyCode: number) {
+    const press = { is: "key", key, code, keyCode, repeat: false, modifiers: 0 } as const;
+    this._send({ ...press, type: "down" });
+    this._send({ ...press, type: "up" });
+  }
+
+  private _keyDown(event: KeyboardEvent) {
+    const { key } = event;
+    const written = key.length === 1;
+    if (event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
+    // Keyboards on the screen write into our field and tell of it afterwards.
+    if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey) return;
+    if (ownKeys.test(key)) return;
+    if (event.getModifierState("AltGraph") && written) {
+      event.preventDefault();
+      this._send({ is: "insert", text: key });
+      return;
+    }
+    if (event.ctrlKey || event.metaKey) {
+      if (/^v$/i.test(key) || ownShortcuts.test(key)) return;
+      if (/^[cx]$/i.test(key)) {
+        event.preventDefault();
+        this._send({ is: "copy", cut: /^x$/i.test(key) });
+        return;
+      }
+    }
+    event.preventDefault();
+    this._down.add(event.code);
+    this._send({
+      is: "key",
+      type: "down",
+      key,
+      code: event.code,
+      keyCode: event.keyCode,
+      repeat: event.repeat,
+      modifiers: modifiersOf(event),
+    });
+  }
+
+  private _keyUp(event: KeyboardEvent) {
+    if (!this._down.delete(event.code)) return;
+    event.preventDefault();
+    const { key, code, keyCode } = event;
+    this._send({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: modifiersOf(event) });
+  }
+
+  /** A key that is let go elsewhere would stay down in the page. */
+  private _releaseKeys() {
+    for (const code of this._down) {
+      this._send({ is: "key", type: "up", key: "", code, keyCode: 0, repeat: false, modifiers: 0 });
+    }
+    this._down.clear();
+  }
+}
