@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { clock as sharedClock } from "../src/utils/clock.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
-import { errorText, log, withoutSecrets } from "../src/utils/log.ts";
+import { errorText, log } from "../src/utils/log.ts";
 import { Api } from "./api.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
 import { handleCloud } from "./cloud/stand_in.ts";
@@ -76,7 +76,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   function shown(address: string) {
     let clean = address;
     for (const { key, name } of world.state.players) if (key) clean = clean.replaceAll(key, name);
-    return withoutSecrets(clean).replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
+    return clean.replace(/([?&](?:key|auth|token)=)[^&]*/g, "$1***").replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
   }
 
   async function answer(name: Name, path: string, request: IncomingMessage, response: ServerResponse) {
@@ -108,12 +108,12 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       const reply = control.answer(method, url.pathname, body, headers["content-type"] ?? "");
       return send(reply.status, reply.type, reply.body);
     }
-    const isForeign = headers.origin !== undefined && new URL(headers.origin).host !== headers.host;
+    const isForeign = headers.origin !== undefined && headers.origin !== `http://${headers.host}`;
     if (method === "POST" && isForeign)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
     const reply = answerSite(world, {
       method,
-      path: decodeURIComponent(url.pathname.slice(1)),
+      path: url.pathname.slice(1),
       query: url.searchParams,
       cookie: headers.cookie ?? "",
       form: new URLSearchParams(body),

@@ -11,6 +11,7 @@ import { setPlatform } from "./platform/platform.ts";
 import { ApiCallerController } from "./providers/api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./providers/api/api_calls_v2.ts";
 import { AudioController } from "./providers/audio_controller.ts";
+import { firebaseAuth } from "./providers/cloud/auth_service.ts";
 import { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { GameCalendar } from "./providers/game_calendar.ts";
 import { Navigation } from "./providers/navigation.ts";
@@ -20,6 +21,7 @@ import { ThemeProvider } from "./providers/theme_provider.ts";
 import { UserController } from "./providers/user_controller.ts";
 import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
+import { drainFcmInbox } from "./utils/background_push.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster } from "./utils/toasts.ts";
@@ -47,6 +49,7 @@ async function main() {
   setToaster(drawToast);
 
   provide("ApiCallsV2", () => ApiCallsV2);
+  provide("AuthService", () => firebaseAuth);
   provide("Navigation", () => new Navigation());
   provide("ThemeProvider", () => new ThemeProvider());
   provide("SettingsProvider", () => new SettingsProvider());
@@ -55,6 +58,7 @@ async function main() {
   provide("GameCalendar", () => new GameCalendar());
   registerPages();
   await startUp({
+    drainPushInbox: drainFcmInbox,
     registerControllers() {
       register("UserController", new UserController());
       register("AudioController", new AudioController());

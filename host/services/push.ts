@@ -13,7 +13,7 @@ import { createNotifications } from "./notifications.ts";
 import { createSecure } from "./secure_file.ts";
 
 /** Reads a push as senders write it; its data are texts only. */
-export function pushOf(sent: JsonObject): PushMessage {
+function pushOf(sent: JsonObject): PushMessage {
   const shown = sent.object("notification", undefined);
   return {
     data: Object.fromEntries([...(sent.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)])),

@@ -43,6 +43,7 @@ const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE 
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${title} | Zendra</title>
+<link rel="icon" href="mark.svg">
 <link rel="stylesheet" href="style.css">
 <script src="site.js" defer></script>
 </head>
@@ -97,6 +98,7 @@ function logIn(world: World, form: URLSearchParams): SiteReply {
 const files: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "site.js": ["text/javascript", siteScript],
+  "mark.svg": ["image/svg+xml", tile("Zendra", "Z")],
   "files/newspaper.txt": [
     "text/plain; charset=utf-8",
     "THE HARBOUR GAZETTE\n\nNothing happened today. More tomorrow.\n",

@@ -5,6 +5,7 @@
 import type { ApiCallerController } from "../providers/api/api_caller_controller.ts";
 import type { ApiCallsV2 } from "../providers/api/api_calls_v2.ts";
 import type { AudioController } from "../providers/audio_controller.ts";
+import type { AuthService } from "../providers/cloud/auth_service.ts";
 import type { DrawerPageState } from "../providers/drawer_page_state.ts";
 import type { GameCalendar } from "../providers/game_calendar.ts";
 import type { Navigation } from "../providers/navigation.ts";
@@ -14,7 +15,6 @@ import type { ThemeProvider } from "../providers/theme_provider.ts";
 import type { UserController } from "../providers/user_controller.ts";
 import type { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import type {
-  AuthServiceLike,
   ChainStatusControllerLike,
   FirestoreHelperLike,
   NativeProviderLike,
@@ -29,7 +29,7 @@ export interface Known {
   ApiCallerController: ApiCallerController;
   ApiCallsV2: typeof ApiCallsV2;
   AudioController: AudioController;
-  AuthService: AuthServiceLike;
+  AuthService: AuthService;
   ChainStatusController: ChainStatusControllerLike;
   DrawerPageState: DrawerPageState;
   FirestoreHelper: FirestoreHelperLike;

@@ -69,8 +69,3 @@ export interface FirestoreHelperLike {
   setVibrationPattern(name: string): Promise<unknown>;
   deleteUserProfile(): Promise<unknown>;
 }
-
-export interface AuthServiceLike {
-  getUID(): Promise<{ uid: string } | null>;
-  signInAnon(options?: { isAppUpdate?: boolean; maxRetries?: number }): Promise<{ uid: string } | null>;
-}

@@ -2,6 +2,10 @@ import type { Picture, PictureNews, PictureRequest } from "../../../platform/pic
 import { platform } from "../../../platform/platform.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
+type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
+/** A request of one place, which knows its own number. */
+export type PlaceRequest = WithoutView<PictureRequest>;
+
 export type Drawn = Omit<Picture, "view" | "picture">;
 
 export interface PictureListener {
@@ -41,12 +45,12 @@ export class PicturePlace {
     if (connected) listener.connected(true);
   }
 
-  send(request: PictureRequest) {
-    theWorker().postMessage({ send: request } satisfies ToWorker);
+  send(request: PlaceRequest) {
+    theWorker().postMessage({ send: { ...request, view: this.view } as PictureRequest } satisfies ToWorker);
   }
 
   close() {
-    this.send({ is: "hide", view: this.view });
+    this.send({ is: "hide" });
     listeners.delete(this.view);
     theWorker().postMessage({ forget: this.view } satisfies ToWorker);
   }

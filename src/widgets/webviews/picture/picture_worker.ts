@@ -74,9 +74,9 @@ function send(request: PictureRequest) {
   if (line?.readyState === WebSocket.OPEN) line.send(JSON.stringify(request));
 }
 
-onmessage = ({ data }: MessageEvent<ToWorker>) => {
+addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
   if ("send" in data) send(data.send);
   else if ("canvas" in data) canvases.set(data.view, data.canvas);
   else if ("forget" in data) canvases.delete(data.forget);
   else connect(data.url, data.protocols);
-};
+});

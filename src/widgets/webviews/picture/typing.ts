@@ -1,8 +1,9 @@
-import type { Field, FieldKind, FocusedField, Modifiers, PictureRequest, Rect } from "../../../platform/picture_wire.ts";
+import type { Field, FieldKind, FocusedField, Modifiers, Rect } from "../../../platform/picture_wire.ts";
+import type { PlaceRequest } from "./picture_line.ts";
 import { textChange } from "./typed_text.ts";
 
 type Input = HTMLTextAreaElement | HTMLInputElement;
-type Send = (request: PictureRequest extends infer R ? (R extends { view: number } ? Omit<R, "view"> : never) : never) => void;
+type Send = (request: PlaceRequest) => void;
 
 /** How long after a keystroke the page's own version of the text may still be an older one. */
 const settleMs = 250;
@@ -133,10 +134,17 @@ export class Typing {
       this._input = next;
       if (had) next.focus({ preventScroll: true });
     }
-    const modes: Record<string, string> = { number: "decimal", tel: "tel", email: "email", url: "url", search: "search" };
+    const modes: Record<string, string> = {
+      number: "decimal",
+      tel: "tel",
+      email: "email",
+      url: "url",
+      search: "search",
+    };
     next.inputMode = kind.inputMode || modes[kind.type] || "text";
     next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
-    next.autocapitalize = kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
+    next.autocapitalize =
+      kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
     Object.assign(next.style, {
       left: `${place.x}px`,
       top: `${place.y}px`,
@@ -150,7 +158,8 @@ export class Typing {
     this._caret = { start, end };
     const input = this._input;
     if (input.value !== text) input.value = text;
-    if (this._focused && (input.selectionStart !== start || input.selectionEnd !== end)) input.setSelectionRange(start, end);
+    if (this._focused && (input.selectionStart !== start || input.selectionEnd !== end))
+      input.setSelectionRange(start, end);
   }
 
   private _caretMoved = () => {
@@ -223,7 +232,8 @@ export class Typing {
     const written = key.length === 1;
     if (event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
     // Keyboards on the screen write into our field and tell of it afterwards.
-    if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey) return;
+    if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey)
+      return;
     if (ownKeys.test(key)) return;
     if (event.getModifierState("AltGraph") && written) {
       event.preventDefault();

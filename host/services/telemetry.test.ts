@@ -1,0 +1,41 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+
+let device: TestPlatform;
+beforeEach(async () => {
+  device = await testPlatform();
+});
+afterEach(() => device.end());
+
+test("with the local cloud, figures and crash reports go to a file, without secrets and of limited size", async () => {
+  const { telemetry, folder } = device;
+  const read = () => readFileSync(join(folder, "host", "telemetry.log"), "utf8");
+  keepOutOfLogs("AbCdEfGh12345678");
+  await telemetry.screen("profile");
+  await telemetry.crashLine("asked with AbCdEfGh12345678");
+  await telemetry.crashReport("boom", "Error: boom\n    at x", "a reason");
+  expect(read()).toMatch(
+    /event screen_view \{"screen_name":"profile"\}\n.+ crash Error: boom\n {4}at x\na reason\nasked/,
+  );
+  expect(read()).not.toContain("AbCdEfGh");
+
+  for (let i = 0; i < 12; i++) await telemetry.crashReport("x".repeat(100_000), "");
+  expect(read().length).toBeLessThan(500_000);
+});
+
+test("a real project that can't be reached is no failure for whoever reports", async () => {
+  const cloud = { local: false, analyticsSecret: "s", measurementId: "G-1", region: "", databaseUrl: "", base: "" };
+  const real = await testPlatform({
+    config: (config) => ({
+      ...config,
+      cloud: { ...cloud, projectId: "p", apiKey: "k", appId: "a" },
+      localNames: { "www.google-analytics.com": "127.0.0.1:9", "clouderrorreporting.googleapis.com": "127.0.0.1:9" },
+    }),
+  });
+  await real.telemetry.event("x", { a: 1 });
+  await real.telemetry.crashReport("boom", "stack");
+  await real.end();
+});

@@ -1,0 +1,64 @@
+/**
+ * Runs in every document before all other scripts, in the page's own world. It reaches the page as text, so it uses
+ * nothing from outside itself.
+ */
+export function bridge(names: { binding: string; settle: string; object: string; readyEvent: string }) {
+  const page = window as unknown as Record<string, unknown>;
+  const send = page[names.binding] as ((text: string) => void) | undefined;
+  if (!send) return;
+  delete page[names.binding];
+  // A page may replace what it likes later.
+  const { stringify } = JSON;
+  const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void }>();
+  let count = 0;
+
+  const object = Object.freeze({
+    ready: true,
+    callHandler: (name: string, ...args: unknown[]) =>
+      new Promise((done, fail) => {
+        const id = ++count;
+        const text = stringify({ id, name: String(name), args });
+        calls.set(id, { done, fail });
+        send(text);
+      }),
+  });
+  Object.defineProperty(window, names.object, { value: object, enumerable: true });
+  Object.defineProperty(window, names.settle, {
+    value: (id: number, isDone: boolean, value: unknown) => {
+      const call = calls.get(id);
+      calls.delete(id);
+      if (isDone) call?.done(value);
+      else call?.fail(new Error(String(value)));
+    },
+  });
+  const tellReady = () => window.dispatchEvent(new Event(names.readyEvent));
+  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", tellReady, { once: true });
+  else tellReady();
+
+  // The engine closes only windows that a script opened; to a player each tab is one that a page may close.
+  if (window === top) window.close = () => send(stringify({ close: true }));
+
+  // There is no clipboard here that the player could paste from.
+  const clipboard = navigator.clipboard as Clipboard | undefined;
+  if (clipboard) {
+    const copy = (text: string) => {
+      if (!navigator.userActivation.isActive) throw new DOMException("Only at a tap or a key", "NotAllowedError");
+      send(stringify({ copied: text }));
+    };
+    clipboard.writeText = async (text) => copy(String(text));
+    clipboard.write = async (items) => {
+      for (const item of items) {
+        if (item.types.includes("text/plain")) return copy(await (await item.getType("text/plain")).text());
+      }
+    };
+  }
+
+  // What these open is drawn outside the page, where no picture shows it.
+  for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
+    const original = prototype.showPicker;
+    prototype.showPicker = function (this: HTMLInputElement & HTMLSelectElement) {
+      const event = new CustomEvent("kuvo-open", { bubbles: true, composed: true, cancelable: true });
+      if (this.dispatchEvent(event)) original.call(this);
+    };
+  }
+}

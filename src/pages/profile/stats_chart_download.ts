@@ -1,0 +1,89 @@
+import { the } from "../../config/registry.ts";
+import { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
+import { replyText } from "../../platform/http.ts";
+import { platform } from "../../platform/platform.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { prefs } from "../../utils/prefs.ts";
+
+const freshMs = 26 * 3_600_000;
+
+const userNotFound =
+  "User not found. Please make sure you are using the same API key in Zendra Stats and Zendra Kuvo, or configure your " +
+  "Zendra Stats API key in Zendra Kuvo Settings > Alternative API Keys";
+
+/** The site's own words, made fit for players. */
+export function formatZendraStatsErrorMessage(message: string | null, { prefix = "" } = {}): string {
+  const text = (message ?? "").replace(/^\s*error:\s*/i, "").trim() || "Unknown error";
+  return prefix + (text.toLowerCase() === "user not found." ? userNotFound : text);
+}
+
+const statusTexts: [statuses: number[], text: string][] = [
+  [
+    [401, 403],
+    "Zendra Stats rejected the request. Please check that your API key is correct in Zendra Kuvo Settings > " +
+      "Alternative API Keys.",
+  ],
+  [[404], "Zendra Stats could not find this resource. The service may be temporarily unavailable."],
+  [[429], "Zendra Stats is receiving too many requests right now. Please try again in a moment."],
+  [[500, 502, 503, 504], "Zendra Stats had a server problem. Please try again later."],
+];
+
+export function formatZendraStatsHttpError(status: number, { prefix = "" } = {}): string {
+  const text = statusTexts.find(([statuses]) => statuses.includes(status))?.[1];
+  return prefix + (text ?? `Request failed with HTTP ${status}.`);
+}
+
+class SiteError extends Error {}
+
+export interface ChartOutcome {
+  chart: StatsChartZendraStats | null;
+  /** The line to show in place of the chart. */
+  error: string | null;
+}
+
+/** The player's stats history: the saved one while it is fresh or the site fails, else a new one. Null: switched off. */
+export async function downloadStatsChart(): Promise<ChartOutcome | null> {
+  const settings = the("SettingsProvider");
+  if (!settings.zendraStatsChartEnabled) return null;
+  const saved = readChart(await prefs.getZendraStatsChartSave());
+  if (saved && clock.now() - settings.zendraStatsChartDateTime < freshMs) return { chart: saved, error: null };
+  try {
+    const text = await ask();
+    const chart = readChart(text);
+    if (!chart) throw new SiteError("unreadable reply");
+    if (!chart.status || chart.data.length === 0) throw new SiteError(formatZendraStatsErrorMessage(chart.message));
+    await prefs.setZendraStatsChartSave(text);
+    settings.setZendraStatsChartDateTime(clock.now());
+    return { chart, error: null };
+  } catch (error) {
+    if (saved) return { chart: saved, error: null };
+    const reason = reasonOf(error);
+    const short = reason === userNotFound || reason.length <= 20 ? reason : `${reason.slice(0, 20)}...`;
+    return { chart: null, error: `Zendra Stats chart error: ${short}` };
+  }
+}
+
+async function ask(): Promise<string> {
+  const site = platform().config.services.zendrastats;
+  if (!site) throw new SiteError("service is off");
+  const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
+  const reply = await platform().http.request({ url: `${site}/api/v1/${key}/battlestats/graph`, totalMs: 5000 });
+  if (reply.status !== 200) throw new SiteError(formatZendraStatsHttpError(reply.status));
+  return replyText(reply);
+}
+
+function readChart(text: string): StatsChartZendraStats | null {
+  try {
+    return text === "" ? null : StatsChartZendraStats.fromJson(readJsonObject(text));
+  } catch {
+    return null;
+  }
+}
+
+/** Only our own words: those of others may hold the address and with it the key. */
+function reasonOf(error: unknown): string {
+  if (error instanceof SiteError) return error.message;
+  return error instanceof PlatformError && error.kind === "timeout" ? "connection timed out" : "connection failed";
+}

@@ -1,0 +1,103 @@
+import { platform } from "../../platform/platform.ts";
+import type { NewView, WebViewEvent, WebViewQuestions, WebViews } from "../../platform/web_views.ts";
+import { log } from "../../utils/log.ts";
+
+type Answers = {
+  [Q in keyof WebViewQuestions]?: (...args: Tail<Parameters<WebViewQuestions[Q]>>) => ReturnType<WebViewQuestions[Q]>;
+};
+type Tail<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
+type PerView = {
+  [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
+    ? (...rest: R) => Result
+    : never;
+};
+
+/** Who called a handler: told by the engine, not by the page. */
+export interface HandlerCall {
+  origin: string;
+  url: string;
+  isMainFrame: boolean;
+}
+
+export type WebViewHandler = (args: unknown[], call: HandlerCall) => unknown;
+
+const controllers = new Map<string, WebViewController>();
+let listening: (() => void)[] = [];
+
+/** One line for all views: events and questions go to the controller of their view. */
+function listenOnce() {
+  if (listening.length > 0) return;
+  const ask =
+    <Q extends keyof WebViewQuestions>(question: Q, none: unknown) =>
+    (view: string, ...rest: unknown[]) => {
+      const answer = controllers.get(view)?.answers[question] as ((...args: unknown[]) => unknown) | undefined;
+      return answer ? answer(...rest) : none;
+    };
+  const port = platform();
+  const answer = port.answer.bind(port) as typeof port.answer;
+  listening = [
+    port.on("webView", (event) => controllers.get(event.view)?.onEvent(event)),
+    answer("webView.navigate", ask("webView.navigate", true) as WebViewQuestions["webView.navigate"]),
+    answer("webView.createWindow", ask("webView.createWindow", false) as WebViewQuestions["webView.createWindow"]),
+    answer("webView.login", ask("webView.login", null) as WebViewQuestions["webView.login"]),
+    answer("webView.dialog", ask("webView.dialog", { accept: false }) as WebViewQuestions["webView.dialog"]),
+    answer("webView.handler", (view, { name, args, ...call }) => {
+      const handler = controllers.get(view)?.handlers.get(name);
+      if (!handler) throw new Error(`No handler named ${name}`);
+      return handler(args, call);
+    }),
+  ];
+}
+
+/** Tests: a new platform needs to be listened to anew. */
+export function forgetControllers() {
+  for (const stop of listening) stop();
+  listening = [];
+  controllers.clear();
+}
+
+/** One web view of the engine. Panels, scripts and handlers of a page reach it through this. */
+export class WebViewController {
+  readonly handlers = new Map<string, WebViewHandler>();
+  answers: Answers = {};
+  onEvent: (event: WebViewEvent) => void = () => undefined;
+  private _gone = false;
+
+  readonly id: string;
+
+  constructor(id: string) {
+    this.id = id;
+    listenOnce();
+    controllers.set(id, this);
+  }
+
+  /** The engine's calls for this view: `controller.view.load(url)`. */
+  readonly view = new Proxy({} as PerView, {
+    get:
+      (_, name: keyof WebViews) =>
+      (...rest: unknown[]) =>
+        (platform().webViews[name] as (...args: unknown[]) => unknown)(this.id, ...rest),
+  });
+
+  /** The last one registered under a name answers. */
+  addHandler(name: string, handler: WebViewHandler) {
+    this.handlers.set(name, handler);
+  }
+
+  create(options: NewView) {
+    return platform().webViews.create(this.id, options);
+  }
+
+  get isGone() {
+    return this._gone;
+  }
+
+  dispose() {
+    if (this._gone) return;
+    this._gone = true;
+    controllers.delete(this.id);
+    platform()
+      .webViews.dispose(this.id)
+      .catch((error) => log(`View ${this.id} was not closed: ${error}`));
+  }
+}

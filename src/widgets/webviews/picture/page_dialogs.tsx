@@ -1,0 +1,126 @@
+import { mdiCheck } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Checkbox from "@mui/material/Checkbox";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import type { ListOption } from "../../../platform/picture_wire.ts";
+import { Icon } from "../../common/icon.tsx";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import type { PictureState } from "./picture_state.ts";
+
+/** A select list of the page. */
+export const PageList = observer(({ state }: { state: PictureState }) => {
+  const { list } = state;
+  const [chosen, setChosen] = useState<number[]>([]);
+  useEffect(() => {
+    setChosen(list?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
+  }, [list]);
+  if (!list) return null;
+  const { options, several } = list;
+
+  const tap = (index: number) => {
+    if (!several) state.chooseFromList([index]);
+    else
+      setChosen((now) =>
+        now.includes(index) ? now.filter((one) => one !== index) : [...now, index].sort((a, b) => a - b),
+      );
+  };
+  const actions = several && (
+    <>
+      <Button onClick={() => state.chooseFromList(null)}>Cancel</Button>
+      <Button onClick={() => state.chooseFromList(chosen)}>OK</Button>
+    </>
+  );
+  return (
+    <KuvoDialog onClose={() => state.chooseFromList(null)} actions={actions}>
+      <div
+        role="listbox"
+        aria-multiselectable={several}
+        aria-label="Choose"
+        style={{ maxHeight: "60vh", overflowY: "auto" }}
+      >
+        {options.map((option, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a list is replaced as a whole
+          <div key={index}>
+            {option.group !== "" && option.group !== options[index - 1]?.group && (
+              <p className="k-quiet k-t12" style={{ paddingTop: 8, fontWeight: 700 }}>
+                {option.group}
+              </p>
+            )}
+            <Option option={option} several={several} on={chosen.includes(index)} onTap={() => tap(index)} />
+          </div>
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+});
+
+function Option({ option, several, on, onTap }: { option: ListOption; several: boolean; on: boolean; onTap(): void }) {
+  return (
+    <button
+      type="button"
+      role="option"
+      aria-selected={on}
+      disabled={option.disabled}
+      className="k-tap k-line"
+      style={{ minHeight: 44, width: "100%", fontWeight: on ? 700 : undefined }}
+      onClick={onTap}
+    >
+      {several && <Checkbox checked={on} tabIndex={-1} sx={{ p: 0 }} />}
+      <span className="k-grow">{option.label || "\u00a0"}</span>
+      {on && !several && <Icon path={mdiCheck} />}
+    </button>
+  );
+}
+
+const titles = {
+  date: "Choose a date",
+  time: "Choose a time",
+  "datetime-local": "Choose date and time",
+  month: "Choose a month",
+  week: "Choose a week",
+  color: "Choose a colour",
+} as const;
+
+/** A date, time or colour field of the page. */
+export const PagePicker = observer(({ state }: { state: PictureState }) => {
+  const { picker } = state;
+  const [value, setValue] = useState("");
+  useEffect(() => setValue(picker?.value ?? ""), [picker]);
+  if (!picker) return null;
+  const { type, min, max, step } = picker;
+  return (
+    <KuvoDialog
+      title={titles[type]}
+      onClose={() => state.pick(null)}
+      actions={
+        <>
+          {type !== "color" && <Button onClick={() => state.pick("")}>Clear</Button>}
+          <Button onClick={() => state.pick(null)}>Cancel</Button>
+          <Button onClick={() => state.pick(value)}>OK</Button>
+        </>
+      }
+    >
+      <input
+        type={type}
+        aria-label={titles[type]}
+        value={value}
+        min={min || undefined}
+        max={max || undefined}
+        step={step || undefined}
+        onChange={(event) => setValue(event.target.value)}
+        style={{
+          width: "100%",
+          minHeight: 44,
+          font: "inherit",
+          fontSize: "1rem",
+          color: "inherit",
+          background: "var(--well)",
+          border: 0,
+          borderRadius: 4,
+          padding: "0 12px",
+        }}
+      />
+    </KuvoDialog>
+  );
+});

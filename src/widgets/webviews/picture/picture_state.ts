@@ -1,0 +1,391 @@
+import { makeAutoObservable, observableRef } from "mobx";
+import {
+  type Field,
+  fieldPlace,
+  type PictureNews,
+  type Rect,
+  type TouchPoint,
+} from "../../../platform/picture_wire.ts";
+import { platform } from "../../../platform/platform.ts";
+import type { HitResult } from "../../../platform/web_views.ts";
+import { showToast } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
+import { modifiersOf, Typing } from "./typing.ts";
+
+type NewsOf<I extends PictureNews["is"]> = Extract<PictureNews, { is: I }>;
+
+export interface PictureOptions {
+  /** The web view's id. */
+  id: string;
+  pullToRefresh: boolean;
+  onRefresh(): void;
+  /** A finger rested on a link or an image. */
+  onHeld(hit: HitResult, at: { x: number; y: number }): void;
+}
+
+type PrivateFields =
+  | "_element"
+  | "_canvas"
+  | "_place"
+  | "_typing"
+  | "_shown"
+  | "_fields"
+  | "_drawn"
+  | "_fingers"
+  | "_touch"
+  | "_holdTimer"
+  | "_stopListening"
+  | "_stopDrag";
+
+const holdMs = 500;
+const slop = 10;
+/** How far a pull goes before letting go refreshes. */
+export const pullTrigger = 100;
+
+const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
+
+/** Shows one web view in an element and hands it the player's fingers, mouse and keys. */
+export class PictureState {
+  options: PictureOptions;
+  selection: NewsOf<"selection">["selection"] = null;
+  list: NewsOf<"list"> | null = null;
+  picker: NewsOf<"picker"> | null = null;
+  /** How far the player has pulled the page down, in pixels. */
+  pulled = 0;
+  drawnOnce = false;
+
+  private _element: HTMLElement | null = null;
+  private _canvas: HTMLCanvasElement | null = null;
+  private _place: PicturePlace | null = null;
+  private _typing: Typing | null = null;
+  private _shown = false;
+  private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
+  private _drawn: Drawn | null = null;
+
+  private readonly _fingers = new Map<number, TouchPoint>();
+  private _touch = { x: 0, y: 0, time: 0, moved: false, taken: false, several: false, mayPull: false };
+  private _holdTimer = 0;
+  private _stopListening: (() => void)[] = [];
+  private _stopDrag: () => void = () => undefined;
+
+  constructor(options: PictureOptions) {
+    this.options = options;
+    // Only what is drawn over the page is observed; the rest changes with every move of a finger.
+    makeAutoObservable<PictureState, PrivateFields>(
+      this,
+      {
+        options: false,
+        selection: observableRef,
+        list: observableRef,
+        picker: observableRef,
+        _element: false,
+        _canvas: false,
+        _place: false,
+        _typing: false,
+        _shown: false,
+        _fields: false,
+        _drawn: false,
+        _fingers: false,
+        _touch: false,
+        _holdTimer: false,
+        _stopListening: false,
+        _stopDrag: false,
+      },
+      { autoBind: true },
+    );
+  }
+
+  /** Takes the element that the page fills. Returns how to let go of it. */
+  attach(element: HTMLElement): () => void {
+    this._element = element;
+    const canvas = document.createElement("canvas");
+    canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
+    element.prepend(canvas);
+    this._canvas = canvas;
+    this._place = new PicturePlace(canvas, { news: this._news, drawn: this._wasDrawn, connected: () => undefined });
+    this._typing = new Typing(element, this.send);
+
+    const listen = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
+      on.addEventListener(type, handler as EventListener, { passive: false });
+      this._stopListening.push(() => on.removeEventListener(type, handler as EventListener));
+    };
+    listen("touchstart", this._touchStart);
+    listen("touchmove", this._touchMove);
+    listen("touchend", this._touchEnd);
+    listen("touchcancel", this._touchCancel);
+    listen("mousedown", this._mouseDown);
+    listen("mousemove", this._mouseMove);
+    listen("wheel", this._wheel);
+    listen("contextmenu", (event: Event) => event.preventDefault());
+
+    const observer = new ResizeObserver(() => this._sendShow());
+    observer.observe(element);
+    this._stopListening.push(() => observer.disconnect());
+    if (this._shown) this._sendShow();
+
+    return () => {
+      for (const stop of this._stopListening) stop();
+      this._stopListening = [];
+      this._stopDrag();
+      window.clearTimeout(this._holdTimer);
+      this._typing?.dispose();
+      this._place?.close();
+      canvas.remove();
+      this._element = null;
+      this._canvas = null;
+      this._typing = null;
+      this._place = null;
+      this.drawnOnce = false;
+    };
+  }
+
+  send(request: PlaceRequest) {
+    this._place?.send(request);
+  }
+
+  /** Whether the player sees it. Only then it is drawn. */
+  show(yes: boolean) {
+    if (yes === this._shown) return;
+    this._shown = yes;
+    if (yes) {
+      this._sendShow();
+      return;
+    }
+    this.selection = null;
+    this._typing?.leave();
+    this.send({ is: "hide" });
+  }
+
+  private _sendShow() {
+    const width = Math.round(this._element?.clientWidth ?? 0);
+    const height = Math.round(this._element?.clientHeight ?? 0);
+    if (!this._shown || width === 0 || height === 0) return;
+    this.send({ is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio });
+  }
+
+  private _wasDrawn(picture: Drawn) {
+    const style = this._canvas?.style;
+    if (style && (this._drawn?.width !== picture.width || this._drawn.height !== picture.height)) {
+      style.width = `${picture.width}px`;
+      style.height = `${picture.height}px`;
+    }
+    this._drawn = picture;
+    this.drawnOnce = true;
+  }
+
+  private _news(news: PictureNews) {
+    if (news.is === "fields") this._fields = news;
+    else if (news.is === "focus") this._typing?.follow(news.field);
+    else if (news.is === "list") this.list = news;
+    else if (news.is === "picker") this.picker = news;
+    else if (news.is === "selection") this.selection = news.selection;
+    else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
+    else if (news.is === "pull") this._touch.mayPull = news.ready && this._fingers.size === 1;
+    else if (news.is === "copied") unawaited(this._keep(news.text), "copy");
+    else if (news.is === "listGone") {
+      this.list = null;
+      this.picker = null;
+    } else if (news.is === "held" && news.hit.type !== 0) {
+      this.options.onHeld(news.hit, { x: news.x, y: news.y });
+    }
+  }
+
+  private async _keep(text: string) {
+    await platform().hand.copy(text);
+    showToast({ text: "Copied!", seconds: 1 });
+  }
+
+  async paste() {
+    const text = await platform().hand.paste();
+    if (text === null)
+      showToast({ text: "Your browser doesn't let the app read the clipboard. Use its own paste key." });
+    else if (text) this.send({ is: "paste", text });
+  }
+
+  chooseFromList(chosen: number[] | null) {
+    if (this.list) this.send({ is: "listDone", list: this.list.list, chosen });
+    this.list = null;
+  }
+
+  pick(value: string | null) {
+    if (this.picker) this.send({ is: "pickerDone", picker: this.picker.picker, value });
+    this.picker = null;
+  }
+
+  private _at(event: { clientX: number; clientY: number }) {
+    const box = this._element?.getBoundingClientRect();
+    return { x: event.clientX - (box?.left ?? 0), y: event.clientY - (box?.top ?? 0) };
+  }
+
+  // Fingers
+
+  private _sendTouch(type: "start" | "move" | "end" | "cancel") {
+    this.send({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()] });
+  }
+
+  private _freeNumber() {
+    const used = new Set([...this._fingers.values()].map((finger) => finger.id));
+    return [0, 1, 2, 3, 4].find((id) => !used.has(id));
+  }
+
+  private _touchStart(event: TouchEvent) {
+    if (!this._isOnPage(event)) return;
+    // Without this the browser would scroll the app and send the same touch again as a mouse.
+    event.preventDefault();
+    if (this._typing) this._typing.byTouch = true;
+    for (const touch of event.changedTouches) {
+      const id = this._freeNumber();
+      if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._at(touch) });
+    }
+    if (this._fingers.size === 1) {
+      const [first] = this._fingers.values();
+      const { x, y } = first ?? { x: 0, y: 0 };
+      this._touch = { x, y, time: performance.now(), moved: false, taken: false, several: false, mayPull: false };
+      window.clearTimeout(this._holdTimer);
+      this._holdTimer = window.setTimeout(this._held, holdMs);
+    } else {
+      this._touch.several = true;
+      window.clearTimeout(this._holdTimer);
+    }
+    if (!this._touch.taken) this._sendTouch("start");
+  }
+
+  private _touchMove(event: TouchEvent) {
+    if (this._fingers.size === 0) return;
+    event.preventDefault();
+    for (const touch of event.changedTouches) {
+      const finger = this._fingers.get(touch.identifier);
+      if (finger) Object.assign(finger, this._at(touch));
+    }
+    const [first] = this._fingers.values();
+    const now = this._touch;
+    if (!first) return;
+    const x = first.x - now.x;
+    const y = first.y - now.y;
+    if (!now.moved && Math.hypot(x, y) > slop) {
+      now.moved = true;
+      window.clearTimeout(this._holdTimer);
+    }
+    if (this.pulled > 0) {
+      this.pulled = Math.max(y - slop, 0.1);
+      return;
+    }
+    if (now.taken) return;
+    const pulls = this.options.pullToRefresh && now.mayPull && !now.several;
+    if (pulls && now.moved && y > slop && y > Math.abs(x) * 1.5) {
+      now.taken = true;
+      this._sendTouch("cancel");
+      this.pulled = Math.max(y - slop, 0.1);
+      return;
+    }
+    this._sendTouch("move");
+  }
+
+  private _touchEnd(event: TouchEvent) {
+    if (this._fingers.size === 0) return;
+    event.preventDefault();
+    window.clearTimeout(this._holdTimer);
+    for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
+    const now = this._touch;
+    if (this.pulled > 0) {
+      if (this.pulled >= pullTrigger) this.options.onRefresh();
+      this.pulled = 0;
+    }
+    if (now.taken) return;
+    this._sendTouch("end");
+    if (!now.moved && !now.several && this._fingers.size === 0) this._tapped(now);
+  }
+
+  private _touchCancel(event: TouchEvent) {
+    if (this._fingers.size === 0) return;
+    window.clearTimeout(this._holdTimer);
+    for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
+    this.pulled = 0;
+    if (!this._touch.taken) this._sendTouch("cancel");
+    this._touch.taken = true;
+  }
+
+  /** A tap on a field opens the phone's keyboard, which it does only now and for a field of our own. */
+  private _tapped({ x, y }: { x: number; y: number }) {
+    if (!this._drawn) return;
+    const inside = (place: Rect) =>
+      x >= place.x && y >= place.y && x <= place.x + place.width && y <= place.y + place.height;
+    for (const field of this._fields.fields) {
+      const place = fieldPlace(field, this._fields, this._drawn);
+      if (inside(place)) {
+        this._typing?.openFor(field, place);
+        return;
+      }
+    }
+  }
+
+  private _held() {
+    const { x, y } = this._touch;
+    this._touch.taken = true;
+    this._sendTouch("cancel");
+    this.send({ is: "hold", x, y });
+    platform().hand.vibrate([10]);
+  }
+
+  /** One end of the selection is dragged to a place in the window. */
+  dragEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
+    this.send({ is: "select", edge, ...this._at(event) });
+  }
+
+  // Mouse
+
+  private _sendMouse(type: "move" | "down" | "up", event: MouseEvent) {
+    this.send({
+      is: "mouse",
+      type,
+      ...this._at(event),
+      button: type === "move" ? "none" : (buttonNames[event.button] ?? "none"),
+      buttons: event.buttons,
+      clicks: type === "move" ? 0 : Math.max(event.detail, 1),
+      modifiers: modifiersOf(event),
+    });
+  }
+
+  private _mouseDown(event: MouseEvent) {
+    if (!this._isOnPage(event)) return;
+    event.preventDefault();
+    if (this._typing) this._typing.byTouch = false;
+    this._typing?.takeKeys();
+    this._sendMouse("down", event);
+    // What begins on the page also ends there: a drag may leave it.
+    this._stopDrag();
+    const move = (later: MouseEvent) => this._sendMouse("move", later);
+    const up = (later: MouseEvent) => {
+      this._sendMouse("up", later);
+      if (later.buttons === 0) this._stopDrag();
+    };
+    this._stopDrag = () => {
+      window.removeEventListener("mousemove", move);
+      window.removeEventListener("mouseup", up);
+    };
+    window.addEventListener("mousemove", move);
+    window.addEventListener("mouseup", up);
+  }
+
+  private _mouseMove(event: MouseEvent) {
+    if (event.buttons === 0 && this._isOnPage(event)) this._sendMouse("move", event);
+  }
+
+  /** Not on a handle or menu that lies over the page. */
+  private _isOnPage(event: Event) {
+    return event.target === this._canvas || event.target === this._element;
+  }
+
+  private _wheel(event: WheelEvent) {
+    event.preventDefault();
+    const unit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
+    this.send({
+      is: "wheel",
+      ...this._at(event),
+      deltaX: event.deltaX * unit,
+      deltaY: event.deltaY * unit,
+      modifiers: modifiersOf(event),
+    });
+  }
+}

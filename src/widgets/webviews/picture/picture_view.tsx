@@ -1,0 +1,95 @@
+import { mdiRefresh } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type PointerEvent, useEffect, useRef, useState } from "react";
+import type { HitResult } from "../../../platform/web_views.ts";
+import { Icon } from "../../common/icon.tsx";
+import "./picture.css";
+import { PageList, PagePicker } from "./page_dialogs.tsx";
+import { PictureState, pullTrigger } from "./picture_state.ts";
+
+interface Props {
+  /** The web view's id; a component keeps the one that it began with. */
+  id: string;
+  shown: boolean;
+  pullToRefresh?: boolean;
+  onRefresh(): void;
+  onHeld(hit: HitResult, at: { x: number; y: number }): void;
+}
+
+/** A web view, as large as the element around it. It takes fingers, mouse and keys as a page does. */
+export const PictureView = observer(({ id, shown, pullToRefresh = false, onRefresh, onHeld }: Props) => {
+  const element = useRef<HTMLDivElement>(null);
+  const options = { id, pullToRefresh, onRefresh, onHeld };
+  const [state] = useState(() => new PictureState(options));
+  state.options = options;
+
+  useEffect(() => (element.current ? state.attach(element.current) : undefined), [state]);
+  useEffect(() => state.show(shown), [state, shown]);
+
+  return (
+    <div ref={element} className="k-picture">
+      {state.selection && <Selection state={state} />}
+      {state.pulled > 0 && <Pull distance={state.pulled} />}
+      <PageList state={state} />
+      <PagePicker state={state} />
+    </div>
+  );
+});
+
+function Pull({ distance }: { distance: number }) {
+  const part = Math.min(distance / pullTrigger, 1);
+  return (
+    <span
+      className="k-pull"
+      style={{ transform: `translateY(${part * 56 - 44}px) rotate(${part * 270}deg)`, opacity: 0.4 + part * 0.6 }}
+    >
+      <Icon path={mdiRefresh} size="l" />
+    </span>
+  );
+}
+
+/** Two handles and what to do with the text between them. */
+const Selection = observer(({ state }: { state: PictureState }) => {
+  const { selection, send } = state;
+  if (!selection) return null;
+  const { start, end, editable } = selection;
+  const above = start.y > 60;
+  const middle = Math.min(Math.max((start.x + end.x) / 2, 90), window.innerWidth - 90);
+
+  const drag = (edge: "start" | "end") => ({
+    onPointerDown(event: PointerEvent<HTMLElement>) {
+      event.currentTarget.setPointerCapture(event.pointerId);
+    },
+    onPointerMove(event: PointerEvent<HTMLElement>) {
+      // The finger lies on the handle, below the line that it moves.
+      if (event.currentTarget.hasPointerCapture(event.pointerId)) {
+        state.dragEdge(edge, { clientX: event.clientX, clientY: event.clientY - 24 });
+      }
+    },
+  });
+
+  return (
+    <>
+      <span className="k-edge start" style={{ left: start.x, top: start.y + start.height }} {...drag("start")} />
+      <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
+      <div className="k-selection" style={{ left: middle, top: above ? start.y - 54 : end.y + end.height + 30 }}>
+        {editable && (
+          <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
+            Cut
+          </button>
+        )}
+        <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: false })}>
+          Copy
+        </button>
+        {editable && (
+          <button type="button" className="k-tap" onClick={() => void state.paste()}>
+            Paste
+          </button>
+        )}
+        <button type="button" className="k-tap" onClick={() => send({ is: "selectAll" })}>
+          Select all
+        </button>
+      </div>
+    </>
+  );
+});
