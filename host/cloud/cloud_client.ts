@@ -120,19 +120,17 @@ export class CloudClient {
   }
 
   /**
-   * Keeps such a reply open until the signal comes, with growing waits between the attempts. `request` is asked each
-   * time; when it gives null, or the server no longer knows the address, it ends.
+   * Keeps such a reply open until the signal comes, with growing waits between the attempts; `request` is made anew for
+   * each. Rejects when the server no longer knows the address.
    */
-  async keepStream(request: () => Promise<CloudRequest | null>, signal: AbortSignal, take: (part: string) => void) {
+  async keepStream(request: () => Promise<CloudRequest>, signal: AbortSignal, take: (part: string) => void) {
     let waitMs = firstWaitMs;
     while (!signal.aborted) {
       try {
-        const next = await request();
-        if (!next) return;
         const opened = () => {
           waitMs = firstWaitMs;
         };
-        await this.stream(next, signal, opened, take);
+        await this.stream(await request(), signal, opened, take);
       } catch (error) {
         if (isFailure(error, "missing")) throw error;
         // Anything else passes: no network, a restart of the server.

@@ -2,7 +2,7 @@
  * Prints what the game tells the holder of a key, read through the app's own client: `npm run ask -- KEY [ITEM]`.
  * It asks the small game of the running host, or one that it starts for itself.
  */
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { startSandbox } from "../../sandbox/main.ts";
@@ -18,15 +18,17 @@ import { onLog } from "../../src/utils/log.ts";
 import { type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { createServices } from "../services.ts";
+import { lastGamePort } from "../small_game.ts";
 
 const say = (text = "") => process.stdout.write(`${text}\n`);
 
 /** The small game of the host that uses the player's own data folder, if it runs. */
 async function runningGame(): Promise<LocalGame | null> {
   const folder = process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo");
-  const port = Number(await readFile(join(folder, "host", "game_port"), "utf8").catch(() => ""));
-  const answers = port > 0 && (await fetch(`http://127.0.0.1:${port}/`).catch(() => null));
-  return answers ? { port, key: "" } : null;
+  const port = await lastGamePort(folder);
+  if (port === 0) return null;
+  const clock = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
+  return clock?.ok ? { port, key: "" } : null;
 }
 
 async function ownGame() {

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { RemoteConfig } from "../../src/platform/cloud.ts";
@@ -7,6 +6,7 @@ import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
+import { installationId } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
@@ -21,20 +21,13 @@ interface Held {
 const nothing: Held = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
 const sdkVersion = "w:0.6.24";
 
-/** An installation's id as the server wants it: 17 random bytes, the first of which begins with 0111. */
-function newInstallation(): string {
-  const bytes = randomBytes(17);
-  bytes[0] = 0x70 + (bytes[0]! % 16);
-  return bytes.toString("base64url").slice(0, 22);
-}
-
 /** Texts that the project's owner can change at any time. From the first use on, changes arrive by themselves. */
 export function createRemoteConfig(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
   const store = new SmallStore<Held>(join(context.folder, "host", "remote_config.json"));
-  const installations = new SmallStore<string>(join(context.folder, "host", "installations.json"));
   const stop = new AbortController();
   context.atEnd(() => stop.abort());
+  let fid: string | undefined;
   let auth: { token: string; goodUntil: number } | undefined;
   let listening = false;
   let fetching: Promise<Held> | undefined;
@@ -43,13 +36,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
 
   async function installation(): Promise<{ fid: string; token: string }> {
     const cloud = cloudOf(context);
-    const fid =
-      (await installations.read()).get(cloud.projectId) ??
-      (await installations.change((all) => {
-        const made = newInstallation();
-        all.set(cloud.projectId, made);
-        return made;
-      }));
+    fid ??= await installationId(context);
     if (!auth || Date.now() >= auth.goodUntil) {
       const reply = await client.send({
         url: `${addressOf(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,

@@ -117,7 +117,7 @@ export class Schedule {
       log(`${planned.kind}: ${errorText(error)}`, "host");
     }
     // Removed only now: a host that dies in between delivers it again instead of never. A newer plan stays.
-    const remove = (all: Map<string, Planned>) => void (false);
+    const remove = (all: Map<string, Planned>) => void (all.get(key) === planned && all.delete(key));
     await this._store.change(remove).catch((error) => log(`schedule: ${errorText(error)}`, "host"));
   }
 }

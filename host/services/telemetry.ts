@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Telemetry } from "../../src/platform/cloud.ts";
@@ -6,8 +5,9 @@ import { clock } from "../../src/utils/clock.ts";
 import type { Writable } from "../../src/utils/exact_json.ts";
 import { withoutSecrets } from "../../src/utils/log.ts";
 import { CloudClient } from "../cloud/cloud_client.ts";
+import { installationId } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
-import { addToFile } from "../files/atomic.ts";
+import { addToFile, makePrivateFolder } from "../files/atomic.ts";
 
 const mostBytes = 1_000_000;
 const mostLines = 60;
@@ -19,14 +19,15 @@ const mostLines = 60;
 export function createTelemetry(context: HostContext): Telemetry {
   const { cloud, page } = context.config;
   const client = new CloudClient(context);
-  const instance = randomUUID();
   const properties: Record<string, { value: string }> = {};
   /** What led to the next crash report. */
   let lines: string[] = [];
   let writing: Promise<unknown> = Promise.resolve();
 
   async function append(kind: string, text: string) {
-    const path = join(context.folder, "host", "telemetry.log");
+    const folder = join(context.folder, "host");
+    const path = join(folder, "telemetry.log");
+    makePrivateFolder(folder);
     if (((await stat(path).catch(() => null))?.size ?? 0) > mostBytes) await rename(path, `${path}.old`);
     await addToFile(path, `${clock.date().toISOString()} ${kind} ${withoutSecrets(text)}\n`);
   }
@@ -51,7 +52,7 @@ export function createTelemetry(context: HostContext): Telemetry {
     ]);
     const events = [{ name, params: Object.fromEntries(clean) }];
     await post(`https://www.google-analytics.com/mp/collect?${query}`, {
-      client_id: instance,
+      client_id: await installationId(context).catch(() => "unknown"),
       user_properties: properties,
       events,
     });

@@ -18,10 +18,12 @@ function usualPlaces(): string[] {
     return ["Google Chrome", "Chromium", "Microsoft Edge"].map((app) => `/Applications/${app}.app/Contents/MacOS/${app}`);
   }
   if (process.platform !== "win32") return [];
-  const roots = [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA];
-  return ["Google\\Chrome\\Application\\chrome.exe", "Chromium\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"]
-    .flatMap((place) => roots.map((root) => root && join(root, place)))
-    .filter((place) => place !== undefined && place !== "");
+  const { PROGRAMFILES = "", "PROGRAMFILES(X86)": programs32 = "", LOCALAPPDATA = "" } = process.env;
+  return ["Google\\Chrome", "Chromium", "Microsoft\\Edge"].flatMap((vendor) =>
+    [PROGRAMFILES, programs32, LOCALAPPDATA].map((root) =>
+      join(root, vendor, "Application", vendor.endsWith("Edge") ? "msedge.exe" : "chrome.exe"),
+    ),
+  );
 }
 
 /** Looked up each time: the player may install one while the host runs. */

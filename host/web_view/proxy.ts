@@ -23,7 +23,7 @@ export class FilteringProxy {
   private readonly _localNames: Record<string, string>;
   private readonly _server: Server;
   /** Its own: a line that trusted code opened elsewhere must not be taken up for a page. */
-  private readonly _agent = new Agent({ keepAlive: true, noDelay: true });
+  private readonly _agent = new Agent({ keepAlive: true });
   private _port: Promise<number> | undefined;
 
   constructor(localNames: Record<string, string>) {

@@ -3,6 +3,11 @@
  * button that leads to it stays hidden: `hasPage("Loot")`. The file of a page loads when it is first opened.
  */
 import type { ComponentType } from "react";
+import type { HitResult } from "../platform/web_views.ts";
+import type { WebViewPage } from "../providers/web_view/web_view_page.ts";
+import type { OwnProfileExtended } from "../models/profile/own_profile_extended.ts";
+import type { StatsChartZendraStats } from "../models/profile/stats_chart_model.ts";
+import type { ReviveServiceName } from "../utils/external/revive_services.ts";
 
 /** What each is given. Dialogs also get `close(result)`. */
 export interface Pages {
@@ -17,10 +22,30 @@ export interface Pages {
   AppLinksBrowserDialog: object;
   ChangelogDialog: object;
   UpdateDialog: { details: string };
+  /** Without a profile it asks the game for one when the player calls for help. */
+  ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
   UserScriptsPage: object;
   ForeignStockPage: object;
+  ProfileOptionsPage: {
+    /** Whether the dashboard's last reading of the player succeeded. */
+    apiGood: boolean;
+    user: OwnProfileExtended | null;
+    /** Called when the manual-alert page closes. */
+    notificationOptionsCallback(): void;
+    statsChart: StatsChartZendraStats | null;
+  };
   /** Stock alerts that came while no page was open, one a line. */
   StockAlertsDialog: { text: string };
+  /** Address, search and more for a tab's page. */
+  WebviewUrlDialog: { page: WebViewPage };
+  /** What a finger rested on in a page. */
+  LongPressCard: { page: WebViewPage; hit: HitResult };
+  /** Closes with { user, password }. */
+  HttpAuthenticationDialog: { host: string; realm: string };
+  /** An alert, question or prompt of a page; closes with { accept, text }. */
+  PageDialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string };
+  /** Adds a script, or changes the given one; with `url` it begins at loading from there. */
+  UserScriptsAddDialog: { script?: object; url?: string };
   /** The browser's whole screen. */
   WebViewStackView: object;
 }

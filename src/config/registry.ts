@@ -13,16 +13,19 @@ import type { PeriodicExecutionController } from "../providers/periodic_executio
 import type { SettingsProvider } from "../providers/settings_provider.ts";
 import type { ThemeProvider } from "../providers/theme_provider.ts";
 import type { UserController } from "../providers/user_controller.ts";
+import type { WebViewPages } from "../providers/web_view/web_view_page.ts";
+import type { WebViewProvider } from "../providers/web_view/web_view_provider.ts";
 import type { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import type {
   ChainStatusControllerLike,
   FirestoreHelperLike,
-  NativeProviderLike,
+  NativeAuthProviderLike,
+  NativeUserProviderLike,
   SendbirdControllerLike,
+  ShortcutsProviderLike,
   StakeoutsControllerLike,
   UserScriptsProviderLike,
   WarSettingsLike,
-  WebViewProviderLike,
 } from "./still_to_come.ts";
 
 export interface Known {
@@ -34,19 +37,21 @@ export interface Known {
   DrawerPageState: DrawerPageState;
   FirestoreHelper: FirestoreHelperLike;
   GameCalendar: GameCalendar;
-  NativeAuthProvider: NativeProviderLike;
-  NativeUserProvider: NativeProviderLike;
+  NativeAuthProvider: NativeAuthProviderLike;
+  NativeUserProvider: NativeUserProviderLike;
   Navigation: Navigation;
   PeriodicExecutionController: PeriodicExecutionController;
   SendbirdController: SendbirdControllerLike;
   SettingsProvider: SettingsProvider;
+  ShortcutsProvider: ShortcutsProviderLike;
   StakeoutsController: StakeoutsControllerLike;
   StatsController: StatsController;
   ThemeProvider: ThemeProvider;
   UserController: UserController;
   UserScriptsProvider: UserScriptsProviderLike;
   WarSettings: WarSettingsLike;
-  WebViewProvider: WebViewProviderLike;
+  WebViewPages: WebViewPages;
+  WebViewProvider: WebViewProvider;
 }
 
 type Name = keyof Known;

@@ -2,36 +2,43 @@
  * What others call of providers and controllers whose class is still to come. When it lands, its line in the registry
  * names the class and its interface here goes.
  */
-import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
+import type { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
+import type { ChainModel } from "../models/chaining/chain_model.ts";
 import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import type { RecordKind } from "../models/record.ts";
 
-export interface WebViewProviderLike {
-  browserShowInForeground: boolean;
-  webViewSplitActive: boolean;
-  splitScreenPosition: "off" | "left" | "right";
-  splitScreenRevertsToApp: boolean;
-  /** What the browser's screen was made with; null until it is first brought forward. */
-  stackView: object | null;
-  restorePreferences(): Promise<void>;
-  browserForegroundWithSplitTransition(): void;
-  kuvoIconActivation(tryAutomaticLogins: boolean, shortTap: boolean): void;
-  openBrowserPreference(
-    tap: BrowserTapType,
-    url: string,
-    options?: { isChainingBrowser?: boolean; chainingPayload?: object; recallLastSession?: boolean },
-  ): Promise<void>;
-  setCurrentUiMode(mode: "window" | "fullScreen"): void;
-  resumeAllWebviews(): void;
-  tryGoBack(): Promise<boolean>;
+/** The player's login to the game's website. */
+export interface NativeUserProviderLike {
+  loadPreferences(): Promise<void>;
+  playerLastLoginMethod: "none" | "password" | "google" | "apple";
+  playerSToken: string | null;
+  eraseUserPreferences(): Promise<void>;
 }
 
-export interface NativeProviderLike {
+export interface NativeAuthProviderLike {
   loadPreferences(): Promise<void>;
+  /** Milliseconds since the epoch; 0: the next page of the game renews the login. */
+  lastAuthRedirect: number;
+  /** Failures in a row. */
+  authErrorCount: number;
+  requestZendraRecurrentInitData(request: {
+    playerId: number;
+    sToken: string | null;
+  }): Promise<{ success: boolean; message: string; retryable: boolean; statusCode: number | null }>;
+}
+
+export interface ShortcutsProviderLike {
+  readonly allShortcuts: readonly { name: string; url: string; iconUrl: string }[];
 }
 
 export interface ChainStatusControllerLike {
   watcherActive: boolean;
+  /** Its own poll of the chain is running, so that `chainModel` is fresh. */
+  statusTimersActive: boolean;
+  chainModel: ChainModel | null;
+  /** "profile" while the dashboard hands over the player's status after each of its readings. */
+  statusSource: "provider" | "profile";
+  getOrSetStatus(options?: { externalStatusModel?: BarsStatusCooldownsModel }): Promise<void>;
   statusColorWidgetEnabled: boolean;
   /** A CSS colour. */
   borderColor: string;

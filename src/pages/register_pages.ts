@@ -11,5 +11,6 @@ export function registerPages() {
   registerPage("BrowserInfoDialog", () => import("../widgets/settings/browser_info_dialog.tsx"));
   registerPage("AppLinksBrowserDialog", () => import("../widgets/settings/app_links_browser_dialog.tsx"));
   registerPage("ChangelogDialog", () => import("../widgets/drawer/changelog_dialog.tsx"));
+  registerPage("ReviveDialog", () => import("../widgets/revive/revive_dialog.tsx"));
   registerPage("UpdateDialog", () => import("../widgets/drawer/update_dialog.tsx"));
 }

@@ -18,6 +18,8 @@ export interface ToastRequest {
   /** 3 s when absent; null: until it is closed. */
   seconds?: number | null;
   position?: "top" | "bottom";
+  /** A button in the toast; it closes the toast too. */
+  action?: { text: string; run(): void };
   /** A view of its own in place of the text. */
   content?: unknown;
 }

@@ -1,23 +1,7 @@
-import type { HitResult } from "../../../src/platform/web_views.ts";
+import type { Tools } from "./tools.ts";
 
-/** What a document tells the host of itself. */
-export type WatchNews =
-  | { is: "title"; title: string }
-  | { is: "resources"; list: [url: string, initiatorType: string][] }
-  /** A finger or the mouse went down. `atTop`: nothing under it could scroll further up. */
-  | { is: "pressed"; hit: HitResult; atTop: boolean }
-  | { is: "copied"; text: string }
-  | { is: "cursor"; cursor: string };
-
-/**
- * Runs in every document before the page's scripts, in a world of its own: the page can neither see nor change it. It
- * reaches the page as text, so it uses nothing from outside itself.
- */
-export function watch(binding: string) {
-  const send = (globalThis as unknown as Record<string, (text: string) => void>)[binding];
-  if (!send) return;
-  const tell = (news: WatchNews) => send(JSON.stringify(news));
-
+/** What the document does: its title, the requests of its scripts, what is copied in it, the pointer's shape. */
+export function watch({ tell, focused, isTextField }: Tools) {
   if (window === top) {
     let title: string | undefined;
     const tellTitle = () => {
@@ -38,32 +22,10 @@ export function watch(binding: string) {
     }).observe({ type: "resource", buffered: true });
   }
 
-  const hitOf = (element: Element | null): HitResult => {
-    const url = element?.closest<HTMLAnchorElement>("a[href]")?.href ?? null;
-    const image = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
-    if (image) return { type: url === null ? 5 : 8, extra: image, url };
-    return { type: url === null ? 0 : 7, extra: url, url };
-  };
-  const isAtTop = (element: Element | null) => {
-    for (let at = element; at; at = at.parentElement) if (at.scrollTop > 0) return false;
-    return (window.visualViewport?.pageTop ?? 0) <= 0;
-  };
-  window.addEventListener(
-    "pointerdown",
-    (event) => {
-      const element = event.composedPath()[0] as Element | null;
-      if (event.isTrusted) tell({ is: "pressed", hit: hitOf(element), atTop: isAtTop(element) });
-    },
-    { capture: true, passive: true },
-  );
-
   const selectedText = () => {
-    const field = document.activeElement;
-    if (field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.type !== "password")) {
-      const { selectionStart, selectionEnd, value } = field;
-      if (selectionStart !== null && selectionStart !== selectionEnd) return value.slice(selectionStart, selectionEnd!);
-    }
-    return String(document.getSelection() ?? "");
+    const field = focused();
+    if (!isTextField(field)) return String(document.getSelection() ?? "");
+    return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
   const copied = (event: ClipboardEvent) => {
     if (!event.isTrusted) return;
@@ -83,6 +45,4 @@ export function watch(binding: string) {
     },
     { capture: true, passive: true },
   );
-
-  return { hitAt: (x: number, y: number) => hitOf(document.elementFromPoint(x, y)) };
 }

@@ -1,14 +1,50 @@
-import { makeAutoObservable, observableRef } from "mobx";
+import { makeAutoObservable, observableRef, reaction } from "mobx";
+import { find, the } from "../../config/registry.ts";
 import type { UserItemMarketResponse } from "../../models/api_v2/market_replies.ts";
 import type { UserOrganizedCrimeResponse, UserVirus } from "../../models/api_v2/user_replies.ts";
-import type { ChainModel } from "../../models/chaining/chain_model.ts";
+import { BarsStatusCooldownsModel, Basicicons } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
 import type { ZendraEducationModel } from "../../models/education/zendra_education_model.ts";
 import type { Event, OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
-import { clock } from "../../utils/clock.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { errorText, log } from "../../utils/log.ts";
 import { openLink } from "../../utils/open_link.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { TimeFormatter } from "../../utils/time_formatter.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { companyAddiction } from "./company_addiction.ts";
+import { freshEvents, savedEvents } from "./events_cache.ts";
+import { findCrimeAdvisory } from "./organized_crimes.ts";
+import { ProfileAlerts } from "./profile_alerts.ts";
+import { downloadStatsChart } from "./stats_chart_download.ts";
+
+const profileSeconds = 20;
+const miscSeconds = 60;
+/** So many failed readings in a row leave the page as it was. */
+const failuresBorne = 8;
+
+export const defaultSections = [
+  "Shortcuts",
+  "Status",
+  "Travel",
+  "Bars",
+  "Cooldowns",
+  "Events",
+  "Messages",
+  "Basic Info",
+  "Misc",
+  "Networth",
+] as const;
+
+const noChain: ChainModel = {
+  chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
+};
 
 /** Everything that the dashboard shows. The cards only read it; a reading that failed leaves the last good one. */
 export class ProfilePageState {
@@ -16,13 +52,19 @@ export class ProfilePageState {
   profile: OwnProfileExtended | null = null;
   serverTime = new Date(clock.now());
   chainModel: ChainModel | null = null;
+  /** Newest first. */
   events: Event[] = [];
   misc: OwnProfileMisc | null = null;
   miscLoaded = false;
+  /** The game's courses. */
   education: ZendraEducationModel | null = null;
   itemMarket: UserItemMarketResponse | null = null;
   virus: UserVirus | null = null;
+  /** Null means none, and not that nobody has asked yet. */
+  virusKnown = false;
+  /** To come or running. */
   rankedWar: RankedWar | null = null;
+  warKnown = false;
   companyAddiction: number | null = null;
   /** The newer crime system's reply. */
   organizedCrime: UserOrganizedCrimeResponse | null = null;
@@ -30,6 +72,12 @@ export class ProfilePageState {
   statsChartLoaded = false;
   /** The whole line to show in place of the chart. */
   statsChartError: string | null = null;
+
+  /** The first reading is over, however it ended. */
+  loaded = false;
+  /** False before the first good reading, and again once the game has failed too often. */
+  goodData = false;
+  error = new ApiError();
 
   ocTime = new Date(clock.now());
   ocEventsKnown = false;
@@ -54,24 +102,368 @@ export class ProfilePageState {
   networthOpen = false;
   sectionOrder: string[] = [];
 
+  readonly alerts: ProfileAlerts;
+
+  private _alive = false;
+  private _failures = 0;
+  private _lastFetch = clock.now();
+  private _lastMisc = clock.now();
+  /** Numbers of the last reading that was begun and of the last one that counted: a slow one never hides a newer. */
+  private _begun = 0;
+  private _applied = 0;
+  private _slowWork: Promise<void> | null = null;
+  private _crimeSystemChecked = false;
+  private _stopTicking: (() => void) | undefined;
+  private _stopFollowing: (() => void) | undefined;
+
   constructor() {
-    const whole = { profile: observableRef, chainModel: observableRef, events: observableRef, misc: observableRef };
-    makeAutoObservable(this, whole, { autoBind: true });
+    this.alerts = new ProfileAlerts(() => ({
+      profile: this.profile,
+      misc: this.misc,
+      virus: this.virusKnown ? this.virus : undefined,
+      rankedWar: this.warKnown ? this.rankedWar : undefined,
+      triggers: this.alerts.triggers,
+    }));
+    const whole = {
+      profile: observableRef,
+      chainModel: observableRef,
+      events: observableRef,
+      misc: observableRef,
+      education: observableRef,
+      itemMarket: observableRef,
+      virus: observableRef,
+      rankedWar: observableRef,
+      organizedCrime: observableRef,
+      statsChart: observableRef,
+      error: observableRef,
+      sectionOrder: observableRef,
+      alerts: false,
+    } as const;
+    const own = {
+      _alive: false,
+      _failures: false,
+      _lastFetch: false,
+      _lastMisc: false,
+      _begun: false,
+      _applied: false,
+      _slowWork: false,
+      _crimeSystemChecked: false,
+      _stopTicking: false,
+      _stopFollowing: false,
+    } as const;
+    makeAutoObservable<this, keyof typeof own>(this, { ...whole, ...own }, { autoBind: true });
   }
+
+  // Life of the page.
+
+  /** The page is shown for the first time. */
+  initState() {
+    this._alive = true;
+    unawaited(this.alerts.retrievePending(), "planned alerts");
+    unawaited(this._firstFetch(), "dashboard");
+    this.resetApiTimer();
+    this._stopFollowing = reaction(
+      () => find("WebViewProvider")?.browserShowInForeground ?? false,
+      (inFront) => {
+        if (inFront) return;
+        log("Browser has closed in Profile, resuming API calls!");
+        this.resetApiTimer({ initCall: true });
+      },
+    );
+  }
+
+  dispose() {
+    this._alive = false;
+    this._stopFollowing?.();
+    this.pause();
+  }
+
+  /** Another section or another app is in front: the game is asked nothing, and the chain watcher looks for itself. */
+  pause() {
+    this._stopTicking?.();
+    this._stopTicking = undefined;
+    const watcher = find("ChainStatusController");
+    if (watcher) watcher.statusSource = "provider";
+  }
+
+  private async _firstFetch() {
+    try {
+      const events = await savedEvents();
+      this._set({ events });
+      await this.loadPreferences();
+    } catch (error) {
+      log(`Dashboard settings: ${errorText(error)}`);
+    }
+    await this.fetchApi();
+  }
+
+  /** Starts the ticker anew. `initCall`: and looks at once whether something is due. */
+  resetApiTimer({ initCall = false } = {}) {
+    if (!this._alive) return;
+    if (initCall) this._tick();
+    this._stopTicking?.();
+    this._stopTicking = ticker.every(1, this._tick);
+  }
+
+  private _tick() {
+    const browser = find("WebViewProvider");
+    if (browser?.browserShowInForeground && !browser.webViewSplitActive) return;
+    const now = clock.now();
+    const isDue = (last: number, seconds: number) => Math.abs(now - last) >= seconds * 1000;
+    if (isDue(this._lastFetch, profileSeconds)) {
+      this._lastFetch = now;
+      unawaited(this.fetchApi(), "dashboard");
+      unawaited(this.getEvents(), "events");
+    }
+    if (isDue(this._lastMisc, miscSeconds)) {
+      this._lastMisc = now;
+      unawaited(this._slowUpdate(), "dashboard");
+    }
+  }
+
+  // Readings of the game.
+
+  async fetchApi() {
+    if (!this._alive) return;
+    const number = ++this._begun;
+    const limit = Math.max(3, this.messagesShowNumber, this.eventsShowNumber);
+    const [profile, chain] = await Promise.all([ApiCallsV1.getOwnProfileExtended(limit), this._fetchChain()]);
+    if (!this._alive || number < this._applied) return;
+    this._applied = number;
+    if (profile instanceof ApiError) {
+      this._fail(profile);
+      return;
+    }
+    this._failures = 0;
+    this._set({
+      profile,
+      serverTime: new Date((profile.serverTime ?? clock.seconds()) * 1000),
+      chainModel: chain,
+      goodData: true,
+      loaded: true,
+    });
+    this._tellOthers(profile);
+    if (!this.miscLoaded) {
+      unawaited(this._slowUpdate(), "dashboard");
+      unawaited(this.getEvents(), "events");
+    }
+    await this.alerts.check();
+  }
+
+  private _fail(error: ApiError) {
+    if (this.goodData && this._failures < failuresBorne) {
+      this._failures++;
+      return;
+    }
+    this._failures = 0;
+    this._set({ goodData: false, error, loaded: true });
+  }
+
+  private async _fetchChain(): Promise<ChainModel> {
+    const watcher = find("ChainStatusController");
+    // Its chain is only as fresh as its own timers.
+    if (watcher?.statusTimersActive && watcher.chainModel) return watcher.chainModel;
+    if (the("UserController").factionId === 0) return noChain;
+    const chain = await ApiCallsV1.getChainStatus();
+    return chain instanceof ApiError ? noChain : chain;
+  }
+
+  private _tellOthers(profile: OwnProfileExtended) {
+    const watcher = find("ChainStatusController");
+    if (watcher && this._stopTicking) {
+      watcher.statusSource = "profile";
+      const { status, travel, icons, serverTime, energy, nerve, happy, life, cooldowns } = profile;
+      const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
+      const externalStatusModel: BarsStatusCooldownsModel = {
+        ...BarsStatusCooldownsModel.empty(),
+        ...{ status, travel, serverTime, energy, nerve, happy, life },
+        cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
+        icons: { ...Basicicons.empty(), ...races },
+      };
+      unawaited(watcher.getOrSetStatus({ externalStatusModel }), "own status");
+    }
+    const user = the("UserController");
+    user.factionId = profile.faction?.factionId ?? 0;
+    user.companyId = profile.job?.companyId ?? 0;
+    if (profile.energy?.maximum && profile.nerve?.maximum) {
+      this.alerts.clampTriggers(profile.energy.maximum, profile.nerve.maximum);
+    }
+  }
+
+  async getEvents() {
+    const events = await freshEvents(this.events);
+    if (events && this._alive) this._set({ events });
+  }
+
+  /** What changes slowly. One update at a time: the minute may come while the first is under way. */
+  private _slowUpdate(): Promise<void> {
+    this._slowWork ??= Promise.allSettled([
+      this.getMiscCardInfo(),
+      this.getStatsChart(),
+      this.getRankedWars(),
+      this._getCompanyAddiction(),
+      this.getFactionCrimes(),
+    ]).then((outcomes) => {
+      this._slowWork = null;
+      for (const outcome of outcomes) {
+        if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
+      }
+      if (this._alive) return this.alerts.check();
+    });
+    return this._slowWork;
+  }
+
+  async getMiscCardInfo() {
+    const [misc, itemMarket, virus, education] = await Promise.all([
+      ApiCallsV2.getUserProfileMisc_v2(),
+      ApiCallsV2.getUserMarketItemsApi_v2(),
+      ApiCallsV2.getUserVirus_v2(),
+      this.education ?? ApiCallsV1.getEducation(),
+    ]);
+    if (!this._alive) return;
+    if (misc && !(misc instanceof ApiError)) this._set({ misc, miscLoaded: true });
+    if (itemMarket && !(itemMarket instanceof ApiError)) this._set({ itemMarket });
+    if (!(virus instanceof ApiError)) this._set({ virus, virusKnown: true });
+    if (!(education instanceof ApiError)) this._set({ education });
+  }
+
+  /** The war of the player's faction that is to come or running. */
+  async getRankedWars() {
+    const id = this.profile?.faction?.factionId;
+    if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
+    const reply = await ApiCallsV1.getRankedWars();
+    if (reply instanceof ApiError || !this._alive) return;
+    const own = [...(reply.rankedwars?.values() ?? [])].filter(({ factions }) => factions?.has(String(id)));
+    this._set({ rankedWar: own.find(({ war }) => war && !war.end) ?? null, warKnown: true });
+  }
+
+  private async _getCompanyAddiction() {
+    if (!this.profile) return;
+    const addiction = await companyAddiction(this.profile);
+    if (this._alive) this._set({ companyAddiction: addiction });
+  }
+
+  /** Downloads the stats history, or shows the saved one while it is fresh. */
+  async getStatsChart() {
+    const outcome = await downloadStatsChart();
+    if (!this._alive) return;
+    this._set({
+      statsChart: outcome?.chart ?? null,
+      statsChartError: outcome?.error ?? null,
+      statsChartLoaded: outcome !== null,
+    });
+  }
+
+  /** The player's organized crime, in whichever of the two systems their faction is. */
+  async getFactionCrimes() {
+    const settings = the("SettingsProvider");
+    if (!settings.oCrimesEnabled || !this.profile?.faction?.factionId) {
+      this._set({ organizedCrime: null, ocEventsKnown: false, ocStatusText: "", ocNamedStatusText: "" });
+      return;
+    }
+    if (!this._crimeSystemChecked) {
+      this._crimeSystemChecked = true;
+      await settings.checkIfUserIsOnOCv2();
+    }
+    if (settings.playerInOCv2) {
+      const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
+      if (organizedCrime && this._alive) {
+        this._set({ organizedCrime, ocEventsKnown: false, ocStatusText: "", ocNamedStatusText: "" });
+      }
+      return;
+    }
+    const advisory = await findCrimeAdvisory(this.events, (time) => this.timeText(time));
+    if (this._alive) this._set(advisory);
+  }
+
+  /** The player doesn't want to hear of this crime again. */
+  disregardCrimeCallback() {
+    this._set({ ocEventsKnown: false, ocEventsText: "" });
+    the("SettingsProvider").changeOCrimeDisregarded(this.ocTime.getTime());
+  }
+
+  /** The game needs a moment to know of a flight that has just begun. */
+  async updateCallback() {
+    for (const seconds of [5, 10]) {
+      await new Promise((done) => setTimeout(done, seconds * 1000));
+      if (!this._alive) return;
+      unawaited(this.fetchApi(), "dashboard");
+    }
+  }
+
+  // Settings.
+
+  /** Reads the page's settings; each that can't be read keeps its value. */
+  async loadPreferences() {
+    const stored = await prefs.getProfileSectionOrder();
+    const sectionOrder = completeOrder(stored);
+    if (sectionOrder.length !== stored.length) {
+      unawaited(prefs.setProfileSectionOrder(sectionOrder), "card order");
+    }
+    this._set({
+      sectionOrder,
+      warnAboutChains: await prefs.getWarnAboutChains(),
+      showHeaderWallet: await prefs.getShowHeaderWallet(),
+      showHeaderIcons: await prefs.getShowHeaderIcons(),
+      showShortcutEditIcon: await prefs.getShowShortcutEditIcon(),
+      dedicatedTravelCard: await prefs.getDedicatedTravelCard(),
+      hideProfileFab: await prefs.getHideProfileFab(),
+      eventsShowNumber: await prefs.getEventsShowNumber(),
+      messagesShowNumber: await prefs.getMessagesShowNumber(),
+      eventsOpen: await prefs.getExpandEvents(),
+      messagesOpen: await prefs.getExpandMessages(),
+      basicInfoOpen: await prefs.getExpandBasicInfo(),
+      networthOpen: await prefs.getExpandNetworth(),
+    });
+    await this.alerts.loadPreferences();
+  }
+
+  /** Opens the page's options and applies them when they close. */
+  async openOptions() {
+    await the("Navigation").open("ProfileOptionsPage", {
+      apiGood: this.goodData,
+      user: this.profile,
+      notificationOptionsCallback: this.callBackFromNotificationOptions,
+      statsChart: this.statsChart,
+    });
+    await this.loadPreferences();
+    unawaited(this.getFactionCrimes(), "crimes");
+    unawaited(this.getStatsChart(), "stats chart");
+    unawaited(this.getRankedWars(), "ranked wars");
+  }
+
+  callBackFromNotificationOptions() {
+    unawaited(this.alerts.applyOptions(), "alert options");
+  }
+
+  // For the cards.
 
   /** Folds a card or opens it. */
   toggle(card: "eventsOpen" | "messagesOpen" | "basicInfoOpen" | "networthOpen") {
     this[card] = !this[card];
   }
 
-  /** Downloads the stats history, or shows the saved one while it is fresh. */
-  async getStatsChart() {}
-
-  /** The player doesn't want to hear of this crime again. */
-  disregardCrimeCallback() {}
-
   /** Opens an address where the player likes pages to open, by the kind of tap. */
   launchBrowser({ url, shortTap }: { url: string; shortTap: boolean }) {
     openLink(url, shortTap ? "short" : "long");
   }
+
+  /** "14:05 LT tomorrow" */
+  timeText(time: Date): string {
+    const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+    return new TimeFormatter(time, currentTimeFormat, currentTimeZone).formatHourWithDaysElapsed();
+  }
+
+  private _set(values: Partial<ProfilePageState>) {
+    Object.assign(this, values);
+  }
+}
+
+/** The player's order, with each card that it doesn't name at its standard place. */
+export function completeOrder(stored: readonly string[]): string[] {
+  const order = [...stored];
+  defaultSections.forEach((name, place) => {
+    if (!order.includes(name)) order.splice(place, 0, name);
+  });
+  return order;
 }

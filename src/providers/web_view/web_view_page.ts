@@ -45,9 +45,10 @@ export interface WebViewPage {
 
   /** True: the tab's full lock forbids going there. The page then shows its own warning. */
   lockedTabShouldCancelsNavigation(target: string): boolean;
-  assessGymAndHuntingEnergyWarning(url: string): void;
-  assessTravelAgencyEnergyNerveLifeWarning(url: string): void;
-  assessErrorCases(): Promise<void>;
+  assessGymAndHuntingEnergyWarning?(url: string): void;
+  assessTravelAgencyEnergyNerveLifeWarning?(url: string): void;
+  /** Looks for the game's login errors, and logs in again when the player has that set up. */
+  assessErrorCases?(): Promise<void>;
 
   setBrowserTextZoom(percent: number): Promise<void>;
   updatePullToRefresh(method: BrowserRefreshSetting): void;
@@ -55,9 +56,9 @@ export interface WebViewPage {
 
   convertToChainingBrowser(payload: ChainingPayload): void;
   cancelChainingBrowser(): Promise<void>;
-  nextChainAttack(): void;
+  nextChainAttack?(): void;
   openHealingPage(page: HealingPages): void;
-  openCloseChainWidgetFromOutside(): void;
+  openCloseChainWidgetFromOutside?(): void;
 
   dispose(): void;
 }

@@ -5,7 +5,7 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 /** Draws what `showToast` asks for. */
 export function drawToast(request: ToastRequest): () => void {
-  const { text, title, color, borderColor, seconds, content, position } = request;
+  const { text, title, color, borderColor, seconds, content, position, action } = request;
   const id = toast.custom(
     (own) =>
       isValidElement(content) ? (
@@ -25,6 +25,11 @@ export function drawToast(request: ToastRequest): () => void {
         >
           {title && <b>{title}</b>}
           {text}
+          {action && (
+            <button type="button" className="k-tap k-toast-action" onClick={action.run}>
+              {action.text}
+            </button>
+          )}
         </div>
       ),
     {

@@ -1,0 +1,94 @@
+import type { ListOption } from "../../../src/platform/picture_wire.ts";
+import type { InPage } from "../told_by_page.ts";
+import type { Tools } from "./tools.ts";
+
+/** Select lists and date, time and colour fields. The engine draws what they open outside the page: no picture shows it. */
+export function lists({ tell, placeOf, isPicker }: Tools): Pick<InPage, "choose" | "pick"> {
+  let count = 0;
+  let open: HTMLSelectElement | HTMLInputElement | undefined;
+  let pointer = "mouse";
+
+  const openList = (select: HTMLSelectElement) => {
+    const options = [...select.options].map((option): ListOption => {
+      const group = option.parentElement instanceof HTMLOptGroupElement ? option.parentElement : null;
+      const disabled = option.disabled || group?.disabled === true;
+      return { label: option.label, group: group?.label ?? "", disabled, selected: option.selected };
+    });
+    const rect = placeOf(select.getBoundingClientRect());
+    tell({ is: "list", list: ++count, several: select.multiple, options, rect });
+  };
+  const openPicker = (input: HTMLInputElement) => {
+    const { type, value, min, max, step } = input;
+    const rect = placeOf(input.getBoundingClientRect());
+    tell({ is: "picker", picker: ++count, type: type as "date", value, min, max, step, rect });
+  };
+  /** True: it was one of them, and the app opens it. */
+  const opens = (target: EventTarget | undefined): boolean => {
+    const element = target instanceof HTMLOptionElement ? target.closest("select") : target;
+    if (element instanceof HTMLSelectElement) {
+      // A list that is open already works with a mouse; a finger can't choose several there.
+      if (element.disabled || (pointer === "mouse" && (element.multiple || element.size > 1))) return false;
+    } else if (!isPicker(element) || element.disabled || element.readOnly) return false;
+    element.focus();
+    open = element;
+    if (element instanceof HTMLSelectElement) openList(element);
+    else openPicker(element);
+    return true;
+  };
+  const first = (event: Event) => event.composedPath()[0];
+  const instead = (event: Event) => {
+    if (opens(first(event))) event.preventDefault();
+  };
+
+  window.addEventListener(
+    "pointerdown",
+    (event) => {
+      pointer = event.pointerType;
+    },
+    true,
+  );
+  window.addEventListener(
+    "mousedown",
+    (event) => {
+      if (event.button === 0 && !isPicker(first(event))) instead(event);
+    },
+    true,
+  );
+  window.addEventListener(
+    "click",
+    (event) => {
+      if (isPicker(first(event))) instead(event);
+    },
+    true,
+  );
+  window.addEventListener(
+    "keydown",
+    (event) => {
+      const isList = first(event) instanceof HTMLSelectElement;
+      const isOpening = event.key === " " || (event.altKey && event.key === "ArrowDown");
+      if (isOpening || (isList && event.key === "Enter")) instead(event);
+    },
+    true,
+  );
+  window.addEventListener("kuvo-open", instead, true);
+
+  const changed = (element: HTMLElement) => {
+    element.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
+    element.dispatchEvent(new Event("change", { bubbles: true }));
+  };
+  return {
+    choose(list, chosen) {
+      if (list !== count || !(open instanceof HTMLSelectElement)) return;
+      const before = [...open.selectedOptions].map(({ index }) => index);
+      if (before.join() === chosen.join()) return;
+      if (open.multiple) for (const option of open.options) option.selected = chosen.includes(option.index);
+      else open.selectedIndex = chosen[0] ?? -1;
+      changed(open);
+    },
+    pick(picker, value) {
+      if (picker !== count || !(open instanceof HTMLInputElement) || open.value === value) return;
+      open.value = value;
+      changed(open);
+    },
+  };
+}

@@ -1,0 +1,119 @@
+import type { HitResult } from "../../../src/platform/web_views.ts";
+import type { InPage } from "../told_by_page.ts";
+import type { Tools } from "./tools.ts";
+
+/** What lies under a finger, and what a finger selects. */
+export function touch(
+  tools: Tools,
+): Pick<InPage, "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "copy"> & { tellSelection(): void } {
+  const { tell, placeOf, pointAt, isTyped, isTextField, focused } = tools;
+
+  const hitOf = (element: Element | null): HitResult => {
+    const url = element?.closest<HTMLAnchorElement>("a[href]")?.href ?? null;
+    const image = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
+    if (image) return { type: url === null ? 5 : 8, extra: image, url };
+    return { type: url === null ? 0 : 7, extra: url, url };
+  };
+  const isAtTop = (element: Element | null) => {
+    for (let at = element; at; at = at.parentElement) if (at.scrollTop > 0) return false;
+    return tools.scrolled().scrollY <= 0;
+  };
+  window.addEventListener(
+    "pointerdown",
+    (event) => {
+      const element = event.composedPath()[0] as Element | null;
+      if (event.isTrusted) tell({ is: "pressed", hit: hitOf(element), atTop: isAtTop(element) });
+    },
+    { capture: true, passive: true },
+  );
+
+  // A mouse needs no handles.
+  let byTouch = false;
+  const teller = tools.teller();
+  const tellSelection = () => {
+    if (!byTouch) return;
+    const selection = document.getSelection();
+    const field = focused();
+    if (isTextField(field) && field.selectionStart !== field.selectionEnd) {
+      // A field doesn't say where its characters are.
+      const { x, y, width, height } = placeOf(field.getBoundingClientRect());
+      const [start, end] = [x, x + width].map((edge) => ({ x: edge, y, width: 0, height }));
+      teller.tell({ is: "selection", selection: { start: start!, end: end!, editable: true } });
+      return;
+    }
+    const range = selection && !selection.isCollapsed && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
+    const rects = [...(range?.getClientRects() ?? [])].filter(({ width }) => width > 0);
+    const [first, last] = [rects[0], rects.at(-1)];
+    byTouch = first !== undefined && last !== undefined;
+    if (!first || !last) {
+      teller.tell({ is: "selection", selection: null });
+      return;
+    }
+    const start = placeOf({ left: first.left, top: first.top, width: 0, height: first.height });
+    const end = placeOf({ left: last.right, top: last.top, width: 0, height: last.height });
+    teller.tell({ is: "selection", selection: { start, end, editable: field !== null } });
+  };
+  document.addEventListener("selectionchange", tellSelection);
+  window.addEventListener("scrollend", tellSelection, true);
+
+  const selectWord = (element: Element, x: number, y: number) => {
+    const caret = document.caretPositionFromPoint(x, y);
+    if (isTextField(element)) {
+      element.focus();
+      if (element.selectionStart === null) return element.select();
+      const at = caret?.offsetNode === element ? caret.offset : element.value.length;
+      const before = /[^\s\p{P}]*$/u.exec(element.value.slice(0, at))![0].length;
+      const after = /^[^\s\p{P}]*/u.exec(element.value.slice(at))![0].length;
+      return element.setSelectionRange(at - before, at + after);
+    }
+    const selection = document.getSelection();
+    if (!selection || !(caret?.offsetNode instanceof Text) || getComputedStyle(element).userSelect === "none") return;
+    const text = caret.offsetNode.data;
+    // Beside the text there is nothing to select.
+    const range = document.createRange();
+    range.selectNodeContents(caret.offsetNode);
+    const isInside = [...range.getClientRects()].some(
+      ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
+    );
+    if (!isInside) return;
+    const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
+    const after = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
+    const end = caret.offset + Math.max(after, before === 0 ? 1 : 0);
+    selection.setBaseAndExtent(caret.offsetNode, caret.offset - before, caret.offsetNode, Math.min(end, text.length));
+  };
+
+  return {
+    tellSelection,
+    hitAt: (x, y) => hitOf(document.elementFromPoint(...pointAt(x, y))),
+    hold(x, y) {
+      const point = pointAt(x, y);
+      const element = document.elementFromPoint(...point);
+      const hit = hitOf(element);
+      const editable = isTyped(element);
+      if (element && (editable || hit.type === 0)) {
+        byTouch = true;
+        selectWord(element, ...point);
+      }
+      return { hit, editable };
+    },
+    selectTo(edge, x, y) {
+      const selection = document.getSelection();
+      const caret = document.caretPositionFromPoint(...pointAt(x, y));
+      if (!selection || selection.rangeCount === 0 || !caret || isTextField(focused())) return;
+      const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
+      if (edge === "start") selection.setBaseAndExtent(endContainer, endOffset, caret.offsetNode, caret.offset);
+      else selection.setBaseAndExtent(startContainer, startOffset, caret.offsetNode, caret.offset);
+    },
+    selectAll() {
+      byTouch = true;
+      document.execCommand("selectAll");
+    },
+    unselect() {
+      const field = focused();
+      if (isTextField(field) && field.selectionEnd !== null) {
+        field.setSelectionRange(field.selectionEnd, field.selectionEnd);
+      } else document.getSelection()?.removeAllRanges();
+    },
+    copy: (cut) => void document.execCommand(cut ? "cut" : "copy"),
+  };
+}

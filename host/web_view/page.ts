@@ -1,0 +1,267 @@
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { HostContext } from "../context.ts";
+import type { InPage, ToldByPage } from "./told_by_page.ts";
+import type { EventOf, Params, Session } from "./protocol.ts";
+import { type BridgeNames, bridgeSource, world, worldBinding, worldSource } from "./scripts_in_page.ts";
+
+type Without<T, K extends string> = T extends unknown ? Omit<T, K> : never;
+export type PageNews = Without<WebViewEvent, "view">;
+
+/** One script world of one document, as the engine tells it. */
+export interface Place {
+  id: number;
+  uniqueId: string;
+  frame: string;
+  origin: string;
+}
+
+export const gone = () => new PlatformError("disposed", "The web view is gone");
+const lost = () => new PlatformError("disposed", "The page in the web view broke down");
+const nothingHit: HitResult = { type: 0, extra: null, url: null };
+
+/**
+ * One page of Chromium: a tab, or a window that a page opened and nobody has taken yet. It knows where the page is and
+ * tells the app through the view that shows it.
+ */
+export class Page {
+  /** Also the id of the page's main frame. */
+  readonly target: string;
+  readonly session: Session;
+  readonly opener: Page | undefined;
+  /** The view that shows this page, or "". */
+  view = "";
+  url = "about:blank";
+  title = "";
+  /** The renderer is gone; only a load brings it back. */
+  isLost = false;
+  isClosed = false;
+  /**
+   * On its way to another document, perhaps waiting for the app's decision. Until it is there, the engine keeps back
+   * whatever is asked of the page: nothing that the decision needs may depend on an answer.
+   */
+  isMoving = false;
+  /** The address that the page itself asked for last: such a move is the app's to decide. */
+  wants: string | undefined;
+  /** What the last tap or click hit. */
+  pressed: HitResult = nothingHit;
+  readonly frames = new Map<string, string>();
+  /** For whoever shows the page and takes its input. */
+  onInput: ((news: ToldByPage, place: Place) => void) | undefined;
+  onBridge: ((text: string, place: Place) => void) | undefined;
+  /** A new document is there. */
+  onDocument: (() => void) | undefined;
+  private readonly _context: HostContext;
+  private readonly _places = new Map<number, Place>();
+  private readonly _worlds = new Map<string, Place>();
+  private _isLoading = false;
+  private _hasDocument = false;
+  private _isFresh = true;
+  private _told: Promise<unknown> = Promise.resolve();
+
+  constructor(context: HostContext, target: string, session: Session, opener: Page | undefined) {
+    this._context = context;
+    this.target = target;
+    this.session = session;
+    this.opener = opener;
+    this._listen();
+  }
+
+  /** Sends all that must be there before the page's first script. Nothing here may wait: the opener stands still. */
+  prepare(names: BridgeNames) {
+    const { session } = this;
+    session.post("Page.enable");
+    session.post("Runtime.enable");
+    session.post("Log.enable");
+    session.post("Runtime.addBinding", { name: names.binding });
+    session.post("Runtime.addBinding", { name: worldBinding, executionContextName: world });
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(names) });
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: worldSource, worldName: world });
+    session.post("Page.setInterceptFileChooserDialog", { enabled: true });
+    session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
+  }
+
+  tell(news: PageNews) {
+    if (this.view) this._context.emit("webView", { view: this.view, ...news } as WebViewEvent);
+  }
+
+  /** Throws when no answer can come. */
+  check() {
+    if (this.isClosed) throw gone();
+    if (this.isLost) throw lost();
+  }
+
+  /** What JSON can hold of the value. What the source throws goes to the page's console, as the page's own errors do. */
+  async evaluate(expression: string): Promise<unknown> {
+    this.check();
+    const reply = await this.session
+      .send("Runtime.evaluate", { expression, returnByValue: true, userGesture: true })
+      .catch((error) => {
+        // A value that can't be sent, such as the window itself.
+        if (error instanceof PlatformError && error.kind === "other") return null;
+        throw error;
+      });
+    const { exceptionDetails, result } = reply ?? {};
+    if (exceptionDetails) {
+      this.tell({ is: "console", level: "error", text: exceptionDetails.exception?.description ?? exceptionDetails.text });
+      return null;
+    }
+    return result?.value ?? null;
+  }
+
+  async callAsync(body: string, args: Record<string, unknown>): Promise<unknown> {
+    this.check();
+    const names = Object.keys(args);
+    const main = [...this._places.values()].find(({ frame, uniqueId }) => frame === this.target && !this._isWorld(uniqueId));
+    if (!main) throw new PlatformError("other", "The page has no document yet");
+    const { exceptionDetails, result } = await this.session.send("Runtime.callFunctionOn", {
+      functionDeclaration: `async function (${names.join(", ")}) {\n${body}\n}`,
+      arguments: names.map((name) => ({ value: args[name] })),
+      uniqueContextId: main.uniqueId,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new PlatformError("other", exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value ?? null;
+  }
+
+  /** Calls a function of ours in the page's hidden world; in the main frame unless a place is given. */
+  async inWorld<N extends keyof InPage>(
+    name: N,
+    args: Parameters<InPage[N]>,
+    place?: Place,
+  ): Promise<ReturnType<InPage[N]> | undefined> {
+    this.check();
+    const uniqueContextId = (place ?? this._worlds.get(this.target))?.uniqueId;
+    if (!uniqueContextId) return undefined;
+    const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
+    const options = { expression, uniqueContextId, returnByValue: true, userGesture: true };
+    const { result } = await this.session.send("Runtime.evaluate", options);
+    return result.value as ReturnType<InPage[N]>;
+  }
+
+  /** A move of the app's own, which is never its to decide again. */
+  go<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(method: M, params?: Params<M>) {
+    if (this.isClosed) throw gone();
+    this.wants = undefined;
+    // The answer only comes with the document, and a failure is told by an event of its own.
+    this.session.post(method, params);
+  }
+
+  lose(didCrash: boolean) {
+    if (this.isLost || this.isClosed) return;
+    this.isLost = true;
+    this.session.rejectCalls(lost());
+    this._places.clear();
+    this._worlds.clear();
+    this.tell({ is: "rendererGone", didCrash });
+  }
+
+  private _isWorld = (uniqueId: string) => [...this._worlds.values()].some((place) => place.uniqueId === uniqueId);
+
+  private _listen() {
+    const { session, target } = this;
+    session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
+      const place = { id, uniqueId, origin, frame: auxData?.frameId as string };
+      this._places.set(id, place);
+      if (name === world) this._worlds.set(place.frame, place);
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      const place = this._places.get(executionContextId);
+      this._places.delete(executionContextId);
+      if (place && this._worlds.get(place.frame) === place) this._worlds.delete(place.frame);
+    });
+    session.on("Runtime.executionContextsCleared", () => {
+      this._places.clear();
+      this._worlds.clear();
+    });
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const place = this._places.get(executionContextId);
+      if (!place) return;
+      if (name === worldBinding) this._heard(JSON.parse(payload) as ToldByPage, place);
+      else this.onBridge?.(payload, place);
+    });
+
+    session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
+      if (frameId === target && disposition === "currentTab") this.wants = url;
+    });
+    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+      if (frameId !== target || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
+      if (!/^(https?|about|blob):/.test(url)) return;
+      this.isMoving = true;
+      this._isLoading = true;
+      this._hasDocument = false;
+      this.tell({ is: "progress", percent: 10 });
+    });
+    session.on("Page.frameNavigated", ({ frame }) => this._navigated(frame));
+    session.on("Page.frameDetached", ({ frameId, reason }) => {
+      if (reason === "remove") this.frames.delete(frameId);
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      this.frames.set(frameId, url);
+      if (frameId !== target) return;
+      this.url = url;
+      this._tellAddress();
+    });
+    session.on("Page.domContentEventFired", () => this.tell({ is: "progress", percent: 80 }));
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId !== target || !this._isLoading) return;
+      this.isMoving = false;
+      this._isLoading = false;
+      this.tell({ is: "progress", percent: 100 });
+      // A download or a move that was refused ends without a new document.
+      if (this._hasDocument) this.tell({ is: "loadStop", url: this.url });
+    });
+  }
+
+  private _navigated(frame: EventOf<"Page.frameNavigated">["frame"]) {
+    const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+    this.frames.set(frame.id, url);
+    if (frame.parentId) return;
+    this.isLost = false;
+    this.isMoving = false;
+    this.url = url;
+    // The blank page that every tab begins with is nothing to go back to.
+    if (this._isFresh && !url.startsWith("about:")) {
+      this._isFresh = false;
+      this.session.post("Page.resetNavigationHistory");
+    }
+    this.onDocument?.();
+    this._hasDocument = true;
+    this.tell({ is: "loadStart", url });
+    this.tell({ is: "progress", percent: 30 });
+    this._tellAddress();
+    if (frame.unreachableUrl) unawaited(this._tellError(url), "web view");
+  }
+
+  /** Chromium says why only on the page that it shows instead. */
+  private async _tellError(url: string) {
+    const code = await this.evaluate("document.querySelector('.error-code')?.textContent ?? ''").catch(() => "");
+    this.tell({ is: "loadError", url, text: String(code || "The page can't be reached") });
+  }
+
+  private _tellAddress() {
+    const { url } = this;
+    this._told = this._told
+      .then(() => this.session.send("Page.getNavigationHistory"))
+      .then(({ currentIndex, entries }) => {
+        const canGoForward = currentIndex < entries.length - 1;
+        this.tell({ is: "address", url, canGoBack: currentIndex > 0, canGoForward });
+      })
+      .catch(() => undefined);
+  }
+
+  private _heard(news: ToldByPage, place: Place) {
+    if (news.is === "title") {
+      this.title = news.title;
+      this.tell(news);
+    } else if (news.is === "resources") {
+      for (const [url, initiatorType] of news.list) this.tell({ is: "resource", url, initiatorType });
+    } else {
+      if (news.is === "pressed") this.pressed = news.hit;
+      this.onInput?.(news, place);
+    }
+  }
+}

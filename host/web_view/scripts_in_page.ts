@@ -1,0 +1,29 @@
+/**
+ * What the engine itself runs inside pages. The functions in `in_page/` see a browser's globals and none of the host's,
+ * so they are checked apart from it and taken over as text.
+ */
+const functionIn = async (name: string): Promise<string> =>
+  String((await import(new URL(`./in_page/${name}.ts`, import.meta.url).href))[name]);
+
+const names = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles"];
+const [bridge, tools, watch, touch, fields, lists, styles] = await Promise.all(names.map(functionIn));
+
+export interface BridgeNames {
+  binding: string;
+  settle: string;
+  object: string;
+  readyEvent: string;
+}
+
+export const bridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)})`;
+
+/** The world that pages can't see, with its binding and the object that holds its functions. */
+export const world = "kuvo";
+export const worldBinding = "kuvoTell";
+export const worldSource = `if (globalThis.${worldBinding} && !globalThis.kuvo) {
+  const tools = (${tools})("${worldBinding}");
+  (${watch})(tools);
+  const touch = (${touch})(tools);
+  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})() };
+  globalThis.kuvo = { ...touch, ...other };
+}`;

@@ -1,0 +1,69 @@
+import type { ViewSettings } from "../../src/platform/web_views.ts";
+import type { HostConfig } from "../config.ts";
+import { agentOverride } from "./agent.ts";
+import type { Page } from "./page.ts";
+import { world } from "./scripts_in_page.ts";
+
+export const standardSettings: ViewSettings = {
+  textZoom: 100,
+  initialScale: 0,
+  background: 0xffffffff,
+  cache: true,
+  agentSuffix: "",
+  allowDownloads: true,
+};
+
+/** Gives a page what its view asks for, as far as it changed. */
+export class PageSettings {
+  private readonly _page: Page;
+  private readonly _version: string;
+  private readonly _device: HostConfig["device"];
+  private _now: Partial<ViewSettings> = {};
+  private _zoomScript: Promise<{ identifier: string } | undefined> | undefined;
+
+  constructor(page: Page, version: string, device: HostConfig["device"]) {
+    this._page = page;
+    this._version = version;
+    this._device = device;
+  }
+
+  apply(wanted: ViewSettings) {
+    const { session } = this._page;
+    const now = this._now;
+    this._now = { ...wanted };
+    if (wanted.agentSuffix !== now.agentSuffix) {
+      session.post("Emulation.setUserAgentOverride", agentOverride(this._version, this._device, wanted.agentSuffix));
+    }
+    if (wanted.background !== now.background) {
+      const [r, g, b] = [16, 8, 0].map((shift) => (wanted.background >>> shift) & 255);
+      // Pictures know no transparency: it would be black.
+      session.post("Emulation.setDefaultBackgroundColorOverride", { color: { r: r!, g: g!, b: b!, a: 1 } });
+    }
+    if (wanted.cache !== (now.cache ?? true)) {
+      // Its events cost much; only here they are needed.
+      if (wanted.cache) session.post("Network.disable");
+      else {
+        session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+        session.post("Network.setCacheDisabled", { cacheDisabled: true });
+      }
+    }
+    if (wanted.textZoom !== (now.textZoom ?? 100)) this._zoomText(wanted.textZoom);
+    if (wanted.initialScale !== (now.initialScale ?? 0)) this.scale();
+  }
+
+  /** Chromium forgets the scale with each document. */
+  scale() {
+    const { initialScale = 0 } = this._now;
+    if (initialScale > 0) this._page.session.post("Emulation.setPageScaleFactor", { pageScaleFactor: initialScale / 100 });
+  }
+
+  private _zoomText(percent: number) {
+    const { session } = this._page;
+    void this._zoomScript?.then((script) => {
+      if (script) session.post("Page.removeScriptToEvaluateOnNewDocument", script);
+    });
+    const script = { source: `kuvo.zoomText(${percent})`, worldName: world };
+    this._zoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => undefined);
+    this._page.inWorld("zoomText", [percent]).catch(() => undefined);
+  }
+}

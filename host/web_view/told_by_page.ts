@@ -1,0 +1,39 @@
+import type { PictureNews } from "../../src/platform/picture_wire.ts";
+import type { HitResult } from "../../src/platform/web_views.ts";
+
+type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
+
+/** What goes on to whoever shows the page, as it is. */
+export type ShownNews = WithoutView<
+  Extract<PictureNews, { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" }>
+>;
+
+/** What the engine's own scripts tell of their document. */
+export type ToldByPage =
+  | ShownNews
+  | { is: "title"; title: string }
+  | { is: "resources"; list: [url: string, initiatorType: string][] }
+  /** A finger or the mouse went down. `atTop`: nothing under it could scroll further up. */
+  | { is: "pressed"; hit: HitResult; atTop: boolean };
+
+/** What the host can call in a document, all places being those of the shown box. */
+export interface InPage {
+  hitAt(x: number, y: number): HitResult;
+  /** Somebody new looks at the page: everything counts as unsaid. */
+  tellAll(): void;
+  /** A long press; selects what it hit, unless that is a link or an image. Tells whether it hit a field. */
+  hold(x: number, y: number): { hit: HitResult; editable: boolean };
+  selectTo(edge: "start" | "end", x: number, y: number): void;
+  selectAll(): void;
+  unselect(): void;
+  /** The caret or selection inside the field that has the focus. */
+  setCaret(start: number, end: number): void;
+  blur(): void;
+  copy(cut: boolean): void;
+  /** True: the page did nothing with it, the text still has to be written. */
+  pastes(text: string): boolean;
+  choose(list: number, chosen: number[]): void;
+  pick(picker: number, value: string): void;
+  zoomText(percent: number): void;
+  addCss(css: string): void;
+}

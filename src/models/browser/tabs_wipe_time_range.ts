@@ -1,0 +1,13 @@
+/** How long a tab must have been unused to be wiped, in days. `any`: it goes in any case. */
+export const tabsWipeDays = {
+  any: 0,
+  oneDay: 1,
+  twoDays: 2,
+  threeDays: 3,
+  fiveDays: 5,
+  sevenDays: 7,
+  fifteenDays: 15,
+  oneMonth: 30,
+} as const;
+
+export type TabsWipeTimeRange = keyof typeof tabsWipeDays;

@@ -1,0 +1,112 @@
+import { mdiAccountDetails, mdiBriefcase, mdiEmail, mdiEmailOpen, mdiOpenInNew, mdiShieldSword } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { ZendraMessage } from "../../../models/profile/own_profile_extended.ts";
+import { clock } from "../../../utils/clock.ts";
+import { JsonObject, type JsonValue } from "../../../utils/exact_json.ts";
+import { HtmlParser } from "../../../utils/html_parser.ts";
+import { gameUrl } from "../../../utils/open_link.ts";
+import { Card } from "../../../widgets/common/card.tsx";
+import { Icon } from "../../../widgets/common/icon.tsx";
+import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import type { ProfilePageState } from "../profile_page_state.ts";
+import { GameMark } from "./event_icons.tsx";
+import { News, occurrenceTimeFormatted, Timeline, TimelineRow, textTone } from "./timeline.tsx";
+
+/** The player's mail, in the order of the game's reply. */
+export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
+  const { profile, messagesShowNumber, messagesOpen, serverTime, launchBrowser } = page;
+  const messages = readMessages(profile?.messages ?? null);
+  if (messages.length === 0) {
+    return (
+      <Card title="Messages">
+        <p className={textTone("green")}>You have no unread messages</p>
+      </Card>
+    );
+  }
+  const open = (path: string) => ({
+    onTap: () => launchBrowser({ url: gameUrl(path), shortTap: true }),
+    onLongPress: () => launchBrowser({ url: gameUrl(path), shortTap: false }),
+  });
+  const shown = messages.slice(0, messagesShowNumber);
+  return (
+    <Card
+      title="Messages"
+      open={messagesOpen}
+      onToggle={() => page.toggle("messagesOpen")}
+      actions={<IconButton path={mdiOpenInNew} label="Open the messages page" {...open("messages.php")} />}
+    >
+      {messagesOpen ? (
+        <Timeline end={`Showing last ${shown.length} messages`}>
+          {shown.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
+            <TimelineRow
+              key={id}
+              time={occurrenceTimeFormatted(timestamp, serverTime)}
+              fresh={seen === 0}
+              icon={messagesInsideIconCases(type)}
+            >
+              <div className="k-line" style={{ paddingLeft: 4 }}>
+                <span className="k-grow" style={{ overflowWrap: "anywhere" }}>
+                  <b>{name ?? <i>Zendra</i>}</b>
+                  <br />
+                  <i>{subjectOf(title)}</i>
+                </span>
+                <IconButton
+                  small
+                  path={read === 0 ? mdiEmail : mdiEmailOpen}
+                  label={read === 0 ? "Read the new message" : "Read the message again"}
+                  color={read === 0 ? "var(--green)" : undefined}
+                  {...open(`messages.php#/p=read&ID=${encodeURIComponent(id)}&suffix=inbox`)}
+                />
+              </div>
+            </TimelineRow>
+          ))}
+        </Timeline>
+      ) : (
+        <Unread messages={messages} shown={shown.length} serverTime={serverTime} />
+      )}
+    </Card>
+  );
+});
+
+interface Listed {
+  id: string;
+  message: ZendraMessage;
+}
+
+function Unread({ messages, shown, serverTime }: { messages: Listed[]; shown: number; serverTime: Date }) {
+    const unread = (list: Listed[]) => list.filter(({ message }) => message.read === 0).length;
+    const recent = unread(messages.slice(0, shown));
+    const all = unread(messages);
+    const counted = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
+    const since = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
+    return (
+      <>
+        <News count={recent} text={`${counted(recent)} (recent)`} />
+        {all > recent && <p className="k-t11 k-quiet">{`${counted(all)} (since ${since})`}</p>}
+      </>
+    );
+}
+
+/** Without any message the game sends a list. One that can't be read says so in its place. */
+export function readMessages(messages: JsonValue): Listed[] {
+  if (!(messages instanceof JsonObject)) return [];
+  return [...messages].map(([id, value]) => {
+    try {
+      if (value instanceof JsonObject) return { id, message: ZendraMessage.fromJson(value) };
+    } catch {
+      // Falls through to the placeholder.
+    }
+    const message = { ID: 0, name: null, type: "", title: "Error parsing message", seen: 1, read: 1 };
+    return { id, message: { ...message, timestamp: clock.seconds() } };
+  });
+}
+
+const subjectOf = (title: JsonValue) =>
+  typeof title === "string" ? HtmlParser.fix(title) : typeof title === "number" ? String(title) : "(no subject)";
+
+function messagesInsideIconCases(type: string) {
+  if (type.includes("Company newsletter")) return <Icon path={mdiBriefcase} color="var(--brown)" />;
+  if (type.includes("Faction newsletter")) return <Icon path={mdiShieldSword} color="var(--orange)" />;
+  if (type.includes("User message")) return <Icon path={mdiAccountDetails} color="#607D8B" />;
+  return <GameMark />;
+}

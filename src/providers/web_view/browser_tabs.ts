@@ -1,0 +1,534 @@
+import { runInAction, when } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import { TabDetails } from "../../models/browser/tab_details.ts";
+import { type TabsSave, tabSaveModelFromJson, tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
+import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
+import { platform } from "../../platform/platform.ts";
+import { clock } from "../../utils/clock.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { gameUrl } from "../../utils/open_link.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { BrowserSettings } from "./browser_settings.ts";
+import { assessNativeAuth } from "./native_login_check.ts";
+import { restoreSession } from "./session_cookie.ts";
+import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
+import type { WebViewFull, WebViewPage } from "./web_view_page.ts";
+
+/** A new tab. What is absent starts as `TabDetails` says; `chatRemovalActive` as the player's default. */
+export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "chatRemovalActive">> {
+  tabUid?: string | null;
+  chatRemovalActive?: boolean | null;
+  pageTitle?: string;
+  historyBack?: readonly string[];
+  historyForward?: readonly string[];
+  sleepTab?: boolean;
+  isLocked?: boolean;
+  isLockFull?: boolean;
+  customName?: string;
+  customNameInTitle?: boolean;
+  customNameInTab?: boolean;
+  /** Milliseconds since the epoch. */
+  lastUsedTime?: number;
+}
+
+const dayMs = 86_400_000;
+const hourMs = 3_600_000;
+const removalTask = "removeUnusedTabs";
+
+/** Random, in the standard text form; `crypto.randomUUID` is missing where the page came over plain HTTP. */
+function newUid(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(16));
+  bytes[6] = (bytes[6]! & 0x0f) | 0x40;
+  bytes[8] = (bytes[8]! & 0x3f) | 0x80;
+  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
+}
+
+/** The tabs: their pages, order, history and saved form. The first one, the main tab, always stays. */
+export class BrowserTabs extends BrowserSettings {
+  tabList: TabDetails[] = [];
+  private _current: TabDetails | null = null;
+  /** False until all tabs are back: a part of them never overwrites the saved ones. */
+  tabsRestored = false;
+  /** Grows when the screen goes: a restore that was under way then ends. */
+  private _session = 0;
+  /** The browser is in front of the app, or beside it. */
+  protected _inFront = false;
+
+  verticalMenuIsOpen = false;
+  private _menuTab: TabDetails | null = null;
+
+  /** The place of the tab on screen. */
+  get currentTab(): number {
+    return Math.max(0, this._current ? this.tabList.indexOf(this._current) : 0);
+  }
+  /** The page on screen. */
+  get currentPage(): WebViewPage | null {
+    return this._current?.webView ?? null;
+  }
+  isTabUidActive(uid: string): boolean {
+    return this._current?.tabUid === uid;
+  }
+  getTabByUid(uid: string): TabDetails | undefined {
+    return this.tabList.find((tab) => tab.tabUid === uid);
+  }
+  getTabFromKey(key: string): TabDetails | undefined {
+    return this.tabList.find((tab) => tab.webViewKey === key);
+  }
+  protected get _livePages(): WebViewPage[] {
+    return this.tabList.flatMap(({ webView }) => webView ?? []);
+  }
+
+  // Coming and going.
+
+  /** Adds it at the end; the tab on screen stays. */
+  addTab(options: NewTab = {}): TabDetails {
+    const tab = this._insertTab(this.tabList.length, options);
+    this._saveTabs();
+    return tab;
+  }
+
+  private _insertTab(place: number, options: NewTab): TabDetails {
+    const { sleepTab = false, pageTitle = "", historyBack = [], historyForward = [], lastUsedTime } = options;
+    const { tabUid, isLocked = false, isLockFull = false, customName = "" } = options;
+    const { customNameInTitle = false, customNameInTab = true } = options;
+    const tab = new TabDetails({
+      tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : newUid(),
+      windowId: sleepTab ? null : (options.windowId ?? null),
+      url: options.url ?? gameUrl(""),
+      chatRemovalActive: options.chatRemovalActive ?? this.chatRemovalActiveGlobal,
+      allowDownloads: options.allowDownloads ?? true,
+      key: newUid(),
+      isChainingBrowser: options.isChainingBrowser ?? false,
+      chainingPayload: options.chainingPayload ?? null,
+    });
+    Object.assign(tab, { pageTitle, isLocked, isLockFull, customName, customNameInTitle, customNameInTab });
+    Object.assign(tab, { historyBack: [...historyBack], historyForward: [...historyForward] });
+    // A tab that nobody has looked at yet is new, not forgotten: else the next clean-up would take it.
+    tab.lastUsedTime = lastUsedTime || clock.now();
+    this.tabList.splice(place, 0, tab);
+    this._current ??= tab;
+    if (!sleepTab) this._makePage(tab, tab.widget);
+    return tab;
+  }
+
+  private _makePage(tab: TabDetails, widget: WebViewFull) {
+    tab.webView?.dispose();
+    tab.widget = widget;
+    tab.initialLoadDone = false;
+    tab.webViewUnresponsive = false;
+    tab.webView = the("WebViewPages").create(widget);
+    tab.webView.chatRemovalWhileFullScreen = widget.chatRemovalActive;
+  }
+
+  /** `calledFromTab`: the page on screen closes itself. */
+  removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
+    const place = calledFromTab ? this.currentTab : (position ?? 0);
+    const tab = this.tabList[place];
+    if (!tab || place <= 0) return;
+    if (tab === this._current) this.activateTab(place - 1);
+    this._drop((other) => other === tab);
+    this._saveTabs();
+  }
+
+  private _drop(isGone: (tab: TabDetails) => boolean) {
+    const gone = this.tabList.filter(isGone);
+    this.tabList = this.tabList.filter((tab) => !gone.includes(tab));
+    if (this._menuTab && gone.includes(this._menuTab)) this.verticalMenuClose();
+    for (const tab of gone) tab.webView?.dispose();
+  }
+
+  activateTab(index: number) {
+    const tab = this.tabList[index];
+    if (!tab || tab === this._current) return;
+    this._putOnScreen(tab);
+    tab.lastUsedTime = clock.now();
+    this._saveTabs();
+  }
+
+  private _putOnScreen(tab: TabDetails) {
+    const isWebViewVisible = this._inFront;
+    const before = this._current;
+    if (before) {
+      this._pause(before);
+      unawaited(() => before.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
+    }
+    this._current = tab;
+    if (!tab.webView) this._makePage(tab, { ...tab.widget, chatRemovalActive: tab.chatRemovalActive });
+    else if (tab.webViewUnresponsive) this._renewPage(tab, tab.isChainingBrowser, null);
+    unawaited(async () => {
+      await tab.webView?.resumeThisWebview({ publish: false });
+      await tab.webView?.publishTabState({ isActiveTab: tab === this._current, isWebViewVisible: this._inFront });
+    }, "tab state");
+    this._callAssessMethods();
+  }
+
+  protected _pause(tab: TabDetails) {
+    if (!this.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
+  }
+
+  duplicateTab(index: number) {
+    this.verticalMenuClose();
+    const tab = this.tabList[index];
+    if (!tab) return;
+    if (tab.isChainingBrowser) {
+      showToast({ text: "Chaining tabs can't be duplicated!", color: toastColors.orange, seconds: 1 });
+      return;
+    }
+    const { url, pageTitle, chatRemovalActive, historyBack, historyForward } = tab;
+    this.addTab({ url, pageTitle, chatRemovalActive, historyBack, historyForward, sleepTab: true });
+    showToast({ text: "Added duplicated tab!", color: toastColors.blue, seconds: 1 });
+  }
+
+  /** Gives a tab, else the current one, a new page in place of one that doesn't answer. */
+  rebuildUnresponsiveWebView(
+    chainingPayload: ChainingPayload | null,
+    isChainingBrowser: boolean,
+    { tabUid }: { tabUid?: string } = {},
+  ) {
+    const tab = tabUid === undefined ? this._current : this.getTabByUid(tabUid);
+    if (!tab) return;
+    this._renewPage(tab, isChainingBrowser, chainingPayload);
+    if (tab === this._current) this._callAssessMethods();
+  }
+  private _renewPage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
+    const { url, chatRemovalActive } = tab;
+    const page = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: newUid() };
+    this._makePage(tab, { ...tab.widget, ...page, allowDownloads: true, windowId: null });
+  }
+
+  /** Takes the pages of tabs that weren't used for a day. It ends at the first one that was. */
+  protected _sleepOldTabs() {
+    if (!this.onlyLoadTabsWhenUsed) return;
+    for (const tab of this.tabList.slice(1)) {
+      const hours = Math.floor((clock.now() - tab.lastUsedTime) / hourMs);
+      if (hours < 24) return;
+      if (!tab.webView || tab.isChainingBrowser || tab === this._current) continue;
+      const { url, chatRemovalActive } = tab;
+      tab.webView.dispose();
+      tab.webView = null;
+      tab.widget = { ...tab.widget, url, chatRemovalActive, allowDownloads: true, windowId: null };
+      log(`Slept tab with ${hours} hours!`);
+    }
+  }
+
+  updateLastTabUse() {
+    if (this._current) this._current.lastUsedTime = clock.now();
+    this._saveTabs();
+  }
+
+  // Cleaning up.
+
+  /** Removes tabs that were unused for so long and goes to the main tab. */
+  wipeTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
+    this.activateTab(0);
+    this._removeUnused(includeLockedTabs, timeRange);
+  }
+
+  private _removeUnused(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
+    const before = clock.now() - tabsWipeDays[timeRange] * dayMs;
+    const [main] = this.tabList;
+    const isUnused = (tab: TabDetails) =>
+      tab !== main &&
+      (includeLockedTabs || !tab.isLocked) &&
+      (timeRange === "any" || tab.lastUsedTime < before);
+    if (this._current && isUnused(this._current)) this.activateTab(0);
+    this._drop(isUnused);
+    this._saveTabs();
+  }
+
+  /** Once in each run, after the tabs were restored. */
+  assessPeriodidTabRemovalOnLaunch() {
+    if (this.removeUnusedTabs) this._registerRemoval(false);
+  }
+  /** The player switched the daily removal or changed its terms: it runs at once, or no more. */
+  togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
+    if (enable) this._registerRemoval(true);
+    else unawaited(the("PeriodicExecutionController").cancelTask(removalTask), removalTask);
+  }
+  private _registerRemoval(overwrite: boolean) {
+    const remove = async () => this._removeUnused(this.removeUnusedTabsIncludesLocked, this.removeUnusedTabsRangeDays);
+    unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
+  }
+
+  /** Leaves the main tab on the game's home page, logged out and with an empty cache. */
+  async clearCacheAndTabs() {
+    const [main] = this.tabList;
+    if (!main) return;
+    this.activateTab(0);
+    this._drop((tab) => tab !== main);
+    this.cancelChainingBrowser();
+    await prefs.setWebViewSecondaryTabs(tabSaveModelToJson([]));
+    await prefs.setWebViewSessionCookie("");
+    await main.webView?.clearCacheAndReload();
+  }
+
+  // The chain of attacks, which only the main tab walks.
+
+  convertToChainingBrowser(payload: ChainingPayload) {
+    const [main] = this.tabList;
+    if (!main) return;
+    main.isChainingBrowser = true;
+    main.webView?.convertToChainingBrowser(payload);
+    this.activateTab(0);
+    this._saveTabs();
+  }
+  cancelChainingBrowser() {
+    const [main] = this.tabList;
+    if (!main) return;
+    main.isChainingBrowser = false;
+    unawaited(() => main.webView?.cancelChainingBrowser(), "end of chain");
+    this._saveTabs();
+  }
+
+  // Order, locks and names. Locked tabs stand together, right after the main tab.
+
+  toggleTabLock(tab: TabDetails, { forceLock = false, isLockFull = false } = {}) {
+    if (this.tabList.indexOf(tab) <= 0) return;
+    const isLocked = forceLock || !tab.isLocked;
+    if (isLocked !== tab.isLocked) {
+      const others = this.tabList.filter((other) => other !== tab);
+      const lastLocked = others.findLastIndex((other, place) => place > 0 && other.isLocked);
+      this.tabList = others.toSpliced(Math.max(0, lastLocked) + 1, 0, tab);
+    }
+    tab.isLocked = isLocked;
+    tab.isLockFull = isLockFull;
+    this._saveTabs();
+  }
+
+  /** The player dragged a tab to another place. */
+  reorderTabs(from: number, to: number) {
+    const [tab, there] = [this.tabList[from], this.tabList[to]];
+    if (from <= 0 || to <= 0 || !tab || !there) return;
+    if (tab.isLocked !== there.isLocked) {
+      if (!the("SettingsProvider").showTabLockWarnings) return;
+      const borderColor = tab.isLockFull || there.isLockFull ? toastColors.red : toastColors.orange;
+      showToast({ text: "A locked tab cannot be exchanged with an unlocked one!", borderColor });
+      return;
+    }
+    this.tabList = this.tabList.toSpliced(from, 1).toSpliced(to, 0, tab);
+    this._saveTabs();
+  }
+
+  setTabCustomName(tab: TabDetails, name: string, inTitle: boolean, inTab: boolean) {
+    Object.assign(tab, { customName: name, customNameInTitle: inTitle, customNameInTab: inTab });
+    this._saveTabs();
+  }
+
+  /** The tab whose quick menu is meant; −1: the menu of the browser itself. */
+  get verticalMenuCurrentIndex(): number {
+    return this._menuTab ? this.tabList.indexOf(this._menuTab) : -1;
+  }
+  set verticalMenuCurrentIndex(index: number) {
+    this._menuTab = this.tabList[index] ?? null;
+  }
+  verticalMenuOpen() {
+    this.verticalMenuIsOpen = true;
+  }
+  verticalMenuClose() {
+    this.verticalMenuIsOpen = false;
+  }
+
+  // Addresses and titles. Each tab has its own history, which outlives its page.
+
+  reportTabLoadUrl(key: string, url: string) {
+    const tab = this.getTabFromKey(key);
+    if (!tab) return;
+    if (tab.initialLoadDone) {
+      tab.historyForward = [];
+      if (tab.url !== url) addToHistoryBack(tab, tab.url, url);
+    }
+    tab.initialLoadDone = true;
+    tab.url = url;
+    if (tab === this._current) this._callAssessMethods();
+    this._saveTabs();
+  }
+
+  reportTabPageTitle(key: string, title: string) {
+    const tab = this.getTabFromKey(key);
+    if (!tab) return;
+    tab.pageTitle = title;
+    if (tab !== this._current) this._pause(tab);
+    this._saveTabs();
+  }
+
+  returnBackPagesNumber(): number {
+    return this._current?.historyBack.length ?? 0;
+  }
+  returnForwardPagesNumber(): number {
+    return this._current?.historyForward.length ?? 0;
+  }
+  tryGoBack(): boolean {
+    return this._move("historyBack", "Back", (tab) => addToHistoryForward(tab, tab.url));
+  }
+  tryGoForward(): boolean {
+    return this._move("historyForward", "Forward", (tab) => addToHistoryBack(tab, tab.url));
+  }
+
+  private _move(list: "historyBack" | "historyForward", word: string, remember: (tab: TabDetails) => void): boolean {
+    const tab = this._current;
+    const url = tab?.[list].at(-1);
+    if (!tab || url === undefined) {
+      showToast({ text: `Can't go ${word.toLowerCase()}!`, seconds: 1 });
+      return false;
+    }
+    if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
+    remember(tab);
+    tab[list].pop();
+    tab.url = url;
+    tab.webView?.loadFromExterior(true, url);
+    this._saveTabs();
+    showToast({ text: word, seconds: 1 });
+    return true;
+  }
+
+  /** As the page has it now, which may be newer than its last report. */
+  currentTabUrl(): string | null {
+    return this.currentPage?.currentUrl ?? null;
+  }
+  currentTabTitle(): string | null {
+    return this.currentPage?.pageTitle ?? null;
+  }
+  loadCurrentTabUrl(url: string) {
+    this.currentPage?.loadFromExterior(false, url);
+  }
+  loadMainTabUrl(url: string) {
+    this.tabList[0]?.webView?.loadFromExterior(false, url);
+    this.activateTab(0);
+  }
+  /** For a page that the engine lost: loads its address again. */
+  reviveUrl(): boolean {
+    if (!this._current?.url) return false;
+    this.currentPage?.loadFromExterior(true, this._current.url);
+    return true;
+  }
+
+  /** Warnings about energy that the page on screen would waste. */
+  private _callAssessMethods() {
+    const { url = "", webView } = this._current ?? {};
+    if (url.includes("gym.php") || url.includes("index.php?page=hunting")) {
+      webView?.assessGymAndHuntingEnergyWarning?.(url);
+    }
+    if (url.includes("travelagency.php")) webView?.assessTravelAgencyEnergyNerveLifeWarning?.(url);
+  }
+
+  // Saved tabs.
+
+  protected _saveTabs() {
+    const [main, ...others] = this.tabList;
+    if (!this.tabsRestored || !main) return;
+    const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = main;
+    const mainOnly = { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward };
+    // All or none: the place of the current tab means nothing beside another list.
+    const write = platform().settings.putAll([
+      ["kuvo_webViewMainTab", tabSaveModelToJson([savedForm(mainOnly)])],
+      ["kuvo_webViewTabs", tabSaveModelToJson(others.map(savedForm))],
+      ["kuvo_webViewLastActiveTab", this.currentTab],
+    ]);
+    unawaited(write, "saved tabs");
+  }
+
+  /** Resolves once there is a main tab; the browser's screen makes it. */
+  protected async _mainTab(): Promise<TabDetails> {
+    await when(() => this.tabList.length > 0);
+    return this.tabList[0]!;
+  }
+
+  /** First step of the restore, when the browser's screen is built: the main tab. */
+  async initialiseMain(screen: {
+    initUrl: string;
+    recallLastSession: boolean;
+    isChainingBrowser?: boolean;
+    chainingPayload?: ChainingPayload | null;
+    restoreSessionCookie: boolean;
+  }) {
+    const session = this._session;
+    if (screen.restoreSessionCookie) await restoreSession();
+    await clearTemporaryDownloadedFiles();
+    const { initUrl, isChainingBrowser, chainingPayload } = screen;
+    let tab: NewTab = { url: initUrl, isChainingBrowser, chainingPayload };
+    if (screen.recallLastSession) {
+      const [saved] = tabSaveModelFromJson(await prefs.getWebViewMainTab());
+      tab = saved ? newTabOf(saved) : {};
+    }
+    await assessNativeAuth(tab.url ?? gameUrl(""));
+    if (session === this._session && this.tabList.length === 0) this.addTab(tab);
+  }
+
+  /** Second step: the other tabs, then the one that was on screen, unless the player went elsewhere meanwhile. */
+  async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
+    const session = this._session;
+    const saved = tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
+    const lastActive = await prefs.getWebViewLastActiveTab();
+    await this._mainTab();
+    if (session !== this._session || this.tabsRestored) return;
+    runInAction(() => {
+      // Tabs that aren't in use sleep until they are.
+      const sleepTab = !options.useTabsFullBrowser || this.onlyLoadTabsWhenUsed;
+      // Right after the main tab: others may have been opened since.
+      const restored = saved.map((entry, place) => this._insertTab(place + 1, { ...newTabOf(entry), sleepTab }));
+      const last = restored[lastActive - 1];
+      if (last && options.recallLastSession && options.useTabsFullBrowser && this.currentTab === 0) {
+        this._putOnScreen(last);
+      }
+      this.tabsRestored = true;
+      this._saveTabs();
+    });
+  }
+
+  /** The browser's screen is gone; the saved tabs stay for the next one. */
+  clearOnDispose() {
+    this._session++;
+    this.tabsRestored = false;
+    this._drop(() => true);
+    this._current = null;
+  }
+}
+
+/** The main tab is saved without its lock, name and last use. */
+type Saved = Pick<
+  TabDetails,
+  "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"
+> &
+  Partial<TabDetails>;
+
+const savedForm = (tab: Saved): TabsSave => ({
+  tabUid: tab.tabUid,
+  tabKey: null,
+  url: tab.url,
+  pageTitle: tab.pageTitle,
+  chat: tab.chatRemovalActive,
+  historyBack: tab.historyBack,
+  historyForward: tab.historyForward,
+  isLocked: tab.isLocked ?? false,
+  isLockFull: tab.isLockFull ?? false,
+  customName: tab.customName ?? "",
+  customNameInTitle: tab.customNameInTitle ?? false,
+  customNameInTab: tab.customNameInTab ?? true,
+  lastUsedTime: tab.lastUsedTime ?? 0,
+});
+
+const newTabOf = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave): NewTab => ({
+  ...saved,
+  url: url ?? undefined,
+  pageTitle: pageTitle ?? undefined,
+  chatRemovalActive: chat,
+});
+
+/** Downloads that were handed to the share sheet are no longer needed. */
+async function clearTemporaryDownloadedFiles() {
+  if (!the("SettingsProvider").downloadActionShare) return;
+  try {
+    const files = await platform().files.list("temporary", "downloads");
+    if (!files) log("No temporary files folder");
+    for (const { name } of files ?? []) {
+      log(`Deleting downloaded file: ${name}`);
+      await platform().files.delete("temporary", name);
+    }
+  } catch (error) {
+    log(`KUVO Crash at Deleting Downloaded Files: ${errorText(error)}`);
+  }
+}

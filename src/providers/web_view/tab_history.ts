@@ -1,0 +1,29 @@
+import type { TabDetails } from "../../models/browser/tab_details.ts";
+import { gameUrl } from "../../utils/open_link.ts";
+import { areUrlsEquivalent } from "./game_address.ts";
+
+const longest = 25;
+
+/** Of neighbours that show the same page the oldest stays. */
+function removeConsecutiveDuplicates(list: string[]) {
+  for (let i = list.length - 1; i > 0; i--) {
+    if (areUrlsEquivalent(list[i]!, list[i - 1]!)) list.splice(i, 1);
+  }
+}
+
+function add(list: string[], address: string) {
+  list.push(address);
+  if (list.length > longest) removeConsecutiveDuplicates(list);
+  if (list.length > longest) list.shift();
+}
+
+/** A run of statistics pages leaves only its last address: players flip through many. */
+export function addToHistoryBack(tab: TabDetails, address: string, newUrl?: string) {
+  const skipped = gameUrl("personalstats.php?");
+  if (newUrl?.startsWith(skipped) && address.startsWith(skipped)) return;
+  add(tab.historyBack, address);
+}
+
+export function addToHistoryForward(tab: TabDetails, address: string) {
+  add(tab.historyForward, address);
+}

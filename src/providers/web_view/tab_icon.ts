@@ -1,0 +1,93 @@
+import * as mdi from "@mdi/js";
+import { find } from "../../config/registry.ts";
+import type { TabDetails } from "../../models/browser/tab_details.ts";
+import { platform } from "../../platform/platform.ts";
+import { gameUrl } from "../../utils/open_link.ts";
+import { isOnGameSite } from "./game_address.ts";
+
+/** What to draw for a tab: an icon's path, in its text's colour unless it has its own, or a shortcut's picture. */
+export type TabIcon = { path: string; color?: string } | { iconUrl: string };
+
+/** The app's makers: their pages stand out. */
+const specialPlayers = ["665", "666"];
+const appThread = "forums.php#/p=threads&t=16665665";
+const specialColor = "#e91e63";
+
+/** By what an address contains; the first that fits counts. */
+const pages: [icon: string, ...parts: string[]][] = [
+  [mdi.mdiPistol, "sid=attack&user2ID=", "sid=getInAttack&user2ID="],
+  [mdi.mdiNotebookOutline, "sid=attackLog&ID="],
+  [mdi.mdiTarget, "index.php?page=hunting"],
+  [mdi.mdiEmail, "messages.php", "sid=messages"],
+  [mdi.mdiBell, "events.php", "sid=events"],
+  [mdi.mdiMedal, "awards.php", "sid=awards"],
+  [mdi.mdiCalendar, "calendar.php"],
+  [mdi.mdiAccount, "profiles.php"],
+  [mdi.mdiLaptop, "laptop.php", "sid=laptop"],
+  [mdi.mdiChartBar, "personalstats.php", "sid=personalstats"],
+  [mdi.mdiTrophy, "halloffame.php", "sid=halloffame"],
+  [mdi.mdiAccountHeart, "friendlist.php", "sid=friends"],
+  [mdi.mdiAccountCancel, "blacklist.php", "sid=enemies"],
+  [mdi.mdiCity, "city.php", "sid=city"],
+  [mdi.mdiBriefcase, "companies.php", "joblist.php", "jobs.php", "sid=jobs"],
+  [mdi.mdiDumbbell, "gym.php", "sid=gym"],
+  [mdi.mdiHomeCity, "properties.php", "sid=properties"],
+  [mdi.mdiSchool, "education.php", "sid=education"],
+  [mdi.mdiFingerprint, "crimes.php", "sid=crimes"],
+  [mdi.mdiFlag, "sid=missions"],
+  [mdi.mdiCrosshairsGps, "bounties.php", "sid=bounties"],
+  [mdi.mdiNewspaper, "newspaper.php", "sid=newspaper"],
+  [mdi.mdiHandcuffs, "jailview.php", "sid=jail"],
+  [mdi.mdiHospitalBox, "hospitalview.php", "sid=hospital"],
+  [mdi.mdiForum, "forums.php", "sid=forums"],
+  [mdi.mdiShieldAccount, "factions.php", "sid=factions"],
+  [mdi.mdiSwapHorizontal, "trade.php", "sid=trade"],
+  [mdi.mdiStorefront, "bazaar.php", "sid=bazaar"],
+  [mdi.mdiPackageVariantClosed, "item.php", "sid=items"],
+  [mdi.mdiCart, "imarket.php", "sid=imarket", "sid=ItemMarket"],
+  [mdi.mdiGavel, "amarket.php", "sid=amarket"],
+  [mdi.mdiAlphaPCircle, "pmarket.php", "sid=pmarket"],
+  [mdi.mdiCards, "casino.php", "sid=casino"],
+  [mdi.mdiAlphaPBox, "points.php", "sid=points"],
+  [mdi.mdiDelete, "dump.php", "sid=dump"],
+  [mdi.mdiBank, "bank.php", "sid=bank"],
+  [mdi.mdiFinance, "sid=stocks"],
+  [mdi.mdiAirplane, "travelagency.php", "sid=travel"],
+  [mdi.mdiFlagCheckered, "sid=racing"],
+];
+
+/** Community sites, by their names in the configuration. */
+const communitySites: [service: string, icon: string, color: string][] = [
+  ["ovik", mdi.mdiChartBellCurve, "#26a69a"],
+  ["zendrastats", mdi.mdiChartLine, "#42a5f5"],
+  ["zendraexchange", mdi.mdiHandshake, "#66bb6a"],
+  ["arsonwarehouse", mdi.mdiWarehouse, "#ff7043"],
+];
+
+const specialPage = new RegExp(
+  `(?:sid=(?:attack|getInAttack)&user2ID=|profiles\\.php\\?XID=)(?:${specialPlayers.join("|")})(?!\\d)`,
+);
+
+/** Set for the profiles of the app's makers, for attacks on them and for the app's forum thread. */
+export const getSpecialColor = (url: string): string | undefined =>
+  specialPage.test(url) || url.includes(appThread) ? specialColor : undefined;
+
+const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);
+
+/** A tab can be gone by the time its icon is drawn. */
+export function getTabIcon(tab: TabDetails | undefined): TabIcon {
+  if (!tab) return { path: mdi.mdiAlertCircle };
+  const { url } = tab;
+  if (tab.isChainingBrowser) return { path: mdi.mdiLinkVariant, color: "red" };
+  const page = pages.find(([, ...parts]) => parts.some((part) => url.includes(part)));
+  if (page) return { path: page[0], color: getSpecialColor(url) };
+  if (isGameHome(url)) return { path: mdi.mdiHome };
+  for (const [service, path, color] of communitySites) {
+    const address = platform().config.services[service]?.replace(/^https?:\/\//, "");
+    if (address && url.includes(address)) return { path, color };
+  }
+  if (!isOnGameSite(url)) return { path: mdi.mdiEarth };
+  const shortcuts = find("ShortcutsProvider")?.allShortcuts ?? [];
+  const shortcut = shortcuts.find(({ name, url: its }) => name !== "Home" && url.includes(its));
+  return shortcut ? { iconUrl: shortcut.iconUrl } : { path: mdi.mdiAlphaKCircle };
+}

@@ -1,0 +1,313 @@
+import { makeObservable, observableRef, when } from "mobx";
+import { find, the } from "../../config/registry.ts";
+import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import type { HealingPages } from "../../models/browser/healing_pages.ts";
+import { platform } from "../../platform/platform.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { Broadcast } from "../../utils/broadcast.ts";
+import { clock } from "../../utils/clock.ts";
+import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { gameUrl } from "../../utils/open_link.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import type { BrowserRefreshSetting } from "../settings_rows.ts";
+import { BrowserSettings } from "./browser_settings.ts";
+import { BrowserTabs } from "./browser_tabs.ts";
+import { hideChats, showChats } from "./chat_scripts.ts";
+import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";
+
+export type UiMode = "window" | "fullScreen";
+
+/** What the browser's screen is built with. It keeps its state afterwards, whatever comes. */
+export interface BrowserScreen {
+  /** The main tab's address, unless the last session is recalled. */
+  initUrl: string;
+  recallLastSession: boolean;
+  isChainingBrowser: boolean;
+  chainingPayload: ChainingPayload | null;
+}
+
+interface OpenOptions {
+  isChainingBrowser?: boolean;
+  chainingPayload?: ChainingPayload | null;
+  recallLastSession?: boolean;
+}
+
+const debounceMs = 1500;
+const energyWarningMs = 3000;
+
+const lastSession = (): BrowserScreen => ({
+  initUrl: gameUrl(""),
+  recallLastSession: true,
+  isChainingBrowser: false,
+  chainingPayload: null,
+});
+
+const fullScreenSettings = {
+  short: "fullScreenByShortTap",
+  long: "fullScreenByLongTap",
+  chainShort: "fullScreenByShortChainingTap",
+  chainLong: "fullScreenByLongChainingTap",
+  notification: "fullScreenByNotificationTap",
+  deeplink: "fullScreenByDeepLinkTap",
+  quickItem: "fullScreenByQuickItemTap",
+} as const satisfies Record<BrowserTapType, string>;
+
+/** The browser on the game's website: what opens in it, how it stands to the app, and (below) its tabs and settings. */
+export class WebViewProvider extends BrowserTabs {
+  /** Null until the browser is first brought forward. */
+  stackView: BrowserScreen | null = null;
+  currentUiMode: UiMode = "window";
+  /** App and browser stand side by side. */
+  webViewSplitActive = false;
+  /** The player is back in the app: what they did in the game may have changed what it shows. */
+  readonly browserHasClosedStream = new Broadcast<true>();
+  /** All chats are hidden for full screen; pages hide theirs with each load. */
+  fullScreenChatsRemoved = false;
+  /** The developer tools stay closed until then. */
+  devToolsCooldownEnd: number | null = null;
+
+  // Kept here for the pages, which share them.
+  lastLockWarningTime: number | null = null;
+  autoLoginAttempts = 0;
+  /** The theme that the game's site is to take with the next load. */
+  pendingWebThemeChange: "" | "light" | "dark" = "";
+
+  private _lastBrowserOpenRequest: number | null = null;
+  private _lastEnergyWarning: number | null = null;
+
+  constructor() {
+    super();
+    // What `makeAutoObservable` does, which refuses classes with a superclass.
+    const levels = [this, BrowserSettings.prototype, BrowserTabs.prototype, WebViewProvider.prototype];
+    const members = new Set(levels.flatMap(Reflect.ownKeys));
+    for (const plain of ["constructor", "_writers", "_session", "browserHasClosedStream"]) members.delete(plain);
+    const annotations = Object.fromEntries([...members].map((name) => [name, true]));
+    makeObservable(this, { ...annotations, stackView: observableRef }, { autoBind: true });
+  }
+
+  // Opening.
+
+  /** Opens an address where the player likes pages to open. */
+  async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
+    const now = clock.now();
+    if (isWithin(debounceMs, this._lastBrowserOpenRequest)) return;
+    this._lastBrowserOpenRequest = now;
+    const settings = the("SettingsProvider");
+    this.setCurrentUiMode(settings[fullScreenSettings[tap]] ? "fullScreen" : "window");
+    if ((await prefs.getDefaultBrowser()) !== "app") {
+      if (platform().hand.canOpen(url)) platform().hand.openOutside(url);
+      return;
+    }
+    analytics.screen("browser_full");
+    await assessNativeAuth(url);
+    await this._openInApp(url, options, tap === "deeplink" && settings.newTabByDeepLinkTap);
+    this._hideChatsInFullScreen();
+  }
+
+  private async _openInApp(url: string, options: OpenOptions, inNewTab: boolean) {
+    const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
+    const isFirst = this.stackView === null;
+    const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
+    // Beside a new tab, the main tab stays what it was.
+    this._setStackView(isFirst && inNewTab ? lastSession() : asked);
+    const isEmpty = this.tabList.length === 0;
+    if (isEmpty) {
+      // The screen makes the main tab; meanwhile the player sees it load.
+      this.browserShowInForeground = true;
+      await this._mainTab();
+    }
+    if (inNewTab) {
+      this.addTab({ url });
+      this.activateTab(this.tabList.length - 1);
+    } else if (!isFirst) {
+      this.loadMainTabUrl(url);
+    }
+    const isAsAsked = isFirst && !recallLastSession;
+    if (isChainingBrowser && chainingPayload && !isAsAsked) this.convertToChainingBrowser(chainingPayload);
+    if (!isEmpty) this.browserShowInForeground = true;
+  }
+  private _setStackView(screen: BrowserScreen) {
+    this.stackView = screen;
+  }
+
+  /** The browser's icon in the app bars: shows the browser as it was left. */
+  kuvoIconActivation(tryAutomaticLogins: boolean, shortTap: boolean) {
+    this.browserShowInForeground = true;
+    if (tryAutomaticLogins && hasNativeLogin()) unawaited(this.assessLoginErrorsFromKuvoIcon(), "login errors");
+    const settings = the("SettingsProvider");
+    if (!settings.fullScreenIncludesKUVOButtonTap) return;
+    const mode = (shortTap ? settings.fullScreenByShortTap : settings.fullScreenByLongTap) ? "fullScreen" : "window";
+    if (mode === this.currentUiMode) return;
+    this.setCurrentUiMode(mode);
+    this._hideChatsInFullScreen();
+  }
+
+  async assessLoginErrorsFromKuvoIcon() {
+    await when(() => this.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
+    await this.currentPage?.assessErrorCases?.();
+  }
+
+  // In front, behind or beside the app.
+
+  get browserShowInForeground(): boolean {
+    return this._inFront;
+  }
+  set browserShowInForeground(show: boolean) {
+    if (this.webViewSplitActive) return;
+    const chat = find("SendbirdController");
+    if (chat) chat.browserInFront = show;
+    if (show) this.browserForegroundWithSplitTransition();
+    else this._hide();
+  }
+
+  browserForegroundWithSplitTransition() {
+    this.stackView ??= lastSession();
+    this._inFront = true;
+    this.resumeAllWebviews();
+    unawaited(this.broadcastTabState(), "tab state");
+  }
+
+  private _hide() {
+    // Closes the keyboard.
+    if (this.dismissKeyboardOnBrowserClose) (globalThis.document?.activeElement as HTMLElement | null)?.blur();
+    this._inFront = false;
+    unawaited(this.broadcastTabState(), "tab state");
+    this.browserHasClosedStream.add(true);
+    unawaited(this._rest(), "hidden browser");
+    this._sleepOldTabs();
+  }
+
+  /** The player may be back before the pages are done: then they go on. */
+  private async _rest() {
+    for (const page of this._livePages) {
+      if (this._inFront) return;
+      await page.removeAllUserScripts().catch((error) => log(`User scripts: ${errorText(error)}`));
+    }
+    if (!this._inFront) this.pauseAllWebviews();
+  }
+
+  setCurrentUiMode(mode: UiMode) {
+    this.currentUiMode = mode;
+    if (mode === "fullScreen") this.hideTabs = false;
+    else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
+  }
+
+  splitScreenAndBrowserLeft(): boolean {
+    return this.webViewSplitActive && this.splitScreenPosition === "left";
+  }
+
+  /** Only the page on screen runs. */
+  resumeAllWebviews() {
+    if (this.tabList.length === 0) return;
+    const others = this.tabList.filter((_, place) => place !== this.currentTab);
+    const done = [platform().webViews.resumeAll()];
+    if (!this.browserDoNotPauseWebview) {
+      done.push(...others.map(async ({ webView }) => webView?.pauseThisWebview()));
+      log(`Resuming webviews (re-paused ${others.length})!`);
+    }
+    Promise.all(done).catch((error) => reportCrash("Resuming", error));
+  }
+
+  pauseAllWebviews() {
+    if (this.tabList.length === 0 || this.browserDoNotPauseWebview) return;
+    platform()
+      .webViews.pauseAll()
+      .catch((error) => reportCrash("Pausing", error));
+  }
+
+  /** Tells the page on screen that it is, and whether the player sees it. */
+  async broadcastTabState() {
+    try {
+      await this.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._inFront });
+    } catch (error) {
+      log(`WebView provider: broadcast tab state error: ${errorText(error)}`);
+    }
+  }
+
+  // The game's chat.
+
+  reportChatRemovalChange(hidden: boolean, asDefault: boolean) {
+    const tab = this.tabList[this.currentTab];
+    if (tab) tab.chatRemovalActive = hidden;
+    if (asDefault) this.chatRemovalActiveGlobal = hidden;
+    this._saveTabs();
+  }
+
+  private _hideChatsInFullScreen() {
+    if (this.currentUiMode === "fullScreen" && the("SettingsProvider").fullScreenRemovesChat) {
+      this.removeAllChatsFullScreen();
+    }
+  }
+
+  removeAllChatsFullScreen() {
+    this.fullScreenChatsRemoved = true;
+    for (const page of this._livePages) {
+      page.chatRemovalWhileFullScreen = page.chatRemovalActive;
+      unawaited(page.runScript(hideChats), "chats");
+    }
+  }
+  showAllChatsFullScreen() {
+    this.fullScreenChatsRemoved = false;
+    for (const page of this._livePages) {
+      page.chatRemovalActive = page.chatRemovalWhileFullScreen;
+      if (!page.chatRemovalActive) unawaited(page.runScript(showChats), "chats");
+    }
+  }
+
+  // What others ask of the page on screen.
+
+  closeWebViewFromOutside() {
+    unawaited(() => this.currentPage?.closeBrowserFromOutside(), "close browser");
+  }
+  reloadFromOutside() {
+    unawaited(() => this.currentPage?.reloadFromOutside(), "reload");
+  }
+  passHealingChoiceFromOutside(page: HealingPages) {
+    this.currentPage?.openHealingPage(page);
+  }
+  passOpenCloseChainWidgetFromOutside() {
+    this.currentPage?.openCloseChainWidgetFromOutside?.();
+  }
+  passNextChainAttackFromOutside() {
+    this.currentPage?.nextChainAttack?.();
+  }
+  openUrlDialog() {
+    this.currentPage?.openUrlDialog();
+  }
+  updatePullToRefresh(method: BrowserRefreshSetting) {
+    for (const page of this._livePages) page.updatePullToRefresh(method);
+  }
+
+  /** One at a time, and only for a page that is still there. */
+  showEnergyWarningMessage(text: string, key: string) {
+    if (!this.getTabFromKey(key)?.webView || isWithin(energyWarningMs, this._lastEnergyWarning)) return;
+    this._lastEnergyWarning = clock.now();
+    showToast({ text, color: toastColors.blue });
+  }
+
+  /** Closes the developer tools for so many seconds. */
+  async startDevToolsCooldown(seconds: number) {
+    const end = clock.now() + seconds * 1000;
+    this.devToolsCooldownEnd = end;
+    await new Promise((done) => setTimeout(done, seconds * 1000));
+    if (this.devToolsCooldownEnd === end) this._endDevToolsCooldown();
+  }
+  private _endDevToolsCooldown() {
+    this.devToolsCooldownEnd = null;
+  }
+}
+
+/** Also false when the clock was set back. */
+function isWithin(milliseconds: number, since: number | null): boolean {
+  const past = since === null ? milliseconds : clock.now() - since;
+  return past >= 0 && past < milliseconds;
+}
+
+function reportCrash(doing: string, error: unknown) {
+  log(`KUVO Crash at ${doing} Webviews: ${errorText(error)}`);
+  logErrorToCrashlytics(`KUVO Crash at ${doing} Webviews`, error);
+}

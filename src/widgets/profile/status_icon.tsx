@@ -1,0 +1,83 @@
+import {
+  mdiAccountGroup,
+  mdiBank,
+  mdiBankCheck,
+  mdiBiohazard,
+  mdiBookOpenPageVariant,
+  mdiBriefcaseAccount,
+  mdiCarSports,
+  mdiCash100,
+  mdiCrosshairsGps,
+  mdiFingerprint,
+  mdiFlagCheckered,
+  mdiFlash,
+  mdiHandshake,
+  mdiHeartBroken,
+  mdiHomeAlert,
+  mdiHospitalBox,
+  mdiIslandVariant,
+  mdiMedicalBag,
+  mdiNeedle,
+  mdiPill,
+  mdiRadioactive,
+  mdiSafe,
+  mdiSchool,
+  mdiShieldSword,
+  mdiStarCircle,
+  mdiStarCircleOutline,
+  mdiSwordCross,
+  mdiTrendingUp,
+  mdiViewColumn,
+} from "@mdi/js";
+import type { IconKey } from "../../models/profile/zendra_icons.ts";
+import { Icon } from "../common/icon.tsx";
+import type { Tone } from "../common/badge.tsx";
+import { SteppedIcon } from "./stepped_icon.tsx";
+
+/** Those that come alone. Colour only where something waits for the player or went wrong. */
+const single: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
+  icon3: [mdiStarCircleOutline],
+  icon4: [mdiStarCircle],
+  icon12: [mdiHeartBroken, "red"],
+  icon13: [mdiCrosshairsGps, "red"],
+  icon15: [mdiHospitalBox, "red"],
+  icon16: [mdiViewColumn, "brown"],
+  icon17: [mdiCarSports],
+  icon18: [mdiFlagCheckered, "green"],
+  icon20: [mdiSchool, "green"],
+  icon29: [mdiBank],
+  icon30: [mdiBankCheck, "green"],
+  icon31: [mdiIslandVariant],
+  icon32: [mdiSafe],
+  icon33: [mdiCash100, "orange"],
+  icon37: [mdiHandshake],
+  icon68: [mdiBookOpenPageVariant],
+  icon75: [mdiShieldSword, "red"],
+  icon76: [mdiSwordCross, "red"],
+  icon78: [mdiHomeAlert],
+  icon79: [mdiHomeAlert, "orange"],
+  icon80: [mdiHomeAlert, "red"],
+  icon81: [mdiAccountGroup],
+  icon83: [mdiBriefcaseAccount],
+  icon84: [mdiTrendingUp, "green"],
+  icon85: [mdiFingerprint],
+  icon86: [mdiFingerprint, "green"],
+};
+
+/** Five steps of one thing, from the icon with this number on. */
+const stepped: [first: number, path: string][] = [
+  [39, mdiFlash],
+  [44, mdiMedicalBag],
+  [49, mdiPill],
+  [57, mdiNeedle],
+  [63, mdiRadioactive],
+];
+
+/** The small picture of one of the game's status icons. */
+export function StatusIcon({ id }: { id: IconKey }) {
+  const own = single[id];
+  if (own) return <Icon path={own[0]} className={own[1] && `k-${own[1]}`} />;
+  const number = Number(id.slice(4));
+  const series = stepped.find(([first]) => number >= first && number < first + 5);
+  return series ? <SteppedIcon path={series[1]} step={number - series[0] + 1} /> : <Icon path={mdiBiohazard} />;
+}

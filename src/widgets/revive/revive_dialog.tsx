@@ -1,0 +1,96 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { platform } from "../../platform/platform.ts";
+import { type ReviveServiceName, reviveServiceLabel } from "../../utils/external/revive_services.ts";
+import { gameUrl, openLink } from "../../utils/open_link.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { useLongPress } from "../common/use_long_press.ts";
+import { isWaitingFor, requestRevive, revivePrice } from "./revive_requests.ts";
+import { reviveTexts } from "./revive_texts.ts";
+
+interface Props {
+  service: ReviveServiceName;
+  /** Null: "Medic!" asks the game first. */
+  profile: OwnProfileExtended | null;
+}
+
+/** What a revive service is and costs, and the button that calls it. */
+const ReviveDialog = observer(({ service, profile }: Props) => {
+  const { close } = useOpenPage();
+  const [price] = useState(() => revivePrice(service));
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+  const { icon, about, thread = "" } = reviveTexts[service];
+  const chat = platform().config.services[`revive_${service}_chat`] ?? "";
+  const waiting = isWaitingFor(service);
+
+  const medic = async () => {
+    await requestRevive({ name: service, profile, price, isWanted: () => isOpen.current });
+    close();
+  };
+  const openThread = (tap: "short" | "long") => {
+    close();
+    openLink(gameUrl(thread), tap);
+  };
+  const openChat = () => {
+    const { hand } = platform();
+    if (hand.canOpen(chat)) hand.openOutside(chat);
+  };
+  const parts: Record<string, ReactNode> = {
+    forum: (
+      <TextLink onTap={() => openThread("short")} onLongPress={() => openThread("long")}>
+        forum thread
+      </TextLink>
+    ),
+    chat: chat ? <TextLink onTap={openChat}>Discord server</TextLink> : "Discord server",
+    price,
+  };
+  return (
+    <KuvoDialog
+      onClose={close}
+      dismissible={false}
+      badge={{ path: icon, color: "var(--red)" }}
+      title={`REQUEST A REVIVE FROM ${reviveServiceLabel(service).toUpperCase()}`}
+      actions={
+        <>
+          <Button disabled={waiting} onClick={() => unawaited(medic(), "revive")}>
+            Medic!
+          </Button>
+          <Button onClick={() => close()}>Cancel</Button>
+        </>
+      }
+    >
+      <p style={{ whiteSpace: "pre-line" }}>
+        {about.split(/\{(\w+)\}/).map((part, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never move
+          <span key={place}>{place % 2 === 0 ? part : parts[part]}</span>
+        ))}
+      </p>
+      {waiting && (
+        <p className="k-orange" role="status" style={{ marginTop: 12 }}>
+          Your request is on its way. The answer will show here below.
+        </p>
+      )}
+    </KuvoDialog>
+  );
+});
+
+function TextLink({ onTap, onLongPress, children }: { onTap(): void; onLongPress?(): void; children: string }) {
+  const hold = useLongPress(onLongPress);
+  return (
+    <button type="button" className="k-tap k-hit k-blue" style={{ fontWeight: 700 }} onClick={onTap} {...hold}>
+      {children}
+    </button>
+  );
+}
+
+export default ReviveDialog;

@@ -1,0 +1,65 @@
+import { observable, runInAction } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { callMedic, type ReviveServiceName } from "../../utils/external/revive_services.ts";
+import { countryCheck } from "../../utils/places.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+const toast = (text: string, done: boolean) => showToast({ text, color: done ? 0xff2e7d32 : 0xffc62828, seconds: 5 });
+
+/** Services that haven't answered yet. None of them is asked again before: each request may cost the player money. */
+const waiting = observable.set<ReviveServiceName>();
+
+export const isWaitingFor = (name: ReviveServiceName): boolean => waiting.has(name);
+
+interface Wish {
+  name: ReviveServiceName;
+  /** Null: the game is asked first. */
+  profile: OwnProfileExtended | null;
+  /** As the player was told it. */
+  price: string;
+  /** Asked right before the request leaves. */
+  isWanted(): boolean;
+}
+
+/** Resolves when the request is on its way, or can't be sent; a toast tells the outcome whenever it comes. */
+export async function requestRevive({ name, profile: held, price, isWanted }: Wish): Promise<void> {
+  if (waiting.has(name)) return;
+  runInAction(() => waiting.add(name));
+  const end = () => runInAction(() => waiting.delete(name));
+  let profile = held;
+  if (!profile) {
+    const reply = await ApiCallsV1.getOwnProfileExtended(3);
+    profile = reply instanceof ApiError ? null : reply;
+  }
+  if (!isWanted()) return end();
+  if (!profile) {
+    toast("There was an error contacting Zendra API to get your current status, please try again after a while!", false);
+    return end();
+  }
+  const { color = null, state = null, description = null } = profile.status ?? {};
+  if (color !== "red" && state !== "Hospital") {
+    toast("According to Zendra you are not currently hospitalized, please wait a few seconds and try again!", false);
+    return end();
+  }
+  const request = { profile, price, place: countryCheck(description, state) };
+  unawaited(async () => {
+    const { text, done } = await callMedic(name, request);
+    end();
+    toast(text, done);
+  }, "revive");
+}
+
+const prices = {
+  nuke: "reviveNukePrice",
+  uhc: "reviveUhcPrice",
+  wtf: "reviveWtfPrice",
+  midnight: "reviveMidnightPrice",
+  wolverines: "reviveWolverinesPrice",
+  combat_ready: "reviveCombatReadyPrice",
+} as const;
+
+export const revivePrice = (name: ReviveServiceName): string => the("SettingsProvider")[prices[name]];

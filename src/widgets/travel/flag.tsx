@@ -1,0 +1,46 @@
+import uae from "flag-icons/flags/4x3/ae.svg";
+import argentina from "flag-icons/flags/4x3/ar.svg";
+import canada from "flag-icons/flags/4x3/ca.svg";
+import switzerland from "flag-icons/flags/4x3/ch.svg";
+import china from "flag-icons/flags/4x3/cn.svg";
+import unitedKingdom from "flag-icons/flags/4x3/gb.svg";
+import japan from "flag-icons/flags/4x3/jp.svg";
+import caymanIslands from "flag-icons/flags/4x3/ky.svg";
+import mexico from "flag-icons/flags/4x3/mx.svg";
+import southAfrica from "flag-icons/flags/4x3/za.svg";
+import hawaii from "./hawaii.svg";
+
+/** By the game's own name of the country. */
+const flags: Record<string, string> = {
+  Argentina: argentina,
+  Canada: canada,
+  "Cayman Islands": caymanIslands,
+  China: china,
+  Hawaii: hawaii,
+  Japan: japan,
+  Mexico: mexico,
+  "South Africa": southAfrica,
+  Switzerland: switzerland,
+  UAE: uae,
+  "United Kingdom": unitedKingdom,
+};
+
+interface Props {
+  country: string;
+  /** A round one of that many pixels; else 40 x 30. */
+  ball?: number;
+}
+
+/** The country's flag; nothing for a place without one. */
+export function Flag({ country, ball }: Props) {
+  const src = Object.hasOwn(flags, country) ? flags[country] : undefined;
+  if (!src) return null;
+  const style = ball
+    ? { width: ball, height: ball, borderRadius: ball / 2, objectFit: "cover" as const }
+    : { width: 40, height: 30, borderRadius: 2 };
+  return <img src={src} alt={country} style={{ display: "block", flex: "none", ...style }} />;
+}
+
+/** The country that a flight home comes from, by the status text: "Returning to Zendra from Japan". */
+export const flownFrom = (description: string): string =>
+  Object.keys(flags).find((country) => description.includes(`to Zendra from ${country}`)) ?? "";

@@ -1,0 +1,48 @@
+import { makeAutoObservable } from "mobx";
+import { the } from "../../../config/registry.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { WebViewFullState } from "./web_view_full_state.ts";
+
+/** Searching for a text in a page; meanwhile the bar shows its field. */
+export class FindInPage {
+  active = false;
+  text = "";
+  /** The arrows to the match before and the one after. */
+  resultsShown = false;
+  private _startedInFullScreen = false;
+  private readonly _page: WebViewFullState;
+
+  constructor(page: WebViewFullState) {
+    this._page = page;
+    makeAutoObservable<FindInPage, "_page">(this, { _page: false }, { autoBind: true });
+  }
+
+  open(startedInFullScreen: boolean) {
+    this.active = true;
+    this._startedInFullScreen = startedInFullScreen;
+  }
+
+  setText(text: string) {
+    if (text !== this.text) this.resultsShown = false;
+    this.text = text;
+  }
+
+  all() {
+    if (this.text === "") return;
+    this.resultsShown = true;
+    unawaited(async () => this._page.controller?.view.findAll(this.text), "find");
+  }
+
+  next(forward: boolean) {
+    unawaited(async () => this._page.controller?.view.findNext(forward), "find");
+  }
+
+  close({ fromAppBar }: { fromAppBar: boolean }) {
+    this.active = false;
+    this.text = "";
+    this.resultsShown = false;
+    if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").setCurrentUiMode("fullScreen");
+    this._startedInFullScreen = false;
+    unawaited(async () => this._page.controller?.view.clearMatches(), "find");
+  }
+}

@@ -1,0 +1,212 @@
+import { find, the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import type { StartScript } from "../../../platform/web_views.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { clock } from "../../../utils/clock.ts";
+import { log } from "../../../utils/log.ts";
+import { secureAddress } from "../../../utils/secure_address.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { WebViewFullState } from "./web_view_full_state.ts";
+
+const overrideMs = 2000;
+const warnEveryMs = 2000;
+const newTabEveryMs = 3000;
+
+/** Where a page may go, and which scripts of the player wait for it there. */
+export class PageNavigation {
+  private readonly _page: WebViewFullState;
+  private _handlersInjected = false;
+  private _lockOverride = false;
+  private _lastLockedNewTabMs = 0;
+
+  constructor(page: WebViewFullState) {
+    this._page = page;
+  }
+
+  /** What the engine asks about this view. */
+  readonly answers: WebViewController["answers"] = {
+    "webView.navigate": (to) => !to.isMainFrame || this._mayNavigate(to.url),
+    "webView.createWindow": (window) => this._createWindow(window),
+    "webView.login": async (request) => {
+      const login = await the("Navigation").ask("HttpAuthenticationDialog", request);
+      return (login as { user: string; password: string } | undefined) ?? null;
+    },
+    "webView.dialog": async (dialog) => {
+      const answer = await the("Navigation").ask("PageDialog", dialog);
+      return (answer as { accept: boolean; text?: string } | undefined) ?? { accept: false };
+    },
+  };
+
+  // Scripts
+
+  /** The app's own, then the player's for this address. */
+  startScripts(url: string): StartScript[] {
+    this._handlersInjected = true;
+    const scripts = find("UserScriptsProvider");
+    return [
+      ...(scripts?.getHandlerSources(this._page.widget.tabUid) ?? []),
+      ...(scripts?.getCondSources(the("UserController").apiKey, "start", url) ?? []),
+    ];
+  }
+
+  /** A script is never there twice: its group goes before it comes. */
+  async prepareScripts(url: string) {
+    const { controller } = this._page;
+    const scripts = find("UserScriptsProvider");
+    if (!controller || !scripts) return;
+    if (!this._handlersInjected) {
+      this._handlersInjected = true;
+      await controller.view.addScripts(scripts.getHandlerSources(this._page.widget.tabUid));
+    }
+    const wanted = scripts.getCondSources(the("UserController").apiKey, "start", url);
+    for (const group of new Set(wanted.map((script) => script.group))) await controller.view.removeScripts(group);
+    if (wanted.length > 0) await controller.view.addScripts(wanted);
+  }
+
+  async runEndScripts(url: string) {
+    const { controller } = this._page;
+    const scripts = find("UserScriptsProvider");
+    if (!controller || !scripts) return;
+    for (const group of scripts.getScriptsToRemove(url)) await controller.view.removeScripts(group);
+    const wanted = scripts.getCondSources(the("UserController").apiKey, "end", url);
+    if (wanted.length > 0 || scripts.getActiveScriptsForUrl(url).length > 0) {
+      for (const { source } of scripts.getHandlerSources(this._page.widget.tabUid))
+        await controller.view.evaluate(source);
+    }
+    for (const { source } of wanted) await this._page.runScript(source);
+  }
+
+  async removeAllScripts() {
+    this._handlersInjected = false;
+    await this._page.controller?.view.removeAllScripts();
+  }
+
+  // Decisions. They never ask the page itself: it answers only when the decision is made.
+
+  private async _mayNavigate(target: string): Promise<boolean> {
+    if (!/^(https?|zendrakuvo):/i.test(target)) {
+      this._openOutside(target);
+      return false;
+    }
+    const page = this._page;
+    if (target === page.currentUrl && target.includes("trade.php") && target.includes("step=view")) {
+      unawaited(page.reload(), "trade");
+    }
+    if (this.isLockedAgainst(target)) return false;
+    await this.prepareScripts(target);
+    const secure = secureAddress(target);
+    if (secure !== target) {
+      page.load(secure);
+      return false;
+    }
+    if (this._isUserScript(target)) return false;
+    const picture = withoutVersion(target);
+    if (picture !== target) {
+      page.load(picture);
+      return false;
+    }
+    return true;
+  }
+
+  private _openOutside(target: string) {
+    const { hand } = platform();
+    if (hand.canOpen(target) && hand.openOutside(target)) return;
+    log(`Error launching intent: no app for ${target.split(":")[0]}`);
+    const scheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
+    const text = scheme
+      ? `Cannot find a compatible app for link ${scheme}`
+      : "Cannot find a compatible app for this link!";
+    showToast({ text, color: toastColors.orange, seconds: 4 });
+  }
+
+  /** A script file opens where scripts are added, not as a page. */
+  private _isUserScript(target: string): boolean {
+    if (!target.endsWith(".user.js")) return false;
+    const scripts = find("UserScriptsProvider");
+    if (!scripts) return false;
+    const known = scripts.userScriptList.find((script) => script.url === target);
+    const text = known ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
+    showToast({ text, color: toastColors.blue });
+    unawaited(the("Navigation").ask("UserScriptsAddDialog", { script: known, url: target }), "add script");
+    return true;
+  }
+
+  private _createWindow({ windowId, url }: { windowId: string; url: string | null }): boolean {
+    const target = secureAddress(url ?? "");
+    if (this._isUserScript(target)) return false;
+    if (!the("SettingsProvider").useTabsFullBrowser) {
+      if (target !== "") this._page.load(target);
+      return false;
+    }
+    const browser = the("WebViewProvider");
+    browser.addTab({ url: target, windowId });
+    browser.activateTab(browser.tabList.length - 1);
+    return true;
+  }
+
+  // Locked tabs
+
+  /** A fully locked tab keeps its page, but for the pairs of pages that the player allows. */
+  isLockedAgainst(target: string): boolean {
+    const page = this._page;
+    const browser = the("WebViewProvider");
+    const tab = browser.tabList[browser.currentTab];
+    if (target === "" || this._lockOverride || !page.firstLoadStopped || page.currentUrl === "") return false;
+    if (!tab?.isLocked || !tab.isLockFull) return false;
+    const settings = the("SettingsProvider");
+    if (isException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
+    if (URL.canParse(target) && page.currentUrl.includes(new URL(target).pathname)) return false;
+
+    const now = clock.now();
+    if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? 0) > warnEveryMs) {
+      browser.lastLockWarningTime = now;
+      this._warn(target);
+    }
+    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastLockedNewTabMs >= newTabEveryMs) {
+      this._lastLockedNewTabMs = now;
+      browser.addTab({ url: target });
+    }
+    return true;
+  }
+
+  private _warn(target: string) {
+    showToast({
+      text: "This tab is locked!",
+      action: {
+        text: "Override!",
+        run: () => {
+          this._lockOverride = true;
+          this._page.load(target);
+          setTimeout(() => {
+            this._lockOverride = false;
+          }, overrideMs);
+        },
+      },
+    });
+  }
+}
+
+/** Whether a pair of the player's list allows the move, in either direction. */
+export function isException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
+  return pairs.some((pair) => {
+    const [one = "", other = ""] = pair.map((pattern) => pattern.trim());
+    if (one === "" || other === "") return false;
+    return (matches(one, from) && matches(other, to)) || (matches(other, from) && matches(one, to));
+  });
+}
+
+function matches(pattern: string, url: string): boolean {
+  if (!pattern.includes("*")) return url.includes(pattern);
+  const escaped = pattern.split("*").map((part) => part.replace(/[.+?^${}()|[\]\\]/g, "\\$&"));
+  return new RegExp(escaped.join(".*"), "i").test(url);
+}
+
+/** Profile pictures come with a version that keeps them from opening. */
+function withoutVersion(target: string): string {
+  if (!URL.canParse(target)) return target;
+  const { hostname } = new URL(target);
+  return hostname === profileImageHost() ? target.replaceAll(/\?v=\d+/g, "") : target;
+}
+
+const profileImageHost = () => new URL(platform().config.gameSite).hostname.replace(/^www\./, "profileimages.");

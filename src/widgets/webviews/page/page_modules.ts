@@ -1,0 +1,5 @@
+import { chatModule } from "./chat.ts";
+import type { MakePageModule } from "./page_module.ts";
+import { sessionModule } from "./session.ts";
+
+export const pageModules: readonly MakePageModule[] = [chatModule, sessionModule];

@@ -1,0 +1,20 @@
+import { HtmlParser } from "../../../utils/html_parser.ts";
+
+/** Reads in the page what its title is made from. */
+export const readTitleScript = `(() => {
+  const heading = document.querySelector(".content-title > h4") ??
+    document.querySelector("[class^='titleContainer___'] h4");
+  return { heading: heading?.innerHTML ?? null, title: document.title };
+})()`;
+
+/**
+ * The title of a page: the game's own heading, else the document's title without the site's name. Headings of error and
+ * captcha pages are shown as "Zendra".
+ */
+export function pageTitleOf(read: unknown): { title: string; shown: string } {
+  const { heading, title: documentTitle } = (read ?? {}) as { heading?: string | null; title?: string };
+  let title = heading ? HtmlParser.fix(heading).trim() : "";
+  if (!heading) title = (documentTitle ?? "").split(" |")[0] ?? "";
+  title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
+  return { title, shown: /error|please validate/i.test(title) ? "Zendra" : title };
+}

@@ -1,0 +1,543 @@
+import { makeAutoObservable } from "mobx";
+import { the } from "../../../config/registry.ts";
+import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
+import type { HealingPages } from "../../../models/browser/healing_pages.ts";
+import { platform } from "../../../platform/platform.ts";
+import { PlatformError } from "../../../platform/platform_error.ts";
+import type { HitResult, ViewSettings, WebViewEvent } from "../../../platform/web_views.ts";
+import type { BrowserRefreshSetting } from "../../../providers/settings_rows.ts";
+import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { WebViewFull, WebViewPage } from "../../../providers/web_view/web_view_page.ts";
+import { clock } from "../../../utils/clock.ts";
+import { logErrorToCrashlytics } from "../../../utils/crash_reports.ts";
+import { errorText, log } from "../../../utils/log.ts";
+import { logToUser } from "../../../utils/log_to_user.ts";
+import { secureAddress } from "../../../utils/secure_address.ts";
+import { showToast } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { WebviewConfig } from "../../../utils/webview_config.ts";
+import { FindInPage } from "./find_in_page.ts";
+import { PageNavigation } from "./navigation.ts";
+import { addPageHandlers } from "./page_handlers.ts";
+import type { PageModule } from "./page_module.ts";
+import { pageModules } from "./page_modules.ts";
+import { pageTitleOf, readTitleScript } from "./page_title.ts";
+
+const createdWithinMs = 2500;
+const mostRebuilds = 2;
+const visitEveryMs = 1500;
+
+const centerFieldsScript = `document.addEventListener("focusin", ({ target }) => {
+  if (target.tagName !== "INPUT" || String(target.className).includes("checkbox")) return;
+  setTimeout(() => target.scrollIntoView({ behavior: "smooth", block: "center" }), 300);
+}); 123;`;
+
+/** The market's own moves between its items are no pages. */
+const marketItem = /imarket\.php#\/[0-9||.]+$/;
+
+type Private =
+  | "_modules"
+  | "_lastReportedUrl"
+  | "_lastVisitMs"
+  | "_lastTabReportMs"
+  | "_omitNextTabHistory"
+  | "_scroll"
+  | "_scrollRestorePending"
+  | "_disposed"
+  | "_watchdog";
+
+/** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
+export class WebViewFullState implements WebViewPage {
+  readonly widget: WebViewFull;
+  /** None until the engine has the view; whoever needs it does nothing until then. */
+  controller: WebViewController | null = null;
+  /** What keeps the browser from working here, in words for the player. */
+  missing: string | null = null;
+  currentUrl = "";
+  pageTitle = "";
+  /** 0 to 1. */
+  progress = 0;
+  chatRemovalActive: boolean;
+  chatRemovalWhileFullScreen = false;
+  pullToRefresh: boolean;
+  /** False: the bar's first button leads back to the page before. */
+  backButtonClosesBrowser = true;
+  chainingMode: boolean;
+  chainingPayload: ChainingPayload | null;
+  /** At least one page has loaded; a tab's lock holds only from then on. */
+  firstLoadStopped = false;
+
+  readonly find = new FindInPage(this);
+  readonly navigation = new PageNavigation(this);
+  private readonly _modules: readonly PageModule[];
+  private _lastReportedUrl = "";
+  private _lastVisitMs = 0;
+  private _lastTabReportMs = 0;
+  private _omitNextTabHistory = false;
+  private _scroll = { x: 0, y: 0 };
+  private _scrollRestorePending = false;
+  private _disposed = false;
+  private _watchdog: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(widget: WebViewFull, takeOver?: Promise<string | undefined>) {
+    this.widget = widget;
+    this.chatRemovalActive = widget.chatRemovalActive;
+    this.chainingMode = widget.isChainingBrowser;
+    this.chainingPayload = widget.chainingPayload;
+    this.pageTitle = widget.isChainingBrowser ? (widget.chainingPayload?.attackNameList[0] ?? "") : "";
+    this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
+    this._modules = pageModules.map((make) => make(this));
+    makeAutoObservable<WebViewFullState, Private>(
+      this,
+      {
+        widget: false,
+        controller: false,
+        chainingPayload: false,
+        find: false,
+        navigation: false,
+        firstLoadStopped: false,
+        _modules: false,
+        _lastReportedUrl: false,
+        _lastVisitMs: false,
+        _lastTabReportMs: false,
+        _omitNextTabHistory: false,
+        _scroll: false,
+        _scrollRestorePending: false,
+        _disposed: false,
+        _watchdog: false,
+      },
+      { autoBind: true },
+    );
+    unawaited(this._start(takeOver), "web view");
+  }
+
+  get isMounted() {
+    return !this._disposed;
+  }
+  get isOnGame() {
+    const { gameSite } = platform().config;
+    return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
+  }
+  private get _tab() {
+    return the("WebViewProvider").getTabByUid(this.widget.tabUid);
+  }
+
+  // Creation
+
+  /** A view that an earlier page of the app left in the host goes on as it was, with what the player typed into it. */
+  private async _start(takeOver?: Promise<string | undefined>) {
+    const { webViews } = platform();
+    this._setMissing(await webViews.missing());
+    if (this.missing !== null || this._disposed) return;
+    await webViews.prewarm();
+    if (this._disposed) return;
+    this._watchdog = setTimeout(() => this._neverCreated(), createdWithinMs);
+
+    const left = await takeOver;
+    const controller = new WebViewController(left ?? `${this.widget.tabUid}.${this.widget.key}`);
+    controller.onEvent = (event) => this._onEvent(event);
+    controller.answers = this.navigation.answers;
+    addPageHandlers(this, controller);
+    try {
+      if (left === undefined) {
+        await controller.create({
+          url: this.widget.windowId === null ? secureAddress(this.widget.url) : undefined,
+          windowId: this.widget.windowId ?? undefined,
+          scripts: this.navigation.startScripts(this.widget.url),
+          settings: this._engineSettings(),
+        });
+      }
+    } catch (error) {
+      clearTimeout(this._watchdog);
+      controller.dispose();
+      if (error instanceof PlatformError && error.kind === "unsupported") this._setMissing(error.message);
+      else this._neverCreated();
+      return;
+    }
+    if (this._disposed) {
+      controller.dispose();
+      return;
+    }
+    this._created(controller);
+    if (left !== undefined) await this._takeUp(controller);
+  }
+
+  private _setMissing(missing: string | null) {
+    this.missing = missing;
+  }
+
+  private _created(controller: WebViewController) {
+    clearTimeout(this._watchdog);
+    this.controller = controller;
+    this.viewId = controller.id;
+    const tab = this._tab;
+    if (tab && tab.recoveryRebuilds > 0) {
+      log(`Web view recovered after ${tab.recoveryRebuilds} rebuilds`);
+      tab.recoveryRebuilds = 0;
+    }
+    unawaited(this.publishTabState(), "tab state");
+  }
+
+  /** Shown as soon as there is something to show. */
+  viewId: string | null = null;
+
+  private async _takeUp(controller: WebViewController) {
+    const url = await controller.view.url();
+    if (url === null || (this.widget.url !== "" && !this._isSamePage(url, this.widget.url))) {
+      await this._loadUrl(this.widget.url);
+      return;
+    }
+    this.currentUrl = url;
+    await this._onLoadStop(url);
+  }
+
+  private _isSamePage(one: string, other: string) {
+    return the("WebViewProvider").areUrlsEquivalent(one, other);
+  }
+
+  private _engineSettings(): ViewSettings {
+    const settings = the("SettingsProvider");
+    const remote = settings.webviewCacheEnabledRemoteConfig;
+    return {
+      cache: remote === "on" || (remote === "user" && settings.webviewCacheEnabled),
+      agentSuffix: WebviewConfig.agentSuffix,
+      textZoom: settings.androidBrowserTextZoom,
+      initialScale: settings.androidBrowserScale,
+      background: the("ThemeProvider").canvasColor,
+      allowDownloads: this.widget.allowDownloads,
+    };
+  }
+
+  /** The engine has the view neither refused nor made: the tab gets a new page, twice at most. */
+  private _neverCreated() {
+    clearTimeout(this._watchdog);
+    if (this._disposed || this.controller) return;
+    const browser = the("WebViewProvider");
+    const tab = this._tab;
+    const retries = tab?.recoveryRebuilds ?? 0;
+    logErrorToCrashlytics(
+      "Web view not created",
+      `WebViewNeverCreated: no view within 2.5 s; tabs=${browser.tabList.length} retries=${retries}`,
+    );
+    const again =
+      the("SettingsProvider").browserWebViewRecoveryRemoteConfigAllowed &&
+      tab !== undefined &&
+      browser.isTabUidActive(this.widget.tabUid) &&
+      retries < mostRebuilds;
+    const how = again ? `rebuilding (try ${retries + 1}/${mostRebuilds})` : `NOT rebuilding (retries=${retries})`;
+    logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
+    if (!again) return;
+    tab.recoveryRebuilds = retries + 1;
+    browser.rebuildUnresponsiveWebView(this.chainingPayload, this.chainingMode, { tabUid: this.widget.tabUid });
+  }
+
+  dispose() {
+    if (this._disposed) return;
+    this._disposed = true;
+    clearTimeout(this._watchdog);
+    for (const module of this._modules) module.dispose?.();
+    this.controller?.dispose();
+    this.controller = null;
+  }
+
+  // Events of the engine
+
+  private _onEvent(event: WebViewEvent) {
+    if (this._disposed) return;
+    if (event.is === "loadStart") this._onLoadStart(event.url);
+    else if (event.is === "progress") this._onProgress(event.percent);
+    else if (event.is === "address") this._onAddress(event.url);
+    else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
+    else if (event.is === "resource") this._each((module) => module.onResource?.(event));
+    else if (event.is === "console") this._onConsole(event);
+    else if (event.is === "title") unawaited(this._readTitle(), "title");
+    else if (event.is === "rendererGone") this._onRendererGone(event.didCrash);
+    else if (event.is === "closeWindow") {
+      setTimeout(() => {
+        const browser = the("WebViewProvider");
+        browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.widget.tabUid) });
+      }, 2000);
+    }
+  }
+
+  private _each(moment: (module: PageModule) => void | Promise<void>) {
+    for (const module of this._modules) {
+      try {
+        const work = moment(module);
+        if (work) unawaited(work, "page");
+      } catch (error) {
+        log(`page: ${errorText(error)}`, "WEBVIEW FULL");
+      }
+    }
+  }
+
+  private _onLoadStart(url: string) {
+    log(`Load start: ${url}`, "WEBVIEW FULL");
+    if (clock.now() - this._lastTabReportMs >= 1000) this.reportUrlVisit(url, true);
+    const browser = the("WebViewProvider");
+    browser.updateLastTabUse();
+    browser.verticalMenuClose();
+    unawaited(this.publishTabState(), "tab state");
+    this.progress = 0;
+    this.currentUrl = url;
+    this._each((module) => module.onLoadStart?.(url));
+  }
+
+  private _onProgress(percent: number) {
+    // The bar never runs back, except right after a start.
+    const next = percent / 100;
+    if (next >= this.progress || this.progress <= 0.1) this.progress = next;
+    this._each((module) => module.onProgress?.(percent));
+  }
+
+  private _onAddress(url: string) {
+    this.currentUrl = url;
+    this.reportUrlVisit(url);
+    this._each((module) => module.onAddress?.(url));
+  }
+
+  private async _onLoadStop(url: string) {
+    log(`Load stop: ${url}`, "WEBVIEW FULL");
+    const { controller } = this;
+    if (!controller) return;
+    const settings = the("SettingsProvider");
+    this.firstLoadStopped = true;
+    this.progress = 1;
+    this.currentUrl = url;
+    if (settings.browserCenterEditingTextField && settings.browserCenterEditingTextFieldRemoteConfigAllowed) {
+      unawaited(this.runScript(centerFieldsScript), "center fields");
+    }
+    try {
+      await this.navigation.runEndScripts(url);
+      await this._readTitle();
+      this._each((module) => module.onLoadStop?.(url));
+      await this._restoreScroll(controller);
+      if (this._tab && this._tab.url !== url) this.reportUrlVisit(url, true);
+    } catch (error) {
+      log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
+    }
+    await this.publishTabState();
+  }
+
+  private async _restoreScroll(controller: WebViewController) {
+    if (!this._scrollRestorePending || !the("SettingsProvider").restoreScrollAfterReload) return;
+    this._scrollRestorePending = false;
+    await controller.view.scrollTo(this._scroll.x, this._scroll.y);
+  }
+
+  private async _readTitle() {
+    const { title, shown } = pageTitleOf(await this.runScript(readTitleScript));
+    if (this._disposed) return;
+    if (!this.chainingMode) this._setTitle(shown);
+    if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
+  }
+
+  private _setTitle(title: string) {
+    this.pageTitle = title;
+  }
+
+  private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
+    if (text === "" || noise.test(text)) return;
+    if (text.includes("GM already defined")) log("GM already present, skipping re-injection");
+    else log(`ZENDRA KUVO CONSOLE: ${level === "error" ? "error: " : ""}${text.slice(0, 2000)}`);
+  }
+
+  private _onRendererGone(didCrash: boolean) {
+    const browser = the("WebViewProvider");
+    const tab = this._tab;
+    const rebuild = didCrash || browser.isTabUidActive(this.widget.tabUid);
+    logErrorToCrashlytics(
+      "Web view renderer gone",
+      `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
+    );
+    const how = rebuild ? "rebuilding this tab" : "marked, will reload on focus";
+    logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
+    if (rebuild) {
+      browser.rebuildUnresponsiveWebView(this.chainingPayload, this.chainingMode, { tabUid: this.widget.tabUid });
+    } else if (tab) {
+      tab.webViewUnresponsive = true;
+    }
+  }
+
+  // Loading
+
+  loadFromExterior(omitHistory: boolean, url: string) {
+    this._omitNextTabHistory = omitHistory;
+    unawaited(this._loadUrl(url), "load");
+  }
+
+  /** Goes to an address as the player would. */
+  load(url: string) {
+    unawaited(this._loadUrl(url), "load");
+  }
+
+  private async _loadUrl(address: string) {
+    const { controller } = this;
+    if (!controller) {
+      this._loadWhenCreated(address);
+      return;
+    }
+    const url = secureAddress(address === "" ? this.currentUrl : address);
+    if (!url.includes("http")) return;
+    await this.navigation.prepareScripts(url);
+    if (url === this._lastReportedUrl) await controller.view.reload();
+    else await controller.view.load(url);
+  }
+
+  /** An address that comes while the engine still makes the view is not lost. */
+  private _loadWhenCreated(address: string) {
+    if (this._disposed || this.missing !== null || address === "" || address === this.widget.url) return;
+    setTimeout(() => unawaited(this._loadUrl(address), "load"), 100);
+  }
+
+  async reload() {
+    const { controller } = this;
+    if (!controller) return;
+    await this.navigation.prepareScripts(this.currentUrl);
+    await controller.view.reload();
+  }
+
+  async reloadFromOutside() {
+    const { controller } = this;
+    if (!controller) return;
+    this._scroll = await controller.view.scroll().catch(() => this._scroll);
+    this._scrollRestorePending = true;
+    await this.reload();
+    showToast({ text: "Reloading...", seconds: 1 });
+  }
+
+  async clearCacheAndReload() {
+    const { webViews, config } = platform();
+    await webViews.clearCache();
+    await webViews.deleteAllCookies();
+    await this.runScript(`localStorage.clear(); console.log("Cleared cache and local storage!"); 123;`);
+    await this._loadUrl(`${config.gameSite}/`);
+  }
+
+  /** Keeps the tab's history. Addresses that mean the same page, and those that follow too fast, are left out. */
+  reportUrlVisit(url: string, bypassThrottle = false) {
+    if (url === "" || marketItem.test(url) || this._isSamePage(this._lastReportedUrl, url)) return;
+    const now = clock.now();
+    if (!bypassThrottle && now - this._lastVisitMs < visitEveryMs) return;
+    this._lastVisitMs = now;
+    this._lastReportedUrl = url;
+    if (this._omitNextTabHistory) {
+      this._omitNextTabHistory = false;
+      return;
+    }
+    this._lastTabReportMs = now;
+    the("WebViewProvider").reportTabLoadUrl(this.widget.key, url);
+  }
+
+  // What the tab manager asks
+
+  async runScript(source: string): Promise<unknown> {
+    return this.controller?.view.evaluate(source).catch((error) => {
+      log(`Script in page: ${errorText(error)}`, "WEBVIEW FULL");
+    });
+  }
+
+  async pauseThisWebview() {
+    await this.controller?.view.pause().catch(ignored);
+  }
+
+  async resumeThisWebview({ publish = true } = {}) {
+    const { controller } = this;
+    if (!controller) return;
+    await controller.view.resume().catch(ignored);
+    const url = await controller.view.url().catch(() => null);
+    if (url === null) {
+      log("Reviving webView!");
+      the("WebViewProvider").reviveUrl();
+    }
+    if (publish) await this.publishTabState();
+  }
+
+  /** Tells the page's scripts which tab they are in and whether the player sees it. */
+  async publishTabState({ isActiveTab, isWebViewVisible }: { isActiveTab?: boolean; isWebViewVisible?: boolean } = {}) {
+    const browser = the("WebViewProvider");
+    const uid = this.widget.tabUid;
+    const state = JSON.stringify({
+      uid,
+      isActiveTab: isActiveTab ?? browser.isTabUidActive(uid),
+      isWebViewVisible: isWebViewVisible ?? browser.browserShowInForeground,
+    });
+    await this.runScript(`(() => {
+      const app = (window.__zendrakuvo ??= {});
+      const tab = (app.tab ??= {});
+      const state = ${state};
+      if (tab.uid !== state.uid) {
+        try {
+          Object.defineProperty(tab, "uid", { value: state.uid, enumerable: true });
+        } catch {
+          tab.uid = state.uid;
+        }
+      }
+      tab.state = state;
+      try {
+        window.dispatchEvent(new CustomEvent("zendrakuvo:tabState", { detail: state }));
+      } catch {}
+    })(); 123;`);
+  }
+
+  async removeAllUserScripts() {
+    try {
+      await this.navigation.removeAllScripts();
+    } catch {
+      log("Webview controller is null at userscripts removal");
+    }
+  }
+
+  lockedTabShouldCancelsNavigation(target: string) {
+    return this.navigation.isLockedAgainst(target);
+  }
+
+  async closeBrowserFromOutside() {
+    const browser = the("WebViewProvider");
+    browser.setCurrentUiMode("window");
+    await new Promise((done) => setTimeout(done, 150));
+    if (!this._disposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+  }
+
+  async setBrowserTextZoom(percent: number) {
+    await this.controller?.view.setSettings({ textZoom: percent });
+  }
+
+  updatePullToRefresh(method: BrowserRefreshSetting) {
+    this.pullToRefresh = method !== "icon";
+  }
+
+  openUrlDialog() {
+    the("WebViewProvider").verticalMenuClose();
+    unawaited(the("Navigation").ask("WebviewUrlDialog", { page: this }), "url dialog");
+  }
+
+  /** A finger rested on a link or an image. */
+  held(hit: HitResult) {
+    unawaited(the("Navigation").ask("LongPressCard", { page: this, hit }), "long press");
+  }
+
+  // Attack series; the walk from target to target comes with its own module
+
+  convertToChainingBrowser(payload: ChainingPayload) {
+    this.chainingMode = true;
+    this.chainingPayload = payload;
+    this.pageTitle = payload.attackNameList[0] ?? "";
+  }
+
+  async cancelChainingBrowser() {
+    this.chainingMode = false;
+    this.chainingPayload = null;
+    await this._readTitle();
+  }
+
+  openHealingPage(page: HealingPages) {
+    unawaited(this._loadUrl(page.url), "healing page");
+  }
+}
+
+const ignored = () => undefined;
+
+/** What pages write into their console all the time and says nothing. */
+const noise =
+  /Refused to connect to |Blocked a frame with origin|has been blocked by CORS policy|SecurityError: Failed to register a ServiceWorker|Error with Permissions-Policy header|srcset|Missed ID for Quote saving|@firebase\/analytics: Failed to fetch this Firebase/;

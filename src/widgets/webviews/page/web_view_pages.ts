@@ -1,0 +1,44 @@
+import { platform } from "../../../platform/platform.ts";
+import type { WebViewFull, WebViewPages } from "../../../providers/web_view/web_view_page.ts";
+import { log } from "../../../utils/log.ts";
+import { WebViewFullState } from "./web_view_full_state.ts";
+
+/** By then every tab that wants its old view has it. */
+const takeOverMs = 60_000;
+
+/**
+ * Makes the pages of tabs. When the player's browser loaded the app anew, the host still has the views of before: a tab
+ * takes its own up again, with everything that was typed into it. What nobody takes is closed.
+ */
+export class TabPages implements WebViewPages {
+  private readonly _left: Promise<Set<string>>;
+
+  constructor() {
+    this._left = platform()
+      .webViews.list()
+      .then(
+        (views) => new Set(views),
+        () => new Set<string>(),
+      );
+    setTimeout(() => void this._closeLeft(), takeOverMs);
+  }
+
+  create(widget: WebViewFull) {
+    return new WebViewFullState(widget, this._take(widget.tabUid));
+  }
+
+  private async _take(tabUid: string): Promise<string | undefined> {
+    const left = await this._left;
+    const own = [...left].find((view) => view.startsWith(tabUid));
+    if (own !== undefined) left.delete(own);
+    return own;
+  }
+
+  private async _closeLeft() {
+    for (const view of await this._left) {
+      await platform()
+        .webViews.dispose(view)
+        .catch((error) => log(`Old view ${view}: ${error}`));
+    }
+  }
+}
