@@ -13,7 +13,7 @@ export default defineConfig({
           groups: [
             {
               name: "vendor",
-              test: /node_modules\/(react|react-dom|scheduler|mobx|mobx-react-lite|@mui|@emotion|stylis)\//,
+              test: /node_modules\/(react|react-dom|scheduler|mobx|mobx-react-lite|@mui\/(?!x-)[\w-]+|@emotion|stylis)\//,
               priority: 3,
             },
             { name: "core", test: /src\/(platform|utils|config|providers|models)\//, minShareCount: 2, priority: 2 },

@@ -161,6 +161,7 @@ const localNames = (port: number) =>
   );
 
 const localServices = [
+  "userscripts",
   "ovik",
   "zendrastats",
   "ffscouter",

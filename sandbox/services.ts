@@ -1,5 +1,7 @@
 import type { Writable } from "../src/utils/exact_json.ts";
+import { revives } from "./revives.ts";
 import type { World } from "./world.ts";
+import { zendraStats } from "./zendra_stats.ts";
 
 export interface ServiceCall {
   world: World;
@@ -16,7 +18,10 @@ export interface ServiceReply {
 }
 
 /** The outside services, by the first part of the path. One that answers nothing has no such address. */
-export const services: Record<string, (call: ServiceCall) => ServiceReply | undefined> = {};
+export const services: Record<string, (call: ServiceCall) => ServiceReply | undefined> = {
+  ...revives,
+  zendrastats: zendraStats,
+};
 
 export function answerService(call: ServiceCall): ServiceReply {
   const [, name = "", path = "/"] = /^\/([^/]*)(\/.*)?$/.exec(call.path) ?? [];

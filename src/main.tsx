@@ -2,6 +2,7 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
+import { hasPage } from "./config/pages.ts";
 import { find, provide, register, the } from "./config/registry.ts";
 import { MyApp } from "./my_app.tsx";
 import { registerPages } from "./pages/register_pages.ts";
@@ -17,15 +18,17 @@ import { GameCalendar } from "./providers/game_calendar.ts";
 import { Navigation } from "./providers/navigation.ts";
 import { PeriodicExecutionController } from "./providers/periodic_execution_controller.ts";
 import { SettingsProvider } from "./providers/settings_provider.ts";
+import { ShortcutsProvider } from "./providers/shortcuts_provider.ts";
 import { ThemeProvider } from "./providers/theme_provider.ts";
 import { UserController } from "./providers/user_controller.ts";
+import { UserScriptsProvider } from "./providers/userscripts/user_scripts_provider.ts";
+import { WebViewProvider } from "./providers/web_view/web_view_provider.ts";
 import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
 import { drainFcmInbox } from "./utils/background_push.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster } from "./utils/toasts.ts";
-import { unawaited } from "./utils/unawaited.ts";
 import { findToken, tabId } from "./way_in.ts";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
 import { drawToast } from "./widgets/common/toasts.tsx";
@@ -53,10 +56,14 @@ async function main() {
   provide("Navigation", () => new Navigation());
   provide("ThemeProvider", () => new ThemeProvider());
   provide("SettingsProvider", () => new SettingsProvider());
+  provide("ShortcutsProvider", () => new ShortcutsProvider());
   provide("DrawerPageState", () => new DrawerPageState());
   provide("StatsController", () => new StatsController());
   provide("GameCalendar", () => new GameCalendar());
+  provide("UserScriptsProvider", () => new UserScriptsProvider());
   registerPages();
+  // Without its screen, links open outside.
+  if (hasPage("WebViewStackView")) provide("WebViewProvider", () => new WebViewProvider());
   await startUp({
     drainPushInbox: drainFcmInbox,
     registerControllers() {
@@ -80,7 +87,7 @@ function onBack(): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   if (browser?.browserShowInForeground) {
-    unawaited(browser.tryGoBack(), "back");
+    browser.tryGoBack();
     return true;
   }
   if (settings.onBackButtonAppExit === "exit") return false;

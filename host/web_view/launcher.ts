@@ -52,7 +52,8 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:1/",
     "--disable-blink-features=AutomationControlled",
-    "--blink-settings=minimumFontSize=8",
+    // The last two: pages are as wide as their view, whatever they ask for.
+    "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
     "--autoplay-policy=no-user-gesture-required",
     "--screen-info={2400x2400 devicePixelRatio=1.5}",
     `--proxy-server=http://127.0.0.1:${proxyPort}`,

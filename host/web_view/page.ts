@@ -19,6 +19,10 @@ export interface Place {
 
 export const gone = () => new PlatformError("disposed", "The web view is gone");
 const lost = () => new PlatformError("disposed", "The page in the web view broke down");
+/** True for what only another program could open. */
+export const isOutside = (url: string) =>
+  /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
+
 const nothingHit: HitResult = { type: 0, extra: null, url: null };
 
 /**
@@ -42,14 +46,20 @@ export class Page {
    * whatever is asked of the page: nothing that the decision needs may depend on an answer.
    */
   isMoving = false;
-  /** The address that the page itself asked for last: such a move is the app's to decide. */
-  wants: string | undefined;
+  /** The page itself asked for its next move: such a one is the app's to decide. */
+  isAsking = false;
+  /** Its timers and requests are stopped. */
+  isStopped = false;
+  /** Address of the window that it opened last. */
+  opens = "";
   /** What the last tap or click hit. */
   pressed: HitResult = nothingHit;
   readonly frames = new Map<string, string>();
   /** For whoever shows the page and takes its input. */
   onInput: ((news: ToldByPage, place: Place) => void) | undefined;
   onBridge: ((text: string, place: Place) => void) | undefined;
+  /** The page leads to another program: a mail address, an app. The engine itself opens none. */
+  onOutside: ((url: string, isMainFrame: boolean) => void) | undefined;
   /** A new document is there. */
   onDocument: (() => void) | undefined;
   private readonly _context: HostContext;
@@ -145,7 +155,7 @@ export class Page {
   /** A move of the app's own, which is never its to decide again. */
   go<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(method: M, params?: Params<M>) {
     if (this.isClosed) throw gone();
-    this.wants = undefined;
+    this.isAsking = false;
     // The answer only comes with the document, and a failure is told by an event of its own.
     this.session.post(method, params);
   }
@@ -185,7 +195,11 @@ export class Page {
     });
 
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
-      if (frameId === target && disposition === "currentTab") this.wants = url;
+      if (isOutside(url)) this.onOutside?.(url, frameId === target);
+      else if (frameId === target && disposition === "currentTab") this.isAsking = /^https?:/i.test(url);
+    });
+    session.on("Page.windowOpen", ({ url }) => {
+      this.opens = url;
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (frameId !== target || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
@@ -202,6 +216,7 @@ export class Page {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       this.frames.set(frameId, url);
       if (frameId !== target) return;
+      this.isAsking = false;
       this.url = url;
       this._tellAddress();
     });
@@ -226,7 +241,7 @@ export class Page {
     // The blank page that every tab begins with is nothing to go back to.
     if (this._isFresh && !url.startsWith("about:")) {
       this._isFresh = false;
-      this.session.post("Page.resetNavigationHistory");
+      this.session.send("Page.resetNavigationHistory").catch((e)=>console.log("RESET",e));
     }
     this.onDocument?.();
     this._hasDocument = true;
@@ -250,7 +265,7 @@ export class Page {
         const canGoForward = currentIndex < entries.length - 1;
         this.tell({ is: "address", url, canGoBack: currentIndex > 0, canGoForward });
       })
-      .catch(() => undefined);
+      .catch((e) => console.log('ADDR', e));
   }
 
   private _heard(news: ToldByPage, place: Place) {

@@ -92,8 +92,11 @@ export class Session {
     this.send(method, params).catch(() => undefined);
   }
 
-  on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => void) {
-    this._listeners.set(event, [...(this._listeners.get(event) ?? []), listener]);
+  /** Returns how to stop listening. */
+  on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => void): () => void {
+    const others = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
+    this._listeners.set(event, [...others(), listener]);
+    return () => void this._listeners.set(event, others());
   }
 
   /** Chromium never answers what it was asked about a lost page. */

@@ -3,10 +3,12 @@
  * button that leads to it stays hidden: `hasPage("Loot")`. The file of a page loads when it is first opened.
  */
 import type { ComponentType } from "react";
-import type { HitResult } from "../platform/web_views.ts";
-import type { WebViewPage } from "../providers/web_view/web_view_page.ts";
 import type { OwnProfileExtended } from "../models/profile/own_profile_extended.ts";
 import type { StatsChartZendraStats } from "../models/profile/stats_chart_model.ts";
+import type { TabDetails } from "../models/browser/tab_details.ts";
+import type { HitResult } from "../platform/web_views.ts";
+import type { BrowserScreen } from "../providers/web_view/web_view_provider.ts";
+import type { WebViewPage } from "../providers/web_view/web_view_page.ts";
 import type { ReviveServiceName } from "../utils/external/revive_services.ts";
 
 /** What each is given. Dialogs also get `close(result)`. */
@@ -25,6 +27,8 @@ export interface Pages {
   /** Without a profile it asks the game for one when the player calls for help. */
   ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
   UserScriptsPage: object;
+  /** The scripts could not be loaded, or are not stored because of that; closes with "reset" to begin anew. */
+  UserScriptsWarningDialog: { problem: "load" | "locked" };
   ForeignStockPage: object;
   ProfileOptionsPage: {
     /** Whether the dashboard's last reading of the player succeeded. */
@@ -38,6 +42,17 @@ export interface Pages {
   StockAlertsDialog: { text: string };
   /** Address, search and more for a tab's page. */
   WebviewUrlDialog: { page: WebViewPage };
+  /** The player's shortcuts, to open in the given page or else in the current tab. */
+  WebviewShortcutsDialog: { page?: WebViewPage };
+  CustomShortcutDialog: { name: string; url: string };
+  EditTabDialog: { tab: TabDetails };
+  TabsWipeDialog: object;
+  TabsHideReminderDialog: object;
+  TabsLockDialog: object;
+  TabsExcessDialog: object;
+  FullScreenExplanationDialog: object;
+  /** Closes with true: switch it off. */
+  FullScreenHeaderDoubleTapWarningDialog: object;
   /** What a finger rested on in a page. */
   LongPressCard: { page: WebViewPage; hit: HitResult };
   /** Closes with { user, password }. */
@@ -47,7 +62,7 @@ export interface Pages {
   /** Adds a script, or changes the given one; with `url` it begins at loading from there. */
   UserScriptsAddDialog: { script?: object; url?: string };
   /** The browser's whole screen. */
-  WebViewStackView: object;
+  WebViewStackView: BrowserScreen;
 }
 
 type Load<P> = () => Promise<{ default: ComponentType<P> }>;

@@ -11,8 +11,10 @@ import type { GameCalendar } from "../providers/game_calendar.ts";
 import type { Navigation } from "../providers/navigation.ts";
 import type { PeriodicExecutionController } from "../providers/periodic_execution_controller.ts";
 import type { SettingsProvider } from "../providers/settings_provider.ts";
+import type { ShortcutsProvider } from "../providers/shortcuts_provider.ts";
 import type { ThemeProvider } from "../providers/theme_provider.ts";
 import type { UserController } from "../providers/user_controller.ts";
+import type { UserScriptsProvider } from "../providers/userscripts/user_scripts_provider.ts";
 import type { WebViewPages } from "../providers/web_view/web_view_page.ts";
 import type { WebViewProvider } from "../providers/web_view/web_view_provider.ts";
 import type { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
@@ -22,9 +24,7 @@ import type {
   NativeAuthProviderLike,
   NativeUserProviderLike,
   SendbirdControllerLike,
-  ShortcutsProviderLike,
   StakeoutsControllerLike,
-  UserScriptsProviderLike,
   WarSettingsLike,
 } from "./still_to_come.ts";
 
@@ -43,12 +43,12 @@ export interface Known {
   PeriodicExecutionController: PeriodicExecutionController;
   SendbirdController: SendbirdControllerLike;
   SettingsProvider: SettingsProvider;
-  ShortcutsProvider: ShortcutsProviderLike;
+  ShortcutsProvider: ShortcutsProvider;
   StakeoutsController: StakeoutsControllerLike;
   StatsController: StatsController;
   ThemeProvider: ThemeProvider;
   UserController: UserController;
-  UserScriptsProvider: UserScriptsProviderLike;
+  UserScriptsProvider: UserScriptsProvider;
   WarSettings: WarSettingsLike;
   WebViewPages: WebViewPages;
   WebViewProvider: WebViewProvider;

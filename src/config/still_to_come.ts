@@ -27,10 +27,6 @@ export interface NativeAuthProviderLike {
   }): Promise<{ success: boolean; message: string; retryable: boolean; statusCode: number | null }>;
 }
 
-export interface ShortcutsProviderLike {
-  readonly allShortcuts: readonly { name: string; url: string; iconUrl: string }[];
-}
-
 export interface ChainStatusControllerLike {
   watcherActive: boolean;
   /** Its own poll of the chain is running, so that `chainModel` is fresh. */
@@ -57,11 +53,6 @@ export interface SendbirdControllerLike {
 
 /** The war roster's settings record. */
 export type WarSettingsLike = Pick<RecordKind<object>, "empty" | "fromJson" | "toJson">;
-
-export interface UserScriptsProviderLike {
-  loadPreferencesAndScripts(): Promise<void>;
-  checkForUpdates(): Promise<unknown>;
-}
 
 export interface StakeoutsControllerLike {
   startTimer(): void;

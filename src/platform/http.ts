@@ -1,5 +1,5 @@
 export interface HttpRequest {
-  method?: "GET" | "POST" | "PUT" | "DELETE";
+  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   url: string;
   /** Sent literally; no content type is added. */
   headers?: Record<string, string>;

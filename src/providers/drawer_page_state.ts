@@ -278,6 +278,9 @@ export class DrawerPageState {
       attackNameList: names,
       attackNotesList: ids.map((_, place) => (place === 0 ? note : "")),
       attackNotesColorList: ids.map(() => "green"),
+      showNotes: true,
+      showBlankNotes: false,
+      showOnlineFactionWarning: false,
     };
     unawaited(browser.openBrowserPreference("chainShort", url, { isChainingBrowser: true, chainingPayload }), "chain");
   }

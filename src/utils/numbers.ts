@@ -4,6 +4,9 @@ const tenth = new Intl.NumberFormat("en-US", { minimumFractionDigits: 1, maximum
 /** "1,234" */
 export const grouped = (value: number): string => whole.format(value);
 
+/** "-$1,234" */
+export const dollars = (value: number): string => `${value < 0 ? "-" : ""}$${grouped(Math.abs(value))}`;
+
 /** "1.2K", "1.0M", "2.5B" */
 export function formatBigNumbers(value: number): string {
   const size = Math.abs(value);

@@ -198,8 +198,7 @@ const special = {
     return (await platform().secure.get("kuvo_webViewSessionCookie")) ?? "";
   },
   async setWebViewSessionCookie(value: string) {
-    await platform().secure.set("kuvo_webViewSessionCookie", value);
-    await plain.setWebViewSessionCookie("");
+    await Promise.all([platform().secure.set("kuvo_webViewSessionCookie", value), plain.setWebViewSessionCookie("")]);
   },
 
   async getFabButtonActions(): Promise<WebviewFabAction[]> {

@@ -14,10 +14,14 @@ export interface ToastRequest {
   title?: string;
   /** 32-bit ARGB; absent: grey. */
   color?: number;
+  /** Absent: white. */
+  textColor?: number;
   borderColor?: number;
   /** 3 s when absent; null: until it is closed. */
   seconds?: number | null;
   position?: "top" | "bottom";
+  /** False: a tap leaves it there. */
+  closesOnTap?: boolean;
   /** A button in the toast; it closes the toast too. */
   action?: { text: string; run(): void };
   /** A view of its own in place of the text. */

@@ -53,9 +53,7 @@ export function advisoryOfCrimes(
 
 function readyText(missing: number): string {
   if (missing === 0) return "OC and all participants are ready!";
-  return missing === 1
-    ? "OC is ready, but 1 participant is not!"
-    : `OC is ready, but ${missing} participants are not!`;
+  return missing === 1 ? "OC is ready, but 1 participant is not!" : `OC is ready, but ${missing} participants are not!`;
 }
 
 type FromEvents = { due: number } | "over" | null;

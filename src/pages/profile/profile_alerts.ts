@@ -3,7 +3,11 @@ import { the } from "../../config/registry.ts";
 import type { Channel } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
-import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, notificationTypes } from "../../utils/exact_alarms.ts";
+import {
+  AlarmKitServiceIos,
+  assessExactAlarmsPermissionsAndroid,
+  notificationTypes,
+} from "../../utils/exact_alarms.ts";
 import {
   type ChannelSubject,
   channelOf,
@@ -74,7 +78,12 @@ function channelFor({ subject }: Look, vibration: VibrationModifier): Channel {
   if (subject !== "education" && subject !== "virus")
     return channelOf(`Manual ${subject}` as ChannelSubject, vibration);
   const name = `Manual ${subject} ${vibration.name}`;
-  return { ...channelOf("Manual energy", vibration), id: name, name, description: `Manual notifications for ${subject}` };
+  return {
+    ...channelOf("Manual energy", vibration),
+    id: name,
+    name,
+    description: `Manual notifications for ${subject}`,
+  };
 }
 
 /** Seconds before the event. */

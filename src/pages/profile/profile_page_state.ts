@@ -70,6 +70,7 @@ export class ProfilePageState {
   organizedCrime: UserOrganizedCrimeResponse | null = null;
   statsChart: StatsChartZendraStats | null = null;
   statsChartLoaded = false;
+  statsChartFromCache = false;
   /** The whole line to show in place of the chart. */
   statsChartError: string | null = null;
 
@@ -351,6 +352,7 @@ export class ProfilePageState {
       statsChart: outcome?.chart ?? null,
       statsChartError: outcome?.error ?? null,
       statsChartLoaded: outcome !== null,
+      statsChartFromCache: outcome?.fromCache ?? false,
     });
   }
 

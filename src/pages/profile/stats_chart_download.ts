@@ -39,6 +39,8 @@ class SiteError extends Error {}
 
 export interface ChartOutcome {
   chart: StatsChartZendraStats | null;
+  /** The saved one, not a new one. */
+  fromCache: boolean;
   /** The line to show in place of the chart. */
   error: string | null;
 }
@@ -48,7 +50,8 @@ export async function downloadStatsChart(): Promise<ChartOutcome | null> {
   const settings = the("SettingsProvider");
   if (!settings.zendraStatsChartEnabled) return null;
   const saved = readChart(await prefs.getZendraStatsChartSave());
-  if (saved && clock.now() - settings.zendraStatsChartDateTime < freshMs) return { chart: saved, error: null };
+  if (saved && clock.now() - settings.zendraStatsChartDateTime < freshMs)
+    return { chart: saved, fromCache: true, error: null };
   try {
     const text = await ask();
     const chart = readChart(text);
@@ -56,12 +59,12 @@ export async function downloadStatsChart(): Promise<ChartOutcome | null> {
     if (!chart.status || chart.data.length === 0) throw new SiteError(formatZendraStatsErrorMessage(chart.message));
     await prefs.setZendraStatsChartSave(text);
     settings.setZendraStatsChartDateTime(clock.now());
-    return { chart, error: null };
+    return { chart, fromCache: false, error: null };
   } catch (error) {
-    if (saved) return { chart: saved, error: null };
+    if (saved) return { chart: saved, fromCache: true, error: null };
     const reason = reasonOf(error);
     const short = reason === userNotFound || reason.length <= 20 ? reason : `${reason.slice(0, 20)}...`;
-    return { chart: null, error: `Zendra Stats chart error: ${short}` };
+    return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${short}` };
   }
 }
 

@@ -1,4 +1,4 @@
-import { reaction, runInAction } from "mobx";
+import { observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import type { WebviewFabAction } from "../../models/browser/webview_fab_action.ts";
@@ -8,12 +8,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** On which side of the app the browser stands when there is room for both. */
 export type WebViewSplitPosition = "right" | "left" | "off";
 
-const clampCount = (count: number) => Math.min(6, Math.max(2, count));
-
-/** The browser's settings. A change is stored by itself, once `restorePreferences` has read what was stored before. */
-export class BrowserSettings {
-  private _writers: (() => void)[] = [];
-
+/** The settings with their values before they are read. */
+class Values {
   /** Tabs that weren't used for so long are removed daily. */
   removeUnusedTabs = true;
   removeUnusedTabsIncludesLocked = false;
@@ -29,7 +25,8 @@ export class BrowserSettings {
   fabDirection = "center";
   fabSavedPositionXY: number[] = [100, 100];
   fabOnlyFullScreen = false;
-  private _fabButtonCount = 4;
+  /** How many actions the button offers: 2 to 6, other numbers are ignored. */
+  fabButtonCount = 4;
   fabButtonActions: WebviewFabAction[] = [];
   fabDoubleTapAction: WebviewFabAction = "openTabsMenu";
   fabTripleTapAction: WebviewFabAction = "closeCurrentTab";
@@ -48,55 +45,13 @@ export class BrowserSettings {
   /** New tabs hide the game's chat. */
   chatRemovalActiveGlobal = false;
   useTabIcons = true;
-  /** The tab strip is hidden. Full screen shows it again without storing that. */
+  /** The tab strip is hidden. */
   hideTabs = false;
-
-  /** The player wants the button that hides the chat. */
-  get chatRemovalEnabledGlobal() {
-    return the("SettingsProvider").chatRemoveEnabled;
-  }
-
-  /** How many actions the floating button offers: 2 to 6, others are ignored. */
-  get fabButtonCount() {
-    return this._fabButtonCount;
-  }
-  set fabButtonCount(count: number) {
-    if (count === clampCount(count)) this._fabButtonCount = count;
-  }
-
-  updateFabButtonAction(slot: number, action: WebviewFabAction) {
-    if (slot >= 0 && slot < this.fabButtonActions.length) this.fabButtonActions = this.fabButtonActions.with(slot, action);
-  }
-
-  toggleHideTabs() {
-    this.hideTabs = !this.hideTabs;
-    unawaited(prefs.setHideTabs(this.hideTabs), "hideTabs");
-  }
-
-  async restorePreferences() {
-    const hideTabs = await prefs.getHideTabs();
-    const read = await Promise.all(
-      Object.entries(stored).map(async ([field, { read }]) => [field, await read()] as const),
-    );
-    runInAction(() => Object.assign(this, Object.fromEntries(read), { hideTabs }));
-    for (const stop of this._writers) stop();
-    this._writers = Object.entries(stored).map(([field, { write }]) =>
-      reaction(
-        () => this[field as Field],
-        (value) => unawaited((write as (value: unknown) => Promise<void>)(value), field),
-      ),
-    );
-  }
 }
 
-type Field = Exclude<
-  { [F in keyof BrowserSettings]: BrowserSettings[F] extends (...args: never[]) => unknown ? never : F }[keyof BrowserSettings],
-  "hideTabs" | "chatRemovalEnabledGlobal"
->;
+const clampCount = (count: number) => Math.min(6, Math.max(2, count));
 
-const stored: {
-  [F in Field]: { read(): Promise<BrowserSettings[F]>; write(value: BrowserSettings[F]): Promise<void> };
-} = {
+const stored: { [F in keyof Values]: { read(): Promise<Values[F]>; write(value: Values[F]): Promise<void> } } = {
   removeUnusedTabs: plainAccess("kuvo_removeUnusedTabs"),
   removeUnusedTabsIncludesLocked: plainAccess("kuvo_removeUnusedTabsIncludesLocked"),
   removeUnusedTabsRangeDays: {
@@ -134,4 +89,55 @@ const stored: {
   browserBottomBarStylePlaceTabsAtBottom: plainAccess("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
   chatRemovalActiveGlobal: plainAccess("kuvo_chatRemovalActive"),
   useTabIcons: plainAccess("kuvo_useTabsIcons"),
+  hideTabs: plainAccess("kuvo_hideTabs"),
 };
+
+type Field = keyof Values;
+
+class Holder {
+  protected readonly _values: Values = observable({ ...new Values() }, {}, { deep: false });
+
+  /** Sets it for this run only. */
+  protected _hold<F extends Field>(field: F, value: Values[F]) {
+    runInAction(() => {
+      this._values[field] = value;
+    });
+  }
+
+  async restorePreferences() {
+    const read = await Promise.all(
+      Object.entries(stored).map(async ([field, { read }]) => [field, await read()] as const),
+    );
+    runInAction(() => Object.assign(this._values, Object.fromEntries(read)));
+  }
+}
+
+for (const field of Object.keys(stored) as Field[]) {
+  Object.defineProperty(Holder.prototype, field, {
+    get(this: Holder) {
+      return this._values[field];
+    },
+    set(this: Holder, value: never) {
+      if (field === "fabButtonCount" && value !== clampCount(value)) return;
+      this._hold(field, value);
+      unawaited((stored[field].write as (value: unknown) => Promise<void>)(value), field);
+    },
+  });
+}
+
+/** The browser's settings. Setting one stores it; nobody waits for that. */
+export class BrowserSettings extends (Holder as new () => Holder & Values) {
+  /** The player wants the button that hides the chat. */
+  get chatRemovalEnabledGlobal(): boolean {
+    return the("SettingsProvider").chatRemoveEnabled;
+  }
+
+  updateFabButtonAction(slot: number, action: WebviewFabAction) {
+    if (slot < 0 || slot >= this.fabButtonActions.length) return;
+    this.fabButtonActions = this.fabButtonActions.with(slot, action);
+  }
+
+  toggleHideTabs() {
+    this.hideTabs = !this.hideTabs;
+  }
+}

@@ -2,19 +2,22 @@ import { runInAction, when } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { TabDetails } from "../../models/browser/tab_details.ts";
-import { type TabsSave, tabSaveModelFromJson, tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
+import { tabSaveModelFromJson, tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
-import { errorText, log } from "../../utils/log.ts";
+import { log } from "../../utils/log.ts";
 import { gameUrl } from "../../utils/open_link.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { BrowserSettings } from "./browser_settings.ts";
+import { areUrlsEquivalent } from "./game_address.ts";
 import { assessNativeAuth } from "./native_login_check.ts";
+import { newTabOf, savedForm } from "./saved_tabs.ts";
 import { restoreSession } from "./session_cookie.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
+import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
 import type { WebViewFull, WebViewPage } from "./web_view_page.ts";
 
 /** A new tab. What is absent starts as `TabDetails` says; `chatRemovalActive` as the player's default. */
@@ -232,9 +235,7 @@ export class BrowserTabs extends BrowserSettings {
     const before = clock.now() - tabsWipeDays[timeRange] * dayMs;
     const [main] = this.tabList;
     const isUnused = (tab: TabDetails) =>
-      tab !== main &&
-      (includeLockedTabs || !tab.isLocked) &&
-      (timeRange === "any" || tab.lastUsedTime < before);
+      tab !== main && (includeLockedTabs || !tab.isLocked) && (timeRange === "any" || tab.lastUsedTime < before);
     if (this._current && isUnused(this._current)) this.activateTab(0);
     this._drop(isUnused);
     this._saveTabs();
@@ -333,6 +334,10 @@ export class BrowserTabs extends BrowserSettings {
   }
 
   // Addresses and titles. Each tab has its own history, which outlives its page.
+
+  areUrlsEquivalent(one: string, other: string): boolean {
+    return areUrlsEquivalent(one, other);
+  }
 
   reportTabLoadUrl(key: string, url: string) {
     const tab = this.getTabFromKey(key);
@@ -485,50 +490,5 @@ export class BrowserTabs extends BrowserSettings {
     this.tabsRestored = false;
     this._drop(() => true);
     this._current = null;
-  }
-}
-
-/** The main tab is saved without its lock, name and last use. */
-type Saved = Pick<
-  TabDetails,
-  "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"
-> &
-  Partial<TabDetails>;
-
-const savedForm = (tab: Saved): TabsSave => ({
-  tabUid: tab.tabUid,
-  tabKey: null,
-  url: tab.url,
-  pageTitle: tab.pageTitle,
-  chat: tab.chatRemovalActive,
-  historyBack: tab.historyBack,
-  historyForward: tab.historyForward,
-  isLocked: tab.isLocked ?? false,
-  isLockFull: tab.isLockFull ?? false,
-  customName: tab.customName ?? "",
-  customNameInTitle: tab.customNameInTitle ?? false,
-  customNameInTab: tab.customNameInTab ?? true,
-  lastUsedTime: tab.lastUsedTime ?? 0,
-});
-
-const newTabOf = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave): NewTab => ({
-  ...saved,
-  url: url ?? undefined,
-  pageTitle: pageTitle ?? undefined,
-  chatRemovalActive: chat,
-});
-
-/** Downloads that were handed to the share sheet are no longer needed. */
-async function clearTemporaryDownloadedFiles() {
-  if (!the("SettingsProvider").downloadActionShare) return;
-  try {
-    const files = await platform().files.list("temporary", "downloads");
-    if (!files) log("No temporary files folder");
-    for (const { name } of files ?? []) {
-      log(`Deleting downloaded file: ${name}`);
-      await platform().files.delete("temporary", name);
-    }
-  } catch (error) {
-    log(`KUVO Crash at Deleting Downloaded Files: ${errorText(error)}`);
   }
 }

@@ -5,13 +5,18 @@ import { platform } from "../../platform/platform.ts";
 import { gameUrl } from "../../utils/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 
-/** What to draw for a tab: an icon's path, in its text's colour unless it has its own, or a shortcut's picture. */
-export type TabIcon = { path: string; color?: string } | { iconUrl: string };
+/** What to draw for a tab. Without a colour it takes its text's. */
+export interface TabIcon {
+  path: string;
+  color?: string;
+  /** The drawing of a shortcut to the page, better than the icon. */
+  iconUrl?: string;
+}
 
 /** The app's makers: their pages stand out. */
 const specialPlayers = ["665", "666"];
 const appThread = "forums.php#/p=threads&t=16665665";
-const specialColor = "#e91e63";
+const specialColor = "var(--pink)";
 
 /** By what an address contains; the first that fits counts. */
 const pages: [icon: string, ...parts: string[]][] = [
@@ -78,7 +83,7 @@ const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), game
 export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   if (!tab) return { path: mdi.mdiAlertCircle };
   const { url } = tab;
-  if (tab.isChainingBrowser) return { path: mdi.mdiLinkVariant, color: "red" };
+  if (tab.isChainingBrowser) return { path: mdi.mdiLinkVariant, color: "var(--red)" };
   const page = pages.find(([, ...parts]) => parts.some((part) => url.includes(part)));
   if (page) return { path: page[0], color: getSpecialColor(url) };
   if (isGameHome(url)) return { path: mdi.mdiHome };
@@ -88,6 +93,6 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   }
   if (!isOnGameSite(url)) return { path: mdi.mdiEarth };
   const shortcuts = find("ShortcutsProvider")?.allShortcuts ?? [];
-  const shortcut = shortcuts.find(({ name, url: its }) => name !== "Home" && url.includes(its));
-  return shortcut ? { iconUrl: shortcut.iconUrl } : { path: mdi.mdiAlphaKCircle };
+  const shortcut = shortcuts.find(({ name, url: its }) => name !== "Home" && its !== "" && url.includes(its));
+  return { path: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
 }

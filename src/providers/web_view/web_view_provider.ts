@@ -14,7 +14,6 @@ import { prefs } from "../../utils/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { BrowserRefreshSetting } from "../settings_rows.ts";
-import { BrowserSettings } from "./browser_settings.ts";
 import { BrowserTabs } from "./browser_tabs.ts";
 import { hideChats, showChats } from "./chat_scripts.ts";
 import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";
@@ -61,8 +60,7 @@ export class WebViewProvider extends BrowserTabs {
   /** Null until the browser is first brought forward. */
   stackView: BrowserScreen | null = null;
   currentUiMode: UiMode = "window";
-  /** App and browser stand side by side. */
-  webViewSplitActive = false;
+  private _split = false;
   /** The player is back in the app: what they did in the game may have changed what it shows. */
   readonly browserHasClosedStream = new Broadcast<true>();
   /** All chats are hidden for full screen; pages hide theirs with each load. */
@@ -82,9 +80,9 @@ export class WebViewProvider extends BrowserTabs {
   constructor() {
     super();
     // What `makeAutoObservable` does, which refuses classes with a superclass.
-    const levels = [this, BrowserSettings.prototype, BrowserTabs.prototype, WebViewProvider.prototype];
+    const levels = [this, BrowserTabs.prototype, WebViewProvider.prototype];
     const members = new Set(levels.flatMap(Reflect.ownKeys));
-    for (const plain of ["constructor", "_writers", "_session", "browserHasClosedStream"]) members.delete(plain);
+    for (const plain of ["constructor", "_values", "_session", "browserHasClosedStream"]) members.delete(plain);
     const annotations = Object.fromEntries([...members].map((name) => [name, true]));
     makeObservable(this, { ...annotations, stackView: observableRef }, { autoBind: true });
   }
@@ -110,11 +108,11 @@ export class WebViewProvider extends BrowserTabs {
 
   private async _openInApp(url: string, options: OpenOptions, inNewTab: boolean) {
     const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
-    const isFirst = this.stackView === null;
+    const isEmpty = this.tabList.length === 0;
+    const isFirst = isEmpty && this.stackView === null;
     const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
     // Beside a new tab, the main tab stays what it was.
     this._setStackView(isFirst && inNewTab ? lastSession() : asked);
-    const isEmpty = this.tabList.length === 0;
     if (isEmpty) {
       // The screen makes the main tab; meanwhile the player sees it load.
       this.browserShowInForeground = true;
@@ -152,6 +150,14 @@ export class WebViewProvider extends BrowserTabs {
   }
 
   // In front, behind or beside the app.
+
+  /** App and browser stand side by side. */
+  get webViewSplitActive(): boolean {
+    return this._split;
+  }
+  set webViewSplitActive(active: boolean) {
+    this._split = active;
+  }
 
   get browserShowInForeground(): boolean {
     return this._inFront;
@@ -192,7 +198,7 @@ export class WebViewProvider extends BrowserTabs {
 
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
-    if (mode === "fullScreen") this.hideTabs = false;
+    if (mode === "fullScreen") this._hold("hideTabs", false);
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 

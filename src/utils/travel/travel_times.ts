@@ -1,4 +1,4 @@
-import { type CountryName, CountryHelper, countries } from "../../models/travel/country_name.ts";
+import { CountryHelper, type CountryName, countries } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 
 /** One-way minutes by ticket, in the order of the countries. */

@@ -5,7 +5,7 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 /** Draws what `showToast` asks for. */
 export function drawToast(request: ToastRequest): () => void {
-  const { text, title, color, borderColor, seconds, content, position, action } = request;
+  const { text, title, color, borderColor, seconds, content, position, action, textColor, closesOnTap = true } = request;
   const id = toast.custom(
     (own) =>
       isValidElement(content) ? (
@@ -18,10 +18,11 @@ export function drawToast(request: ToastRequest): () => void {
           style={
             {
               "--c": cssColor(color ?? toastColors.grey),
+              color: textColor === undefined ? undefined : cssColor(textColor),
               border: borderColor === undefined ? undefined : `2px solid ${cssColor(borderColor)}`,
             } as CSSProperties
           }
-          onClick={() => toast.dismiss(own)}
+          onClick={() => closesOnTap && toast.dismiss(own)}
         >
           {title && <b>{title}</b>}
           {text}

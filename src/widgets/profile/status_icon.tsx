@@ -30,8 +30,8 @@ import {
   mdiViewColumn,
 } from "@mdi/js";
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
-import { Icon } from "../common/icon.tsx";
 import type { Tone } from "../common/badge.tsx";
+import { Icon } from "../common/icon.tsx";
 import { SteppedIcon } from "./stepped_icon.tsx";
 
 /** Those that come alone. Colour only where something waits for the player or went wrong. */

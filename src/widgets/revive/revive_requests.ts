@@ -29,7 +29,7 @@ interface Wish {
 export async function requestRevive({ name, profile: held, price, isWanted }: Wish): Promise<void> {
   if (waiting.has(name)) return;
   runInAction(() => waiting.add(name));
-  const end = () => runInAction(() => waiting.delete(name));
+  const end = () => runInAction(() => void waiting.delete(name));
   let profile = held;
   if (!profile) {
     const reply = await ApiCallsV1.getOwnProfileExtended(3);
@@ -37,7 +37,10 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
   }
   if (!isWanted()) return end();
   if (!profile) {
-    toast("There was an error contacting Zendra API to get your current status, please try again after a while!", false);
+    toast(
+      "There was an error contacting Zendra API to get your current status, please try again after a while!",
+      false,
+    );
     return end();
   }
   const { color = null, state = null, description = null } = profile.status ?? {};

@@ -1,6 +1,6 @@
 import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { memo, type MouseEvent } from "react";
+import { type MouseEvent, memo } from "react";
 import { gameUrl } from "../../../utils/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -60,37 +60,33 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 /** Drawn anew only when its own texts change: a refresh of the page leaves most rows alone. */
-const EventRow = memo(({ html, time, fresh, launch }: { html: string; time: string; fresh: boolean; launch: Launch }) => {
-  const text = processEventMessage(html);
-  return (
-    <TimelineRow time={time} fresh={fresh} icon={<EventIcons text={text} />}>
-      {buildEventMessageWidget(text, launch)}
-    </TimelineRow>
-  );
-});
+const EventRow = memo(
+  ({ html, time, fresh, launch }: { html: string; time: string; fresh: boolean; launch: Launch }) => {
+    const text = processEventMessage(html);
+    return (
+      <TimelineRow time={time} fresh={fresh} icon={<EventIcons text={text} />}>
+        {buildEventMessageWidget(text, launch)}
+      </TimelineRow>
+    );
+  },
+);
 
 /** The event as text with its links. */
 export function buildEventMessageWidget(text: string, launch: Launch) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links themselves answer the keyboard
     <p className="k-event" onClick={tapNearestLink}>
-      {eventRuns(text).map(({ text: part, bold, url }, place) => {
-        const inner = bold ? <b>{part}</b> : part;
-        // biome-ignore-start lint/suspicious/noArrayIndexKey: the runs of a text never move
-        return url ? (
-          <EventLink key={place} url={url} launch={launch}>
-            {inner}
-          </EventLink>
-        ) : (
-          <span key={place}>{inner}</span>
-        );
-        // biome-ignore-end lint/suspicious/noArrayIndexKey: see above
-      })}
+      {eventRuns(text).map(({ text: part, bold, url }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the runs of a text never move
+        <span key={place} style={bold ? { fontWeight: 700 } : undefined}>
+          {url ? <EventLink url={url} text={part} launch={launch} /> : part}
+        </span>
+      ))}
     </p>
   );
 }
 
-function EventLink({ url, launch, children }: { url: string; launch: Launch; children: React.ReactNode }) {
+function EventLink({ url, text, launch }: { url: string; text: string; launch: Launch }) {
   const hold = useLongPress(() => launch({ url, shortTap: false }));
   return (
     <a
@@ -102,7 +98,7 @@ function EventLink({ url, launch, children }: { url: string; launch: Launch; chi
       }}
       {...hold}
     >
-      {children}
+      {text}
     </a>
   );
 }

@@ -74,17 +74,17 @@ interface Listed {
 }
 
 function Unread({ messages, shown, serverTime }: { messages: Listed[]; shown: number; serverTime: Date }) {
-    const unread = (list: Listed[]) => list.filter(({ message }) => message.read === 0).length;
-    const recent = unread(messages.slice(0, shown));
-    const all = unread(messages);
-    const counted = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
-    const since = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
-    return (
-      <>
-        <News count={recent} text={`${counted(recent)} (recent)`} />
-        {all > recent && <p className="k-t11 k-quiet">{`${counted(all)} (since ${since})`}</p>}
-      </>
-    );
+  const unread = (list: Listed[]) => list.filter(({ message }) => message.read === 0).length;
+  const recent = unread(messages.slice(0, shown));
+  const all = unread(messages);
+  const counted = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
+  const since = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
+  return (
+    <>
+      <News count={recent} text={`${counted(recent)} (recent)`} />
+      {all > recent && <p className="k-t11 k-quiet">{`${counted(all)} (since ${since})`}</p>}
+    </>
+  );
 }
 
 /** Without any message the game sends a list. One that can't be read says so in its place. */

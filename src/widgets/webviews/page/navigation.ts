@@ -57,7 +57,7 @@ export class PageNavigation {
     if (!controller || !scripts) return;
     if (!this._handlersInjected) {
       this._handlersInjected = true;
-      await controller.view.addScripts(scripts.getHandlerSources(this._page.widget.tabUid));
+      await controller.view.addScripts([...scripts.getHandlerSources(this._page.widget.tabUid)]);
     }
     const wanted = scripts.getCondSources(the("UserController").apiKey, "start", url);
     for (const group of new Set(wanted.map((script) => script.group))) await controller.view.removeScripts(group);

@@ -332,6 +332,13 @@ export class WebViewFullState implements WebViewPage {
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
+  setBackButton(closesBrowser: boolean) {
+    this.backButtonClosesBrowser = closesBrowser;
+  }
+  setChatRemoval(active: boolean) {
+    this.chatRemovalActive = active;
+  }
+
   private _setTitle(title: string) {
     this.pageTitle = title;
   }

@@ -1,0 +1,141 @@
+import { join } from "node:path";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { HostContext } from "../context.ts";
+import { mobileAgent } from "./agent.ts";
+import { findChromium, howToInstall, versionOf } from "./executable.ts";
+import { type Launched, launch } from "./launcher.ts";
+import { Page } from "./page.ts";
+import type { EventOf, Session } from "./protocol.ts";
+
+const patienceMs = 2000;
+
+export interface ChromiumOptions {
+  context: HostContext;
+  proxyPort: number;
+  /** Called for every page before its first script can run; must not wait. */
+  onPage(page: Page): void;
+  onPageClosed(page: Page): void;
+}
+
+/** One run of the browser process and its pages. */
+export class Chromium {
+  readonly browser: Session;
+  readonly version: string;
+  readonly pages = new Map<string, Page>();
+  /** Resolves when the process is gone, whatever ended it. */
+  readonly ended: Promise<void>;
+  private readonly _options: ChromiumOptions;
+  private readonly _launched: Launched;
+  private readonly _awaited = new Map<string, (page: Page) => void>();
+  private _count = 0;
+  private _parking: Page | undefined;
+  private _front: Page | undefined;
+
+  private constructor(options: ChromiumOptions, launched: Launched, version: string) {
+    this._options = options;
+    this._launched = launched;
+    this.version = version;
+    this.browser = launched.line.browser;
+    this.ended = launched.ended;
+  }
+
+  static async start(options: ChromiumOptions): Promise<Chromium> {
+    const { config, folder } = options.context;
+    const path = findChromium(config.chromium);
+    if (!path) throw new PlatformError("unsupported", howToInstall(config.chromium));
+    const known = await versionOf(path);
+    const agent = known && mobileAgent(known, config.device);
+    const launched = await launch({ path, folder: join(folder, "browser"), proxyPort: options.proxyPort, agent });
+    const { product } = await launched.line.browser.send("Browser.getVersion");
+    return new Chromium(options, launched, product.slice(product.indexOf("/") + 1));
+  }
+
+  /** Only now do pages appear: whoever listens to the browser does so before. */
+  async open() {
+    const { browser } = this;
+    browser.on("Target.attachedToTarget", (event) => this._attached(event));
+    browser.on("Target.detachedFromTarget", ({ sessionId }) => {
+      const page = [...this.pages.values()].find(({ session }) => session.id === sessionId);
+      this._launched.line.endSession(sessionId);
+      if (!page) return;
+      this.pages.delete(page.target);
+      page.isClosed = true;
+      if (this._front === page) this._front = undefined;
+      this._options.onPageClosed(page);
+    });
+    browser.on("Target.targetCrashed", ({ targetId, status }) => {
+      const page = this.pages.get(targetId);
+      page?.lose(status === "crashed");
+      if (page === this._parking) page?.go("Page.reload");
+    });
+    browser.post("Target.setDiscoverTargets", { discover: true });
+    await browser.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page", exclude: false }, { exclude: true }],
+    });
+    this._parking = await this.newPage();
+  }
+
+  /** A page that never shows anything, for what the engine only does in one. */
+  get helper(): Session {
+    return this._parking!.session;
+  }
+
+  async newPage(): Promise<Page> {
+    const url = `about:blank#kuvo-${++this._count}`;
+    const attached = new Promise<Page>((done) => this._awaited.set(url, done));
+    await this.browser.send("Target.createTarget", { url, background: true });
+    return attached;
+  }
+
+  close(page: Page) {
+    this.browser.post("Target.closeTarget", { targetId: page.target });
+  }
+
+  /** The page whose main frame or one of whose frames this is. */
+  pageOf(frame: string): Page | undefined {
+    return this.pages.get(frame) ?? [...this.pages.values()].find(({ frames }) => frames.has(frame));
+  }
+
+  /** Only the page in front is drawn. Without one it is the parking page, so that all others can rest. */
+  async bringToFront(page: Page | undefined) {
+    if (this._front === page) return;
+    this._front = page;
+    await (page ?? this._parking)?.session.send("Page.bringToFront");
+  }
+  get front() {
+    return this._front;
+  }
+
+  /** How many dots the pictures have for each of a page's pixels. */
+  async setRatio(devicePixelRatio: number) {
+    const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
+    const screenId = screenInfos[0]?.id;
+    if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio });
+  }
+
+  /** Saves everything; a killed Chromium loses its newest cookies. */
+  async end() {
+    this.browser.post("Browser.close");
+    const timer = setTimeout(() => this._launched.process.kill("SIGKILL"), patienceMs);
+    await this.ended;
+    clearTimeout(timer);
+  }
+
+  private _attached({ sessionId, targetInfo }: EventOf<"Target.attachedToTarget">) {
+    const { targetId, openerId, canAccessOpener, url } = targetInfo;
+    const session = this._launched.line.session(sessionId);
+    const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""));
+    this.pages.set(targetId, page);
+    this._options.onPage(page);
+    // Without this a window of the same site keeps the blank page's world, and no start script runs in its first document.
+    if (canAccessOpener) session.post("Runtime.evaluate", { expression: "document.open();document.close()" });
+    session.post("Runtime.runIfWaitingForDebugger");
+    this._awaited.get(url)?.(page);
+    this._awaited.delete(url);
+    // A window comes up in front of the page that the player looks at.
+    if (openerId && this._front) this._front.session.post("Page.bringToFront");
+  }
+}

@@ -1,0 +1,130 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import { makePrivateFolder } from "../files/atomic.ts";
+import type { Chromium } from "./chromium.ts";
+import type { Page } from "./page.ts";
+
+/** A broken connection is never told: silence for that long means one. */
+const silenceMs = 30_000;
+const tellEveryMs = 200;
+
+interface Running {
+  page: Page;
+  name: string;
+  silence?: NodeJS.Timeout;
+  toldAt: number;
+}
+
+const safeName = (name: string) =>
+  basename(name.replaceAll("\\", "/"))
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
+    .replace(/[\u0000-\u001f<>:"|?*]/g, "_")
+    .replace(/^\.+/, "")
+    .slice(-120) || "file";
+
+/** Files that pages send to the player, and those that the player gives to pages. */
+export class Downloads {
+  private readonly _folder: string;
+  private readonly _chromium: Chromium;
+  private readonly _running = new Map<string, Running>();
+  /** What servers said of the last documents, which may turn out to be files. */
+  private readonly _answers = new Map<string, { mime: string; length: number }>();
+
+  constructor(temporary: string, chromium: Chromium) {
+    this._folder = temporary;
+    this._chromium = chromium;
+  }
+
+  async start(reports: (page: Page) => boolean) {
+    const { browser } = this._chromium;
+    const downloadPath = join(this._folder, "downloads");
+    makePrivateFolder(downloadPath);
+    await rm(join(this._folder, "uploads"), { recursive: true, force: true });
+    browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
+      const page = this._chromium.pageOf(frameId);
+      if (!page || !reports(page)) {
+        this.cancel(guid);
+        return;
+      }
+      const { mime, length } = this._answers.get(url) ?? { mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "", length: 0 };
+      const name = safeName(suggestedFilename);
+      this._running.set(guid, { page, name, toldAt: 0 });
+      page.tell({ is: "download", id: guid, url, name, mime, length });
+    });
+    browser.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
+      unawaited(this._progress(guid, receivedBytes, totalBytes, state), "download");
+    });
+    await browser.send("Browser.setDownloadBehavior", { behavior: "allowAndName", downloadPath, eventsEnabled: true });
+  }
+
+  remember(url: string, answer: { mime: string; length: number }) {
+    this._answers.delete(url);
+    this._answers.set(url, answer);
+    const oldest = this._answers.keys().next().value;
+    if (this._answers.size > 50 && oldest !== undefined) this._answers.delete(oldest);
+  }
+
+  cancel(id: string) {
+    this._chromium.browser.post("Browser.cancelDownload", { guid: id });
+  }
+
+  private async _progress(id: string, received: number, total: number, state: "inProgress" | "completed" | "canceled") {
+    const running = this._running.get(id);
+    if (!running) return;
+    const { page, name } = running;
+    clearTimeout(running.silence);
+    if (state === "inProgress") {
+      running.silence = setTimeout(() => this.cancel(id), silenceMs);
+      if (Date.now() - running.toldAt < tellEveryMs) return;
+      running.toldAt = Date.now();
+      page.tell({ is: "downloadProgress", id, received, total, state: "running" });
+      return;
+    }
+    this._running.delete(id);
+    const saved = join(this._folder, "downloads", id);
+    if (state === "canceled") {
+      await rm(saved, { force: true });
+      page.tell({ is: "downloadProgress", id, received, total, state: "failed" });
+      return;
+    }
+    // Under its own name, and two of the same name side by side.
+    const file = `downloads/${randomUUID()}/${name}`;
+    makePrivateFolder(join(this._folder, file, ".."));
+    await rename(saved, join(this._folder, file));
+    page.tell({ is: "downloadProgress", id, received, total: received, state: "done", file });
+  }
+
+  /** Tells the app when a page wants files. No answer is needed when the player gives none. */
+  watchChoosers(page: Page) {
+    page.session.on("Page.fileChooserOpened", async ({ backendNodeId, mode }) => {
+      if (backendNodeId === undefined) return;
+      const { node } = await page.session.send("DOM.describeNode", { backendNodeId });
+      const attributes = node.attributes ?? [];
+      const accept = attributes[attributes.indexOf("accept") + 1];
+      page.tell({
+        is: "chooseFiles",
+        chooser: String(backendNodeId),
+        accept: attributes.includes("accept") ? (accept ?? "") : "",
+        several: mode === "selectMultiple",
+      });
+    });
+  }
+
+  async give(page: Page, chooser: string, files: { name: string; bytes: Uint8Array }[]) {
+    const backendNodeId = Number(chooser);
+    if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "There is no such chooser");
+    const paths: string[] = [];
+    for (const { name, bytes } of files) {
+      // Read when the form is sent, so they stay until the next start.
+      const folder = join(this._folder, "uploads", randomUUID());
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      const path = join(folder, safeName(name));
+      await writeFile(path, bytes, { mode: 0o600 });
+      paths.push(path);
+    }
+    if (paths.length > 0) await page.session.send("DOM.setFileInputFiles", { files: paths, backendNodeId });
+  }
+}

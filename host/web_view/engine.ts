@@ -1,0 +1,237 @@
+import { randomBytes } from "node:crypto";
+import { join } from "node:path";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { NewView } from "../../src/platform/web_views.ts";
+import { log } from "../../src/utils/log.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { HostContext } from "../context.ts";
+import { answerCalls } from "./bridge.ts";
+import { Chromium } from "./chromium.ts";
+import { readConsole } from "./console.ts";
+import { CookieCopy } from "./cookies.ts";
+import { answerDialogs } from "./dialogs.ts";
+import { Downloads } from "./downloads.ts";
+import { gone, type Page } from "./page.ts";
+import { FilteringProxy } from "./proxy.ts";
+import { asSecure, keepsHttp, Requests } from "./requests.ts";
+import type { BridgeNames } from "./scripts_in_page.ts";
+import { PageSettings } from "./settings.ts";
+import { View, type ViewHost } from "./view.ts";
+import { Windows } from "./windows.ts";
+
+/** Everything that belongs to one run of the browser. */
+export interface Running extends ViewHost {
+  chromium: Chromium;
+  windows: Windows;
+  downloads: Downloads;
+  cookies: CookieCopy;
+}
+
+/** All views and the browser behind them, which starts with the first one and is started again after a crash. */
+export class Engine {
+  readonly context: HostContext;
+  readonly views = new Map<string, View>();
+  /** The box that views are shown in. Those that nobody sees yet are laid out for it too. */
+  size = { width: 412, height: 780, ratio: 1.5 };
+  /** The view that the player looks at. */
+  private _watched: View | undefined;
+  private readonly _pageListeners = new Set<() => void>();
+  private _allPaused = false;
+  private _running: Promise<Running> | undefined;
+  private _hasEnded = false;
+  private readonly _proxy: FilteringProxy;
+  private readonly _names: BridgeNames;
+  private readonly _asSecure: (url: string) => string;
+
+  constructor(context: HostContext) {
+    this.context = context;
+    this._proxy = new FilteringProxy(context.config.localNames);
+    const secret = randomBytes(8).toString("hex");
+    this._names = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.page.bridge };
+    const keeps = keepsHttp(context.config);
+    this._asSecure = (url) => asSecure(url, keeps);
+    context.atEnd(() => this.end());
+  }
+
+  start(): Promise<Running> {
+    if (this._hasEnded) return Promise.reject(gone());
+    if (!this._running) {
+      const running = this._start();
+      this._running = running;
+      const forget = () => {
+        if (this._running === running) this._running = undefined;
+      };
+      running.then(({ chromium }) => chromium.ended.then(forget), forget);
+    }
+    return this._running;
+  }
+
+  async end() {
+    this._hasEnded = true;
+    const running = await this._running?.catch(() => undefined);
+    if (running) {
+      running.cookies.stop();
+      await running.cookies.save().catch(() => undefined);
+      await running.chromium.end();
+    }
+    this._proxy.close();
+  }
+
+  view(id: string): View {
+    const view = this.views.get(id);
+    if (!view) throw gone();
+    return view;
+  }
+
+  async create(id: string, options: NewView) {
+    if (this.views.has(id)) throw new PlatformError("refused", "There is a view of this name already");
+    const view = new View(id, options.settings, () => this.start(), this._asSecure);
+    view.onPage = () => {
+      for (const listener of this._pageListeners) listener();
+    };
+    this.views.set(id, view);
+    try {
+      const { windows } = await this.start();
+      const window = options.windowId === undefined ? undefined : windows.take(options.windowId);
+      await view.create(options, window);
+      if (window) windows.taken(window);
+    } catch (error) {
+      this.views.delete(id);
+      throw error;
+    }
+  }
+
+  async dispose(id: string) {
+    const { page } = this.view(id);
+    this.views.delete(id);
+    if (!page) return;
+    page.view = "";
+    const running = await this._running;
+    running?.chromium.close(page);
+  }
+
+  /** Only one page is drawn at a time. Undefined: none. */
+  async watch(view: View | undefined) {
+    this._watched = view;
+    const running = await this._running;
+    if (!view || !this._stops(view)) await running?.chromium.bringToFront(view?.page);
+  }
+
+  /** Tells when a view has got a page, also a new one after a crash. Returns how to stop it. */
+  onPage(listener: () => void): () => void {
+    this._pageListeners.add(listener);
+    return () => this._pageListeners.delete(listener);
+  }
+
+  /** Lays this page out for that box, and all that come after it. */
+  async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
+    const { ratio } = this.size;
+    this.size = size;
+    const running = await this._running;
+    if (running && ratio !== size.ratio) await running.chromium.setRatio(size.ratio);
+    this.resize(page);
+  }
+
+  resize({ session }: Page) {
+    const { width, height, ratio } = this.size;
+    session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
+  }
+
+  pause(view: View, pauses: boolean) {
+    view.isPaused = pauses;
+    return this._applyPauses();
+  }
+  pauseAll(pauses: boolean) {
+    this._allPaused = pauses;
+    return this._applyPauses();
+  }
+
+  private _stops = (view: View) => this._allPaused || view.isPaused;
+
+  private async _applyPauses() {
+    const running = await this._running;
+    if (!running) return;
+    const { chromium } = running;
+    const views = [...this.views.values()];
+    // A page that is stopped while it is in front would stay hidden afterwards.
+    if (views.some((view) => this._stops(view) && view.page === chromium.front)) await chromium.bringToFront(undefined);
+    await Promise.all(
+      views.map(async (view) => {
+        const { page } = view;
+        const stops = this._stops(view);
+        if (!page || page.isClosed || page.isLost || page.isStopped === stops) return;
+        page.isStopped = stops;
+        await page.session.send("Page.setWebLifecycleState", { state: stops ? "frozen" : "active" });
+      }),
+    );
+    if (this._watched && !this._stops(this._watched)) await chromium.bringToFront(this._watched.page);
+  }
+
+  private async _start(): Promise<Running> {
+    const { context } = this;
+    const temporary = join(context.folder, "temporary");
+    const chromium = await Chromium.start({
+      context,
+      proxyPort: await this._proxy.listen(),
+      onPage: (page) => this._prepare(page, running),
+      onPageClosed: (page) => page.tell({ is: "closeWindow" }),
+    });
+    const windows = new Windows(context, chromium);
+    const downloads = new Downloads(temporary, chromium);
+    const cookies = new CookieCopy(context.folder, chromium);
+    const requests = new Requests(context, chromium, {
+      onWindow: (page, url) => windows.offer(page, url),
+      holdScripts: (page) => this.views.get(page.view)?.scripts.hold(),
+      releaseScripts: (page) => this.views.get(page.view)?.scripts.release(),
+      onAnswer: (url, answer) => downloads.remember(url, answer),
+    });
+    const settings = new WeakMap<Page, PageSettings>();
+    const running: Running = {
+      chromium,
+      windows,
+      downloads,
+      cookies,
+      requests,
+      newPage: () => chromium.newPage(),
+      pageSettings(page) {
+        const made = settings.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
+        settings.set(page, made);
+        return made;
+      },
+    };
+    void chromium.ended.then(() => this._lost(running));
+    await requests.start();
+    await downloads.start((page) => this.views.get(page.view)?.settings.allowDownloads === true);
+    await chromium.open();
+    await cookies.restore();
+    return running;
+  }
+
+  /** The page's opener stands still until this is through. */
+  private _prepare(page: Page, { requests, windows, downloads, pageSettings }: Running) {
+    page.prepare(this._names);
+    this.resize(page);
+    answerCalls(this.context, page, this._names.settle);
+    answerDialogs(this.context, page);
+    readConsole(page.session, (news) => page.tell(news));
+    downloads.watchChoosers(page);
+    page.onOutside = (url, isMainFrame) => {
+      unawaited(requests.askForMove(page.view ? page : (page.opener ?? page), url, "GET", isMainFrame), "web view");
+    };
+    const opener = this.views.get(page.opener?.view ?? "");
+    if (!opener) return;
+    pageSettings(page).apply(opener.settings);
+    // A window without an address makes no request that it could be noticed by.
+    if (page.opener?.opens === "about:blank") unawaited(windows.offer(page, null), "web view");
+  }
+
+  private _lost({ chromium, cookies }: Running) {
+    cookies.stop();
+    if (this._hasEnded) return;
+    log("Chromium ended by itself", "browser");
+    for (const page of chromium.pages.values()) {
+      page.lose(true);
+      page.isClosed = true;
+    }
+  }
+}

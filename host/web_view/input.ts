@@ -1,0 +1,138 @@
+import type { PictureRequest } from "../../src/platform/picture_wire.ts";
+import type { Page, Place } from "./page.ts";
+
+export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
+
+/** Shortcuts that an engine without a window doesn't know by itself. */
+const shortcuts: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo", y: "redo" };
+const [control, meta, shift] = [2, 4, 8];
+
+/** Plays the player's touch, mouse and keys to one page. */
+export class Input {
+  /** How far the page is zoomed in: the engine counts in the page's own pixels. */
+  scale = 1;
+  /** The document that has the focus, and the one whose list or picker is open. */
+  focused: Place | undefined;
+  opened: Place | undefined;
+  private readonly _page: Page;
+  private _typed: Promise<unknown> = Promise.resolve();
+
+  constructor(page: Page) {
+    this._page = page;
+  }
+
+  play(request: InputRequest) {
+    const page = this._page;
+    const { session } = page;
+    switch (request.is) {
+      case "touch": {
+        const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
+        const points = type.endsWith("Cancel") ? [] : request.points;
+        const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.scale, y: y / this.scale }));
+        session.post("Input.dispatchTouchEvent", { type, touchPoints });
+        return;
+      }
+      case "mouse":
+        session.post("Input.dispatchMouseEvent", {
+          type: request.type === "move" ? "mouseMoved" : request.type === "down" ? "mousePressed" : "mouseReleased",
+          x: request.x / this.scale,
+          y: request.y / this.scale,
+          button: request.button,
+          buttons: request.buttons,
+          clickCount: request.clicks,
+          modifiers: request.modifiers,
+        });
+        return;
+      case "wheel":
+        session.post("Input.dispatchMouseEvent", {
+          type: "mouseWheel",
+          x: request.x / this.scale,
+          y: request.y / this.scale,
+          deltaX: request.deltaX,
+          deltaY: request.deltaY,
+          modifiers: request.modifiers,
+        });
+        return;
+      case "listDone":
+        if (request.chosen) this._call(() => page.inWorld("choose", [request.list, request.chosen!], this.opened));
+        return;
+      case "pickerDone":
+        if (request.value !== null) this._call(() => page.inWorld("pick", [request.picker, request.value!], this.opened));
+        return;
+      default:
+        this._type(() => this._write(request));
+    }
+  }
+
+  /** Keys and texts take effect in their order, though some wait for the page. */
+  private _type(work: () => unknown) {
+    this._typed = this._typed.then(work).catch(() => undefined);
+  }
+  private _call(work: () => Promise<unknown>) {
+    work().catch(() => undefined);
+  }
+
+  private async _write(request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>) {
+    const page = this._page;
+    const { session } = page;
+    switch (request.is) {
+      case "key":
+        this._key(request);
+        return;
+      case "compose": {
+        const { text, start, end, replace } = request;
+        session.post("Input.imeSetComposition", {
+          text,
+          selectionStart: start,
+          selectionEnd: end,
+          ...(replace ? { replacementStart: replace.start, replacementEnd: replace.end } : {}),
+        });
+        return;
+      }
+      case "insert":
+        if (request.replace) await page.inWorld("setCaret", [request.replace.start, request.replace.end], this.focused);
+        await this._insert(request.text);
+        return;
+      case "caret":
+        await page.inWorld("setCaret", [request.start, request.end], this.focused);
+        return;
+      case "blur":
+        await page.inWorld("blur", [], this.focused);
+        return;
+      case "select":
+        await page.inWorld("selectTo", [request.edge, request.x, request.y]);
+        return;
+      case "selectAll":
+        await page.inWorld("selectAll", [], this.focused);
+        return;
+      case "unselect":
+        await page.inWorld("unselect", [], this.focused);
+        return;
+      case "copy":
+        await page.inWorld("copy", [request.cut], this.focused);
+        return;
+      case "paste":
+        if (await page.inWorld("pastes", [request.text], this.focused)) await this._insert(request.text);
+    }
+  }
+
+  private async _insert(text: string) {
+    await this._page.session.send("Input.insertText", { text });
+  }
+
+  private _key({ type, key, code, keyCode, repeat, modifiers }: Extract<InputRequest, { is: "key" }>) {
+    const isShortcut = (modifiers & (control | meta)) !== 0;
+    const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
+    const command = isShortcut ? shortcuts[key.toLowerCase()] : undefined;
+    this._page.session.post("Input.dispatchKeyEvent", {
+      type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
+      key,
+      code,
+      windowsVirtualKeyCode: keyCode,
+      autoRepeat: repeat,
+      modifiers,
+      ...(type === "down" && text !== undefined ? { text } : {}),
+      ...(type === "down" && command ? { commands: [command === "undo" && modifiers & shift ? "redo" : command] } : {}),
+    });
+  }
+}

@@ -1,0 +1,273 @@
+import type { WebSocket } from "ws";
+import { type PictureNews, type PictureRequest, writePicture } from "../../src/platform/picture_wire.ts";
+import { errorText, log } from "../../src/utils/log.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { Engine } from "./engine.ts";
+import { Input } from "./input.ts";
+import type { Page, Place } from "./page.ts";
+import type { EventOf } from "./protocol.ts";
+import type { ToldByPage } from "./told_by_page.ts";
+
+/** The player's hand on the page is followed by pictures at full speed for that long, as a fling rolls on. */
+const followMs = 2500;
+/** Otherwise twelve a second are enough. */
+const restMs = 1000 / 12;
+/** Nothing moved for that long: time for a sharp picture. */
+const stillMs = 120;
+const mostRatio = 2;
+
+interface Shown {
+  view: number;
+  id: string;
+  width: number;
+  height: number;
+  ratio: number;
+}
+
+/** What is drawn now, and for whom. */
+interface Cast {
+  shown: Shown;
+  page: Page;
+  input: Input;
+  /** Smaller pictures while things move: they are there sooner. */
+  isQuick: boolean;
+  stop(): void;
+}
+
+/** Shows the page's views on this socket and plays its input, until it closes. */
+export function attachPictures(engine: Engine, socket: WebSocket) {
+  const line = new PictureLine(engine, socket);
+  socket.on("message", (data, isBinary) => {
+    if (isBinary) return;
+    try {
+      line.receive(JSON.parse(String(data)) as PictureRequest);
+    } catch (error) {
+      log(`pictures: ${errorText(error)}`, "browser");
+    }
+  });
+  socket.on("close", () => line.end());
+  socket.on("error", () => socket.terminate());
+}
+
+class PictureLine {
+  private readonly _engine: Engine;
+  private readonly _socket: WebSocket;
+  private readonly _stopListening: () => void;
+  /** The last one is on top and alive. */
+  private _shown: Shown[] = [];
+  private _cast: Cast | undefined;
+  private _arranging = false;
+  private _again = false;
+  private _hasEnded = false;
+
+  private _picture = 0;
+  private _drawn = 0;
+  private _unanswered: number[] = [];
+  private _answeredAt = 0;
+  private _touchedAt = 0;
+  private _movedAt = 0;
+  private _timer: NodeJS.Timeout | undefined;
+  private _roundTripMs = 0;
+  private readonly _beat: NodeJS.Timeout;
+
+  constructor(engine: Engine, socket: WebSocket) {
+    this._engine = engine;
+    this._socket = socket;
+    this._stopListening = engine.onPage(() => this._arrange());
+    const measure = () => {
+      const sentAt = performance.now();
+      socket.once("pong", () => {
+        this._roundTripMs = performance.now() - sentAt;
+      });
+      socket.ping();
+    };
+    measure();
+    this._beat = setInterval(measure, 5000);
+  }
+
+  end() {
+    this._hasEnded = true;
+    this._shown = [];
+    clearInterval(this._beat);
+    clearTimeout(this._timer);
+    this._stopListening();
+    this._arrange();
+  }
+
+  receive(request: PictureRequest) {
+    if (request.is === "show") {
+      const { view, id, width, height, ratio } = request;
+      const shown = { view, id, width: Math.round(width), height: Math.round(height), ratio };
+      const at = this._shown.findIndex((one) => one.view === view);
+      if (at === -1) this._shown.push(shown);
+      else this._shown[at] = shown;
+      this._arrange();
+      return;
+    }
+    if (request.is === "hide") {
+      this._shown = this._shown.filter(({ view }) => view !== request.view);
+      this._arrange();
+      return;
+    }
+    if (request.is === "drawn") {
+      this._drawn = Math.max(this._drawn, request.picture);
+      this._answer();
+      return;
+    }
+    const cast = this._cast;
+    if (cast?.shown.view !== request.view) return;
+    this._touchedAt = performance.now();
+    const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
+    if (isMove) this._movedAt = this._touchedAt;
+    if (isMove && !cast.isQuick) this._restart(cast, true);
+    this._answer();
+    if (request.is === "hold") unawaited(this._hold(cast, request.x, request.y), "pictures");
+    else cast.input.play(request);
+  }
+
+  private _tell(news: PictureNews) {
+    if (this._socket.readyState === 1) this._socket.send(JSON.stringify(news));
+  }
+
+  /** Puts the right page on the line; however often that changes meanwhile, the last wish counts. */
+  private _arrange() {
+    if (this._arranging) {
+      this._again = true;
+      return;
+    }
+    this._arranging = true;
+    unawaited(async () => {
+      try {
+        do {
+          this._again = false;
+          await this._turn();
+        } while (this._again);
+      } finally {
+        this._arranging = false;
+      }
+    }, "pictures");
+  }
+
+  private async _turn() {
+    const engine = this._engine;
+    const shown = this._shown.at(-1);
+    const view = shown && engine.views.get(shown.id);
+    const page = view?.page;
+    const old = this._cast;
+    if (old && (old.page !== page || old.shown !== shown || page?.isClosed)) {
+      this._cast = undefined;
+      old.stop();
+    }
+    if (!shown || !view || !page || page.isClosed) {
+      if (!shown && old) await engine.watch(undefined);
+      return;
+    }
+    if (this._cast) return;
+    await engine.setSize({ ...shown, ratio: Math.min(shown.ratio, mostRatio) }, page);
+    await engine.watch(view);
+    const input = old?.page === page ? old.input : new Input(page);
+    const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
+    page.onInput = (news, place) => this._heard(news, place);
+    this._cast = {
+      shown,
+      page,
+      input,
+      isQuick: false,
+      stop() {
+        stopFrames();
+        page.onInput = undefined;
+        page.session.post("Page.stopScreencast");
+      },
+    };
+    this._start(this._cast);
+    page.inWorld("tellAll", []).catch(() => undefined);
+  }
+
+  private _start({ page, shown, isQuick }: Cast) {
+    this._unanswered = [];
+    this._drawn = this._picture;
+    const { width, height } = shown;
+    page.session.post("Page.startScreencast", {
+      format: "jpeg",
+      maxFramesInFlight: 2,
+      ...(isQuick ? { quality: 60, maxWidth: width, maxHeight: height } : { quality: 80 }),
+    });
+  }
+
+  private _restart(cast: Cast, isQuick: boolean) {
+    cast.isQuick = isQuick;
+    cast.page.session.post("Page.stopScreencast");
+    this._start(cast);
+  }
+
+  private _send({ data, metadata, sessionId }: EventOf<"Page.screencastFrame">) {
+    const cast = this._cast;
+    if (!cast) return;
+    const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight } = metadata;
+    cast.input.scale = pageScaleFactor;
+    const picture = {
+      view: cast.shown.view,
+      picture: ++this._picture,
+      width: deviceWidth,
+      height: deviceHeight,
+      pageScale: pageScaleFactor,
+      scrollX: scrollOffsetX,
+      scrollY: scrollOffsetY,
+    };
+    this._socket.send(writePicture(picture, Buffer.from(data, "base64")));
+    this._unanswered.push(sessionId);
+    this._movedAt = performance.now();
+    this._answer();
+  }
+
+  /**
+   * Asks for the next picture: at once while the player's hand is on the page, but never more than the line and the
+   * page's screen can take, or each would show an older state than the last.
+   */
+  private _answer() {
+    clearTimeout(this._timer);
+    const cast = this._cast;
+    if (!cast) return;
+    const now = performance.now();
+    const onTheWay = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
+    const isFollowing = now - this._touchedAt < followMs;
+    while (this._unanswered.length > 0 && this._picture - this._drawn < onTheWay) {
+      const wait = isFollowing ? 0 : this._answeredAt + restMs - now;
+      if (wait > 0) {
+        this._timer = setTimeout(() => this._answer(), wait);
+        return;
+      }
+      this._answeredAt = now;
+      cast.page.session.post("Page.screencastFrameAck", { sessionId: this._unanswered.shift()! });
+      if (!isFollowing) break;
+    }
+    if (!cast.isQuick) return;
+    const isStill = now - this._movedAt >= stillMs || !isFollowing;
+    if (isStill) this._restart(cast, false);
+    else this._timer = setTimeout(() => this._answer(), stillMs - (now - this._movedAt) + 1);
+  }
+
+  private async _hold(cast: Cast, x: number, y: number) {
+    const { view } = cast.shown;
+    const held = await cast.page.inWorld("hold", [x, y]);
+    if (held) this._tell({ is: "held", view, x, y, ...held });
+  }
+
+  private _heard(news: ToldByPage, place: Place) {
+    const cast = this._cast;
+    if (!cast || news.is === "title" || news.is === "resources") return;
+    const { view } = cast.shown;
+    const { input } = cast;
+    if (news.is === "pressed") {
+      this._tell({ is: "pull", view, ready: news.atTop });
+      return;
+    }
+    if (news.is === "focus") {
+      // A document that lost the focus to another one may tell so later than that one.
+      if (!news.field && input.focused && input.focused.uniqueId !== place.uniqueId) return;
+      input.focused = news.field ? place : undefined;
+    }
+    if (news.is === "list" || news.is === "picker") input.opened = place;
+    this._tell({ ...news, view } as PictureNews);
+  }
+}

@@ -1,0 +1,166 @@
+import type { HostContext } from "../context.ts";
+import type { Chromium } from "./chromium.ts";
+import { isOutside, type Page } from "./page.ts";
+import type { EventOf } from "./protocol.ts";
+
+type Paused = EventOf<"Fetch.requestPaused">;
+
+const decisionMs = 5000;
+const loginMs = 5 * 60_000;
+
+export interface RequestOwner {
+  /** A window that a page opened wants its first document. Resolves when a view has taken it; false: it was closed. */
+  onWindow(page: Page, url: string): Promise<boolean>;
+  /** The app is about to decide on a move of this page, and has decided. */
+  holdScripts(page: Page): void;
+  releaseScripts(page: Page): void;
+  /** What the last document's answer said of itself. */
+  onAnswer(url: string, headers: { mime: string; length: number }): void;
+}
+
+/** Origins that the configuration gives as http; everything else is loaded by https. */
+export function keepsHttp({ page, localNames }: HostContext["config"]): (url: URL) => boolean {
+  const given = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
+  const origins = new Set(given.map((url) => new URL(url).origin));
+  return (url) => origins.has(url.origin) || localNames[url.hostname] !== undefined;
+}
+
+export function asSecure(url: string, keeps: (url: URL) => boolean): string {
+  if (!/^http:/i.test(url) || !URL.canParse(url) || keeps(new URL(url))) return url;
+  const secure = new URL(url);
+  secure.protocol = "https:";
+  return secure.href;
+}
+
+/**
+ * Sees every request of every page before it leaves. Most pass at once; documents of a main frame are where the app
+ * decides on moves, on new windows and on logins.
+ */
+export class Requests {
+  private readonly _context: HostContext;
+  private readonly _chromium: Chromium;
+  private readonly _owner: RequestOwner;
+  private readonly _keepsHttp: (url: URL) => boolean;
+  /** Documents that the app itself wrote, by page. */
+  private readonly _written = new Map<Page, string>();
+  /** Pages whose present move is their own wish, redirects included. */
+  private readonly _theirs = new WeakSet<Page>();
+
+  constructor(context: HostContext, chromium: Chromium, owner: RequestOwner) {
+    this._context = context;
+    this._chromium = chromium;
+    this._owner = owner;
+    this._keepsHttp = keepsHttp(context.config);
+  }
+
+  start() {
+    const { browser } = this._chromium;
+    browser.on("Fetch.requestPaused", (event) => this._paused(event));
+    browser.on("Fetch.authRequired", (event) => void this._login(event));
+    // Without a pattern for all of them, one image behind a login would stop its page for ever.
+    return browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true });
+  }
+
+  /** The next document of this page is this text, whatever the server would say. */
+  write(page: Page, html: string) {
+    this._written.set(page, html);
+  }
+
+  private _paused(event: Paused) {
+    const page = event.resourceType === "Document" ? this._chromium.pages.get(event.frameId) : undefined;
+    if (page) {
+      void this._document(page, event);
+      return;
+    }
+    const { requestId, request } = event;
+    // Documents that a service worker answers would pass by the app.
+    if (request.headers["Service-Worker"] === "script") {
+      this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+      return;
+    }
+    this._chromium.browser.post("Fetch.continueRequest", { requestId });
+    if (event.resourceType === "Other" && request.url.includes("favicon.ico")) {
+      this._chromium.pages.get(event.frameId)?.tell({ is: "resource", url: request.url, initiatorType: "other" });
+    }
+  }
+
+  private async _document(page: Page, event: Paused) {
+    const { browser } = this._chromium;
+    const { requestId, request } = event;
+    const refuse = () => browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    const send = (url: string) =>
+      browser.post("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: 307,
+        responseHeaders: [{ name: "Location", value: url }],
+      });
+
+    if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
+      const header = (name: string) => event.responseHeaders?.find((one) => one.name.toLowerCase() === name)?.value ?? "";
+      const target = header("location");
+      if (target && isOutside(target)) {
+        refuse();
+        await this.askForMove(page, target, "GET");
+        return;
+      }
+      const [mime = ""] = header("content-type").split(";");
+      this._owner.onAnswer(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
+      browser.post("Fetch.continueRequest", { requestId });
+      return;
+    }
+
+    const html = this._written.get(page);
+    if (html !== undefined) {
+      this._written.delete(page);
+      browser.post("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [{ name: "Content-Type", value: "text/html; charset=utf-8" }],
+        body: Buffer.from(html).toString("base64"),
+      });
+      return;
+    }
+    const secure = asSecure(request.url, this._keepsHttp);
+    if (secure !== request.url) {
+      send(secure);
+      return;
+    }
+    // Redirects belong to the move that they continue.
+    if (!event.redirectedRequestId) {
+      if (page.isAsking) this._theirs.add(page);
+      else this._theirs.delete(page);
+      page.isAsking = false;
+    }
+    if (!page.view) {
+      if (!(await this._owner.onWindow(page, request.url + (request.urlFragment ?? "")))) return;
+    } else if (this._theirs.has(page)) {
+      this._owner.holdScripts(page);
+      const allowed = await this.askForMove(page, request.url + (request.urlFragment ?? ""), request.method);
+      this._owner.releaseScripts(page);
+      if (!allowed) {
+        refuse();
+        return;
+      }
+    }
+    browser.post("Fetch.continueRequest", { requestId, interceptResponse: true });
+  }
+
+  askForMove(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
+    return this._context.ask("webView.navigate", [page.view, { url, isMainFrame, method }], decisionMs, true);
+  }
+
+  private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
+    const page = this._chromium.pageOf(frameId);
+    const asks = page?.view && resourceType === "Document" && authChallenge.source !== "Proxy";
+    const { origin, realm } = authChallenge;
+    const given = asks
+      ? await this._context.ask("webView.login", [page.view, { host: new URL(origin).host, realm }], loginMs, null)
+      : null;
+    this._chromium.browser.post("Fetch.continueWithAuth", {
+      requestId,
+      authChallengeResponse: given
+        ? { response: "ProvideCredentials", username: given.user, password: given.password }
+        : { response: "CancelAuth" },
+    });
+  }
+}

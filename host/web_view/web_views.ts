@@ -1,0 +1,81 @@
+import type { WebViews } from "../../src/platform/web_views.ts";
+import type { HostContext } from "../context.ts";
+import { cookiesOf, setCookie } from "./cookies.ts";
+import { Engine } from "./engine.ts";
+import { findChromium, howToInstall } from "./executable.ts";
+import { attachPictures } from "./pictures.ts";
+
+/** The browser engine: a real Chromium, one of its pages for each view. */
+export function createWebViews(context: HostContext): WebViews {
+  const engine = new Engine(context);
+  context.addSocket("/pictures", (socket) => attachPictures(engine, socket));
+  const view = (id: string) => engine.view(id);
+  const page = (id: string) => engine.view(id).live;
+  const chromium = async () => (await engine.start()).chromium;
+
+  return {
+    missing: async () => (findChromium(context.config.chromium) ? null : howToInstall(context.config.chromium)),
+    version: async () => `Chromium ${(await chromium()).version}`,
+    prewarm: async () => void (await engine.start()),
+
+    create: (id, options) => engine.create(id, options),
+    dispose: (id) => engine.dispose(id),
+    list: async () => [...engine.views.keys()],
+
+    load: async (id, url) => view(id).load(url),
+    loadHtml: async (id, html, baseUrl) => view(id).loadHtml(html, baseUrl),
+    reload: async (id) => view(id).reload(),
+    stop: async (id) => void (await page(id).session.send("Page.stopLoading")),
+    goBack: async (id) => view(id).move(-1),
+    goForward: async (id) => view(id).move(1),
+    async history(id) {
+      const { entries, currentIndex } = await view(id).history();
+      return { entries: entries.map(({ url, title }) => ({ url, title })), index: currentIndex };
+    },
+    async url(id) {
+      const { page: shown } = view(id);
+      return shown && !shown.isLost ? shown.url : null;
+    },
+    title: async (id) => page(id).title,
+    html: async (id) => view(id).html(),
+
+    evaluate: async (id, source) => page(id).evaluate(source),
+    callAsync: async (id, body, args) => page(id).callAsync(body, args),
+    injectCss: async (id, css) => page(id).inWorld("addCss", [css]),
+    addScripts: async (id, scripts) => view(id).scripts.add(scripts),
+    removeScripts: async (id, group) => view(id).scripts.remove(group),
+    removeAllScripts: async (id) => view(id).scripts.remove(),
+
+    settings: async (id) => view(id).settings,
+    setSettings: async (id, settings) => view(id).setSettings(settings),
+    scroll: async (id) => (await page(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
+    scrollTo: async (id, x, y) => void (await page(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
+    hitTest: async (id, x, y) => view(id).hitTest(x, y),
+    findAll: async (id, text) => void (await page(id).session.send("FindInPage.findFirst", { query: text })),
+    findNext: async (id, forward) =>
+      void (await page(id).session.send(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
+    clearMatches: async (id) => void (await page(id).session.send("FindInPage.stop")),
+
+    pause: async (id) => engine.pause(view(id), true),
+    resume: async (id) => engine.pause(view(id), false),
+    pauseAll: () => engine.pauseAll(true),
+    resumeAll: () => engine.pauseAll(false),
+
+    clearCache: async () => void (await (await chromium()).helper.send("Network.clearBrowserCache")),
+    cookies: async (url) => cookiesOf(await chromium(), url),
+    setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
+    async deleteCookie(url, name, domain, path) {
+      await (await chromium()).helper.send("Network.deleteCookies", { url, name, domain, path });
+    },
+    deleteAllCookies: async () => void (await (await chromium()).browser.send("Storage.clearCookies")),
+    storageItems: async (id, kind) => view(id).storageItems(kind),
+    setStorageItem: async (id, kind, key, value) => view(id).setStorageItem(kind, key, value),
+    removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),
+    clearStorage: async (id, kind) => view(id).clearStorage(kind),
+    quota: async (id) => view(id).quota(),
+    deleteOrigin: async (id) => view(id).deleteOrigin(),
+
+    cancelDownload: async (id) => (await engine.start()).downloads.cancel(id),
+    giveFiles: async (id, chooser, files) => (await engine.start()).downloads.give(page(id), chooser, files),
+  };
+}

@@ -1,0 +1,40 @@
+import { asInt, asText, readJsonObject } from "../src/utils/exact_json.ts";
+import type { ServiceCall, ServiceReply } from "./services.ts";
+
+const refused = "This player isn't in hospital";
+
+/** Who sends revivers where, and how each service says yes and no. */
+function service(
+  path: string,
+  idKey: string,
+  yes: (name: string) => ServiceReply,
+  no: ServiceReply,
+): (call: ServiceCall) => ServiceReply | undefined {
+  return ({ world, method, path: asked, body }) => {
+    if (method !== "POST" || asked !== path) return undefined;
+    const id = readJsonObject(body).get(idKey);
+    const player = world.player(asInt(id) ?? Number(asText(id)));
+    return player && world.status(player).state === "Hospital" ? yes(player.name) : no;
+  };
+}
+
+const message = (text: string) => ({ message: text });
+const vendor = service("/request", "zendraid", () => ({ body: { contract: false } }), { status: 403, body: {} });
+
+export const revives = {
+  revive_nuke: service("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
+    status: 400,
+    body: {},
+  }),
+  revive_uhc: service("/api/request", "userID", () => ({ body: {} }), { status: 400, body: { reason: refused } }),
+  revive_wtf: service("/wtfapi/revive", "userID", (name) => ({ body: message(`A reviver is on the way to ${name}`) }), {
+    status: 400,
+    body: message(refused),
+  }),
+  revive_midnight: vendor,
+  revive_wolverines: vendor,
+  revive_combat_ready: service("/", "userId", (name) => ({ body: message(`${name}, help is coming`) }), {
+    status: 400,
+    body: message(refused),
+  }),
+};

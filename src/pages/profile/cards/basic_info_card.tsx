@@ -1,0 +1,99 @@
+import { mdiInformationOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { HtmlParser } from "../../../utils/html_parser.ts";
+import { grouped } from "../../../utils/numbers.ts";
+import { Card } from "../../../widgets/common/card.tsx";
+import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import { Ghost } from "../../../widgets/common/states.tsx";
+import type { ProfilePageState } from "../profile_page_state.ts";
+import { BattleStatsTable } from "./battle_stats.tsx";
+import { Fact, Figures } from "./facts.tsx";
+import { employerOf, isUnemployed, JobPointsDialog, pointsIn } from "./job_points_dialog.tsx";
+
+const days = (count: number | null) => `${grouped(count ?? 0)} day${count === 1 ? "" : "s"}`;
+
+/** Who the player is, and how strong. */
+export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {
+  const { profile, misc, basicInfoOpen } = page;
+  if (!profile) return null;
+  const { name, playerId, level, rank, age, faction, married } = profile;
+  return (
+    <Card title="Basic info" open={basicInfoOpen} onToggle={() => page.toggle("basicInfoOpen")}>
+      <Fact label="Name:">
+        <b>{name}</b> [{playerId}]
+      </Fact>
+      <Fact label="Level:">
+        {level}
+        {!basicInfoOpen && misc?.battlestats && (
+          <span className="k-quiet">, {grouped(misc.battlestats.total ?? 0)} battle stats</span>
+        )}
+      </Fact>
+      {basicInfoOpen && (
+        <>
+          <Fact label="Rank:">{rank}</Fact>
+          <Fact label="Age:">{days(age)}</Fact>
+          <Fact label="Faction:">
+            {faction?.factionId ? (
+              <>
+                {HtmlParser.fix(faction.factionName ?? "")}{" "}
+                <span className="k-quiet">
+                  ({faction.position}, {days(faction.daysInFaction)})
+                </span>
+              </>
+            ) : (
+              "None"
+            )}
+          </Fact>
+          <JobFacts page={page} />
+          <Fact label="Spouse:">
+            {married?.spouseId ? (
+              <>
+                {married.spouseName} <span className="k-quiet">({days(married.duration)})</span>
+              </>
+            ) : (
+              "None"
+            )}
+          </Fact>
+          <Figures title="Battle stats">{misc ? <BattleStatsTable stats={misc.battlestats} /> : <Ghost />}</Figures>
+        </>
+      )}
+    </Card>
+  );
+});
+
+const JobFacts = observer(({ page }: { page: ProfilePageState }) => {
+  const [open, setOpen] = useState(false);
+  const job = page.profile?.job;
+  const jobpoints = page.misc?.jobpoints;
+  if (!job) return null;
+  const unemployed = isUnemployed(job);
+  return (
+    <>
+      <Fact label="Job:">
+        {unemployed ? (
+          "Unemployed"
+        ) : (
+          <>
+            {employerOf(job)} <span className="k-quiet">({job.position})</span>
+          </>
+        )}
+      </Fact>
+      {jobpoints && (
+        <Fact label="Job points:">
+          <span className="k-line">
+            {unemployed ? "0" : grouped(pointsIn(job, jobpoints))}
+            <IconButton
+              small
+              size="s"
+              path={mdiInformationOutline}
+              label="All job points"
+              onTap={() => setOpen(true)}
+            />
+          </span>
+        </Fact>
+      )}
+      {open && jobpoints && <JobPointsDialog job={job} jobpoints={jobpoints} onClose={() => setOpen(false)} />}
+    </>
+  );
+});

@@ -1,0 +1,98 @@
+import { mdiBug, mdiFlash, mdiMedicalBag, mdiPill, mdiSchoolOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
+import { the } from "../../../config/registry.ts";
+import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
+import { partsOf } from "../../../utils/time_formatter.ts";
+import { Card } from "../../../widgets/common/card.tsx";
+import { Icon } from "../../../widgets/common/icon.tsx";
+import { useOnClock } from "../../../widgets/common/use_now.ts";
+import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
+import { AlertButton } from "./alert_button.tsx";
+import type { CardProps } from "./card_props.ts";
+
+const minute = 60;
+const hour = 3600;
+
+/** With the seconds from which on each further step counts. */
+const cooldowns = [
+  ["drug", "drugs", mdiPill, [10 * minute, hour, 2 * hour, 5 * hour]],
+  ["medical", "medical", mdiMedicalBag, [90 * minute, 3 * hour, 4.5 * hour, 6 * hour]],
+  ["booster", "booster", mdiFlash, [6 * hour, 12 * hour, 18 * hour, 24 * hour]],
+] as const;
+
+export const stepOf = (seconds: number, steps: readonly number[]): number =>
+  1 + steps.filter((step) => seconds >= step).length;
+
+/** What follows the clock time of an end: ", in 02h 05m", from a day on with its weekday. */
+export function timeFormatted(end: Date, serverTime: Date, clockText: string, zone: TimeZoneSetting): string {
+  const minutes = Math.floor((end.getTime() - serverTime.getTime()) / 60_000);
+  if (minutes < 1) return ", in a few seconds";
+  const two = (number: number) => String(number).padStart(2, "0");
+  const hours = Math.floor(minutes / 60);
+  const left = `, in ${two(hours)}h ${two(minutes % 60)}m`;
+  return hours >= 24 && !clockText.includes("tomorrow") ? ` (${partsOf(end, zone).weekday})${left}` : left;
+}
+
+/** What the player has to wait for. */
+export const CooldownsCard = observer(({ page }: CardProps) => {
+  const { profile, misc, virus, serverTime } = page;
+  const { educationBarEnabled, virusBarEnabled } = the("SettingsProvider");
+  const courseEnd = (educationBarEnabled && misc?.education.current?.until) || 0;
+  const virusEnd = (virusBarEnabled && virus?.until) || 0;
+  const isLearning = useOnClock((now) => Math.floor(now / 1000) < courseEnd);
+  const isCoding = useOnClock((now) => Math.floor(now / 1000) < virusEnd);
+
+  const lines: ReactNode[] = [];
+  for (const [name, event, icon, steps] of cooldowns) {
+    const seconds = profile?.cooldowns?.[name] ?? 0;
+    if (seconds < 1) continue;
+    const end = serverTime.getTime() + seconds * 1000;
+    lines.push(
+      <Line
+        key={name}
+        page={page}
+        event={event}
+        end={end}
+        icon={<SteppedIcon path={icon} step={stepOf(seconds, steps)} />}
+      />,
+    );
+  }
+  if (isLearning) {
+    lines.push(
+      <Line
+        key="course"
+        page={page}
+        event="education"
+        end={courseEnd * 1000}
+        icon={<Icon path={mdiSchoolOutline} />}
+      />,
+    );
+  }
+  if (isCoding) {
+    lines.push(<Line key="virus" page={page} event="virus" end={virusEnd * 1000} icon={<Icon path={mdiBug} />} />);
+  }
+  return <Card title="Cooldowns">{lines.length > 0 ? lines : "Nothing to report, well done!"}</Card>;
+});
+
+interface LineProps extends CardProps {
+  event: "drugs" | "medical" | "booster" | "education" | "virus";
+  /** Milliseconds since the epoch. */
+  end: number;
+  icon: ReactNode;
+}
+
+const Line = observer(({ page, event, end, icon }: LineProps) => {
+  const time = new Date(end);
+  const text = page.timeText(time);
+  return (
+    <div className="k-row">
+      {icon}
+      <span className="k-grow">
+        @ {text}
+        {timeFormatted(time, page.serverTime, text, the("SettingsProvider").currentTimeZone)}
+      </span>
+      <AlertButton page={page} event={event} />
+    </div>
+  );
+});

@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import { gameUrl } from "../../../utils/open_link.ts";
+import { useLongPress } from "../../../widgets/common/use_long_press.ts";
+import type { ProfilePageState } from "../profile_page_state.ts";
+
+interface Props {
+  launch: ProfilePageState["launchBrowser"];
+  /** Of the game's website. */
+  path: string;
+  label?: string;
+  className?: string;
+  children: ReactNode;
+}
+
+/** Opens a page of the game: a tap as a short one, a long press as a long one. */
+export function LinkButton({ launch, path, label, className = "", children }: Props) {
+  const open = (shortTap: boolean) => launch({ url: gameUrl(path), shortTap });
+  const hold = useLongPress(() => open(false));
+  return (
+    <button type="button" className={`k-tap ${className}`} aria-label={label} onClick={() => open(true)} {...hold}>
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,185 @@
+import { mdiAlert, mdiClose, mdiFingerprint } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../../config/registry.ts";
+import type { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
+import { dollars, grouped } from "../../../utils/numbers.ts";
+import { Card } from "../../../widgets/common/card.tsx";
+import { Icon } from "../../../widgets/common/icon.tsx";
+import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import { CardProblem, Ghost } from "../../../widgets/common/states.tsx";
+import type { ProfilePageState } from "../profile_page_state.ts";
+import { Fact, Figure, Figures } from "./facts.tsx";
+import { isUnemployed } from "./job_points_dialog.tsx";
+import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
+import { StatsChart } from "./stats_chart.tsx";
+import { textTone } from "./timeline.tsx";
+
+/** Money, courses, work and crime: folded, what runs out; open, all of it. */
+export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
+  const [open, setOpen] = useState(false);
+  const settings = the("SettingsProvider");
+  const { misc, profile, companyAddiction, statsChart, statsChartError } = page;
+  const showsChart = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
+  return (
+    <Card title="Misc" open={open} onToggle={() => setOpen(!open)}>
+      {settings.joblessWarningEnabled && profile?.job && isUnemployed(profile.job) && (
+        <p className="k-line k-orange">
+          <Icon path={mdiAlert} />
+          You have no job!
+        </p>
+      )}
+      <Crime page={page} />
+      {misc ? (
+        <>
+          <Bank page={page} />
+          <Course page={page} />
+          {companyAddiction !== null && companyAddiction !== 0 && (
+            <Fact label="Addiction:">
+              <span className={textTone("red")}>{grouped(companyAddiction)}</span>{" "}
+              <span className="k-quiet">effectiveness at work</span>
+            </Fact>
+          )}
+          <Rentals misc={misc} playerId={profile?.playerId ?? 0} />
+          {open && <Possessions misc={misc} />}
+        </>
+      ) : (
+        <Ghost rows={2} />
+      )}
+      {showsChart && statsChart && <StatsChart page={page} />}
+      {showsChart && statsChartError && <CardProblem text={statsChartError} />}
+    </Card>
+  );
+});
+
+const Crime = observer(({ page }: { page: ProfilePageState }) => {
+  const [asking, setAsking] = useState(false);
+  const settings = the("SettingsProvider");
+  const { organizedCrime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = page;
+  if (!settings.oCrimesEnabled) return null;
+  if (settings.playerInOCv2) {
+    return (
+      organizedCrime && (
+        <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />
+      )
+    );
+  }
+  const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
+  if (!text) return null;
+  return (
+    <div className="k-line">
+      <Icon path={mdiFingerprint} />
+      <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
+      {!ocNamedStatusText && (
+        <IconButton path={mdiClose} size="s" label="Disregard this crime" onTap={() => setAsking(true)} />
+      )}
+      {asking && (
+        <DisregardCrimeDialog disregardCallback={page.disregardCrimeCallback} onClose={() => setAsking(false)} />
+      )}
+    </div>
+  );
+});
+
+const Bank = observer(({ page }: { page: ProfilePageState }) => {
+  const bank = page.misc?.money.cityBank;
+  if (!bank?.amount) return null;
+  // The older reply tells the seconds left in place of the end.
+  const left = bank.until < 1e9 ? bank.until : bank.until - page.serverTime.getTime() / 1000;
+  const end = new Date(page.serverTime.getTime() + left * 1000);
+  return (
+    <Fact label="Bank:">
+      {dollars(bank.amount)}{" "}
+      {left > 0 ? (
+        <span className="k-quiet">until {page.timeText(end)}</span>
+      ) : (
+        <b className={textTone("green")}>ready to collect</b>
+      )}
+    </Fact>
+  );
+});
+
+const Course = observer(({ page }: { page: ProfilePageState }) => {
+  const current = page.misc?.education.current;
+  const end = current && new Date(current.until * 1000);
+  return (
+    <Fact label="Education:">
+      {end && end > page.serverTime ? (
+        <>
+          {page.education?.education.get(String(current.id))?.name ?? "In progress"}{" "}
+          <span className="k-quiet">until {page.timeText(end)}</span>
+        </>
+      ) : (
+        "No course in progress"
+      )}
+    </Fact>
+  );
+});
+
+/** Homes that the player pays rent for and, if they like, those that they let. */
+const Rentals = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: number }) => {
+  const all = the("SettingsProvider").showAllRentedOutProperties;
+  const rented = misc.properties.filter(
+    ({ status, rentedBy }) => status?.includes("rented") && (all || rentedBy?.id === playerId),
+  );
+  return rented.map(({ id, property, rentedBy, rentalPeriodRemaining }) => (
+    <Fact key={id} label={rentedBy?.id === playerId ? "Rented:" : "Let:"}>
+      {property?.name}{" "}
+      <span className="k-quiet">
+        {rentedBy?.id !== playerId && `to ${rentedBy?.name}, `}
+        {rentalPeriodRemaining === 1 ? "1 day" : `${rentalPeriodRemaining ?? 0} days`} left
+      </span>
+    </Fact>
+  ));
+});
+
+function Possessions({ misc }: { misc: OwnProfileMisc }) {
+  const { money, workstats, skills, properties } = misc;
+  const purse: [string, number | null | undefined][] = [
+    ["Wallet", money.wallet],
+    ["Vault", money.vault],
+    ["Cayman bank", money.caymanBank],
+    ["Faction", money.faction?.money],
+    ["Company", money.company],
+  ];
+  const work: [string, number | null][] = [
+    ["Manual labor", workstats.manualLabor],
+    ["Intelligence", workstats.intelligence],
+    ["Endurance", workstats.endurance],
+  ];
+  const homes = properties.flatMap(({ property }) => property?.name ?? []);
+  return (
+    <>
+      <Figures title="Money">
+        {purse.map(
+          ([name, amount]) =>
+            amount != null &&
+            (amount !== 0 || name === "Wallet") && (
+              <Figure key={name} label={name}>
+                {dollars(amount)}
+              </Figure>
+            ),
+        )}
+        <Figure label="Points">{grouped(money.points ?? 0)}</Figure>
+      </Figures>
+      <Figures title="Working stats">
+        {work.map(([name, value]) => (
+          <Figure key={name} label={name}>
+            {grouped(value ?? 0)}
+          </Figure>
+        ))}
+      </Figures>
+      {skills && skills.length > 0 && (
+        <Figures title="Skills">
+          <div className="k-pairs">
+            {skills.map(({ slug, name, level }) => (
+              <Figure key={slug} label={name}>
+                {level.toFixed(2)}
+              </Figure>
+            ))}
+          </div>
+        </Figures>
+      )}
+      {homes.length > 0 && <Figures title="Properties">{homes.join(", ")}</Figures>}
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+import { mdiAlert, mdiClose, mdiContentCopy, mdiRefresh } from "@mdi/js";
+import Button from "@mui/material/Button";
+import CircularProgress from "@mui/material/CircularProgress";
+import { observer } from "mobx-react-lite";
+import { type CSSProperties, lazy, Suspense } from "react";
+import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import { clock } from "../../../utils/clock.ts";
+import { openLink } from "../../../utils/open_link.ts";
+import { cssColor } from "../../../utils/stored_color.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { Icon } from "../../../widgets/common/icon.tsx";
+import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import type { ProfilePageState } from "../profile_page_state.ts";
+import { ageWarning, statLines, withinMonths } from "./stats_history.ts";
+import { isRecording, recordStats, type StatsReport } from "./stats_record.ts";
+
+// The chart library is large, and many players never see a chart.
+const StatsLines = lazy(() => import("./stats_drawings.tsx").then(({ StatsLines }) => ({ default: StatsLines })));
+const StatsShares = lazy(() => import("./stats_drawings.tsx").then(({ StatsShares }) => ({ default: StatsShares })));
+
+/** The player's battle stats over time and their latest split, as the statistics site has recorded them. */
+export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
+  const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
+  const data = page.statsChart?.data ?? [];
+  if (data.length === 0) return null;
+  const warning = ageWarning(data, page.statsChartFromCache, clock.now());
+  const lines = <StatsLines key="lines" data={withinMonths(data, zendraStatsChartRange)} />;
+  const shares = <StatsShares key="shares" point={data.at(-1)!} />;
+  const charts = zendraStatsChartType === "line" ? [lines, shares] : [shares, lines];
+  return (
+    <div style={{ borderTop: "1px solid var(--line)", marginTop: 8 }}>
+      {warning && (
+        <p className="k-line k-orange k-t12" style={{ justifyContent: "center", marginTop: 6 }}>
+          <Icon path={mdiAlert} size="s" />
+          <b>{warning}</b>
+        </p>
+      )}
+      <Legend page={page} />
+      <div style={{ height: zendraStatsChartShowBoth ? 400 : 200 }}>
+        <Suspense fallback={null}>{zendraStatsChartShowBoth ? charts : charts[0]}</Suspense>
+      </div>
+    </div>
+  );
+});
+
+const Legend = observer(({ page }: { page: ProfilePageState }) => {
+  const recording = isRecording();
+  const record = async () => {
+    const report = await recordStats();
+    if (!report) return;
+    showReport(report);
+    if (report.done) await page.getStatsChart();
+  };
+  return (
+    <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>
+      <button
+        type="button"
+        className="k-tap k-line"
+        style={{ minHeight: 44, gap: 4, marginRight: 8, fontWeight: 700 }}
+        aria-label="Record my stats now"
+        disabled={recording}
+        onClick={() => unawaited(record(), "stats")}
+      >
+        STATS
+        {recording ? <CircularProgress size="1rem" color="inherit" /> : <Icon path={mdiRefresh} size="s" />}
+      </button>
+      {statLines.map(({ label, color }) => (
+        <span key={label} className="k-line" style={{ gap: 4 }}>
+          <i style={{ width: 8, height: 8, borderRadius: 4, background: color }} />
+          {label}
+        </span>
+      ))}
+    </div>
+  );
+});
+
+/** Stays until the player closes it. */
+function showReport(report: StatsReport) {
+  const close = showToast({
+    text: report.message,
+    seconds: null,
+    content: <Report {...report} onClose={() => close()} />,
+  });
+}
+
+function Report({ done, message, onClose }: StatsReport & { onClose(): void }) {
+  const copy = async () => {
+    await platform().hand.copy(message);
+    onClose();
+    showToast({ text: "Copied to clipboard!", color: toastColors.green, seconds: 2 });
+  };
+  const openSite = () => {
+    onClose();
+    openLink(`${platform().config.services.zendrastats}/`);
+  };
+  const color = cssColor(done ? toastColors.green : toastColors.red);
+  return (
+    <div className="k-toast" role="status" style={{ "--c": color, cursor: "auto" } as CSSProperties}>
+      <b>Stats update report</b>
+      <p>{message}</p>
+      <div className="k-line" style={{ justifyContent: "flex-end" }}>
+        {done && (
+          <>
+            <Button variant="outlined" color="inherit" onClick={openSite}>
+              Open Zendra Stats
+            </Button>
+            <span className="k-grow" />
+            <IconButton path={mdiContentCopy} label="Copy" onTap={() => unawaited(copy(), "copy")} />
+          </>
+        )}
+        <IconButton path={mdiClose} label="Close" onTap={onClose} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import { LineChart } from "@mui/x-charts/LineChart";
+import { PieChart } from "@mui/x-charts/PieChart";
+import { memo } from "react";
+import type { Datum } from "../../../models/profile/stats_chart_model.ts";
+import { clock } from "../../../utils/clock.ts";
+import { formatBigNumbers, grouped } from "../../../utils/numbers.ts";
+import { sharesOf, statLines } from "./stats_history.ts";
+
+const day = new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short" });
+
+/** The page reads the saved history again each minute; only another one is drawn. */
+const isSame = (a: readonly Datum[], b: readonly Datum[]) =>
+  a.length === b.length && a[0]?.timestamp === b[0]?.timestamp && a.at(-1)?.timestamp === b.at(-1)?.timestamp;
+
+function dateOf(point: Datum | undefined, withYear: boolean): string {
+  if (!point?.timestamp) return "";
+  const date = new Date(point.timestamp * 1000);
+  const year = date.getFullYear();
+  return withYear || year !== clock.date().getFullYear() ? `${day.format(date)} ${year}` : day.format(date);
+}
+
+export const StatsLines = memo(
+  ({ data }: { data: readonly Datum[] }) => {
+    const top = Math.max(...data.flatMap((point) => statLines.map(({ stat }) => point[stat] ?? 0)));
+    const total = (point: Datum | undefined) => statLines.reduce((sum, { stat }) => sum + (point?.[stat] ?? 0), 0);
+    return (
+      <LineChart
+        height={200}
+        hideLegend
+        margin={{ top: 8, right: 8, bottom: 0, left: 0 }}
+        grid={{ horizontal: true }}
+        series={statLines.map(({ stat, label, color }) => ({
+          data: data.map((point) => point[stat]),
+          label,
+          color,
+          showMark: false,
+          curve: "linear" as const,
+          connectNulls: true,
+          valueFormatter: (value: number | null) => (value === null ? "" : grouped(value)),
+        }))}
+        xAxis={[
+          {
+            scaleType: "point",
+            data: data.map((_, place) => place),
+            height: 44,
+            tickLabelStyle: { angle: -40, textAnchor: "end", fontSize: 11 },
+            tickInterval: (_, place) => place > 0 && place % Math.ceil(data.length / 7) === 0,
+            valueFormatter: (place: number, { location }) =>
+              location === "tooltip"
+                ? `${dateOf(data[place], true)}, total ${grouped(total(data[place]))}`
+                : dateOf(data[place], false),
+          },
+        ]}
+        yAxis={[
+          {
+            max: top * 1.1,
+            width: 50,
+            tickLabelStyle: { fontSize: 11 },
+            valueFormatter: (value: number) => (value === 0 ? "" : formatBigNumbers(value)),
+          },
+        ]}
+      />
+    );
+  },
+  (a, b) => isSame(a.data, b.data),
+);
+
+export const StatsShares = memo(
+  ({ point }: { point: Datum }) => {
+    const shares = sharesOf(point);
+    return (
+      <PieChart
+        height={200}
+        hideLegend
+        series={[
+          {
+            data: statLines.map(({ stat, label, color }, place) => ({
+              id: place,
+              value: point[stat] ?? 0,
+              label,
+              color,
+            })),
+            arcLabel: ({ id }) => `${shares[Number(id)]}%`,
+            arcLabelMinAngle: 15,
+            valueFormatter: ({ value }) => grouped(value),
+          },
+        ]}
+        sx={{ "& text": { fill: "#000", fontWeight: 600 } }}
+      />
+    );
+  },
+  (a, b) => isSame([a.point], [b.point]),
+);

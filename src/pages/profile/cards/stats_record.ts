@@ -1,0 +1,50 @@
+import { observable, runInAction } from "mobx";
+import { the } from "../../../config/registry.ts";
+import { replyText } from "../../../platform/http.ts";
+import { platform } from "../../../platform/platform.ts";
+import { isFailure } from "../../../platform/platform_error.ts";
+import { readJsonObject } from "../../../utils/exact_json.ts";
+import { formatZendraStatsErrorMessage, formatZendraStatsHttpError } from "../stats_chart_download.ts";
+
+export interface StatsReport {
+  done: boolean;
+  message: string;
+}
+
+const prefix = "Error updating stats: ";
+const running = observable.box(false);
+
+/** The site has been asked and hasn't answered yet. */
+export const isRecording = (): boolean => running.get();
+
+/** Asks the statistics site to record the player's stats as they are now. Null: it is being asked already. */
+export async function recordStats(): Promise<StatsReport | null> {
+  if (running.get()) return null;
+  runInAction(() => running.set(true));
+  try {
+    return await ask();
+  } catch (error) {
+    // Not the error's own words: they may hold the address, and that the key.
+    const message = isFailure(error, "timeout")
+      ? "Zendra Stats did not respond, it might be unavailable at this time"
+      : "Zendra Stats could not be reached or sent an unreadable answer";
+    return { done: false, message: prefix + message };
+  } finally {
+    runInAction(() => running.set(false));
+  }
+}
+
+async function ask(): Promise<StatsReport> {
+  const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
+  const url = `${platform().config.services.zendrastats}/api/v2/${key}/battlestats/record`;
+  const reply = await platform().http.request({ url, totalMs: 10_000 });
+  const body = replyText(reply);
+  if (reply.status === 404 && body.includes("User not found")) {
+    return { done: false, message: formatZendraStatsErrorMessage("User not found.", { prefix }) };
+  }
+  if (reply.status !== 200) return { done: false, message: formatZendraStatsHttpError(reply.status, { prefix }) };
+  const answer = readJsonObject(body);
+  const message = answer.text("message", null);
+  if (answer.bool("status") && message !== null) return { done: true, message };
+  return { done: false, message: formatZendraStatsErrorMessage(message, { prefix }) };
+}

@@ -1,0 +1,131 @@
+import { observer } from "mobx-react-lite";
+import { type CSSProperties, Fragment } from "react";
+import { the } from "../../../config/registry.ts";
+import { HtmlParser } from "../../../utils/html_parser.ts";
+import { Card } from "../../../widgets/common/card.tsx";
+import { useOnClock } from "../../../widgets/common/use_now.ts";
+import { AlertButton } from "./alert_button.tsx";
+import type { CardProps } from "./card_props.ts";
+import { LinkButton } from "./link_button.tsx";
+import { RankedWarMini, warPhase } from "./ranked_war_mini.tsx";
+import { hospitalHelp, statusLines } from "./status_parts.ts";
+import { TravelWidget } from "./travel_widget.tsx";
+
+const fills: Record<string, string> = {
+  green: "var(--mui-fill-okay)",
+  red: "var(--mui-fill-hospital)",
+  blue: "var(--mui-fill-travelling)",
+};
+
+/** Where the player stands right now. */
+export const StatusCard = observer(({ page }: CardProps) => {
+  const { profile, dedicatedTravelCard } = page;
+  const { colorCodedStatusCard } = the("SettingsProvider");
+  const status = profile?.status;
+  if (!profile || !status) return null;
+  const { state, color } = status;
+  const isFlownHome = color === "red" && (profile.travel?.timeLeft ?? 0) >= 1;
+  return (
+    <Card
+      title="Status"
+      state={colorCodedStatusCard ? (fills[color ?? ""] ?? fills.blue) : undefined}
+      actions={<War page={page} />}
+    >
+      <div className="k-row">
+        <span className="k-key">Status:</span>
+        <b>{state}</b>
+        <Dot color={color} />
+        <span className="k-end">
+          {color === "red" && state === "Hospital" && <AlertButton page={page} event="hospital" />}
+          {color === "red" && state === "Jail" && <AlertButton page={page} event="jail" />}
+        </span>
+      </div>
+      {isFlownHome && (
+        <div className="k-row">
+          <span className="k-key" />
+          Travel (repatriated)
+          <Dot color="blue" />
+          <span className="k-end">
+            <AlertButton page={page} event="travel" />
+          </span>
+        </div>
+      )}
+      {isFlownHome && !dedicatedTravelCard && <TravelWidget page={page} repatriated />}
+      {statusLines.map((Line, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
+        <Line key={place} page={page} />
+      ))}
+      {!dedicatedTravelCard && <TravelWidget page={page} />}
+      <Race page={page} />
+      <Details page={page} />
+      {state === "Hospital" &&
+        hospitalHelp.map((Help, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
+          <Fragment key={place}>
+            <Help page={page} />
+          </Fragment>
+        ))}
+    </Card>
+  );
+});
+
+const Dot = observer(({ color }: { color: string | null }) => {
+  const plain = color === "red" && the("ThemeProvider").accesibilityNoTextColors;
+  const fill = plain ? "var(--text)" : (fills[color ?? ""] ?? "transparent");
+  return <i className="k-dot" style={{ "--state": fill } as CSSProperties} />;
+});
+
+const War = observer(({ page }: CardProps) => {
+  const { rankedWar, profile, launchBrowser } = page;
+  const shown = the("SettingsProvider").rankedWarsInProfile;
+  const phase = useOnClock((now) => warPhase(rankedWar, now));
+  if (!rankedWar || !shown || phase === "over") return null;
+  return (
+    <span className="p-war">
+      <LinkButton launch={launchBrowser} path="factions.php?step=your#/war/rank" label="Open the ranked war">
+        <RankedWarMini
+          war={rankedWar}
+          phase={phase}
+          name={profile?.faction?.factionName ?? ""}
+          tag={profile?.faction?.factionTag ?? ""}
+        />
+      </LinkButton>
+      {phase === "upcoming" && <AlertButton page={page} event="rankedWar" />}
+    </span>
+  );
+});
+
+/** A race that is about to start, for its alert. */
+const Race = observer(({ page }: CardProps) => {
+  const due = page.alerts.due("raceStart");
+  if (due === null) return null;
+  return (
+    <div className="k-row">
+      <span className="k-key">Race:</span>
+      starts @ {page.timeText(new Date(due))}
+      <span className="k-end">
+        <AlertButton page={page} event="raceStart" />
+      </span>
+    </div>
+  );
+});
+
+/** What the game says about the state, with a way to the player who caused it. */
+const Details = observer(({ page }: CardProps) => {
+  const { state, description, details } = page.profile?.status ?? {};
+  if (state === "Okay" || !details) return null;
+  const text = `${(description ?? "").trimEnd()} - ${details}`;
+  const player = /<[^>]*>/.test(text) ? /XID=(\d+)/.exec(details)?.[1] : undefined;
+  return (
+    <div className="k-row p-top">
+      <span className="k-key">Details:</span>
+      {player ? (
+        <LinkButton launch={page.launchBrowser} path={`profiles.php?XID=${player}`} className="k-grow">
+          {HtmlParser.fix(text)} (<span className="k-blue">profile</span>)
+        </LinkButton>
+      ) : (
+        <span className="k-grow">{HtmlParser.fix(text)}</span>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,78 @@
+import { observer } from "mobx-react-lite";
+import { useRef } from "react";
+import { the } from "../../../config/registry.ts";
+import { allowedIconIds, allowedIcons } from "../../../models/profile/allowed_icons.ts";
+import type { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
+import type { IconKey } from "../../../models/profile/zendra_icons.ts";
+import { HtmlParser } from "../../../utils/html_parser.ts";
+import { gameUrl } from "../../../utils/open_link.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { useLongPress } from "../../../widgets/common/use_long_press.ts";
+import { StatusIcon } from "../../../widgets/profile/status_icon.tsx";
+import type { CardProps } from "./card_props.ts";
+
+/** A second tap within this time opens the page. */
+const doubleTapMs = 300;
+
+/** The game's caption without the units of a span that are zero. */
+export const cleanCaption = (text: string): string =>
+  HtmlParser.fix(text).replaceAll(" 0 days, 0 hours, ", " ").replaceAll(" 0 days, ", " ");
+
+export function iconUrl(id: IconKey, playerId: number | null): string {
+  const { url } = allowedIcons[id];
+  return gameUrl(id === "icon13" ? `${url}${playerId}` : url);
+}
+
+/** The icons to show, in the order of the table. */
+export function shownIcons({ icons, life }: OwnProfileExtended, filtered: readonly string[]): IconKey[] {
+  const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
+  return allowedIconIds.filter((id) => icons?.[id] != null && !filtered.includes(id) && (id !== "icon12" || isLifeLow));
+}
+
+/** The game's small status icons: a tap tells what one means, a second tap or a long press opens its page. */
+export const StatusIconsWrap = observer(({ page }: CardProps) => {
+  const { profile, launchBrowser } = page;
+  const { iconsFiltered } = the("SettingsProvider");
+  if (!profile) return null;
+  return (
+    <div className="p-icons">
+      {shownIcons(profile, iconsFiltered).map((id) => (
+        <OneIcon
+          key={id}
+          id={id}
+          caption={cleanCaption(profile.icons?.[id] ?? "")}
+          onOpen={(shortTap) => launchBrowser({ url: iconUrl(id, profile.playerId), shortTap })}
+        />
+      ))}
+    </div>
+  );
+});
+
+interface IconProps {
+  id: IconKey;
+  caption: string;
+  onOpen(shortTap: boolean): void;
+}
+
+function OneIcon({ id, caption, onOpen }: IconProps) {
+  const lastTap = useRef(0);
+  const hold = useLongPress(() => onOpen(false));
+  const tap = (at: number) => {
+    const isSecond = at - lastTap.current < doubleTapMs;
+    lastTap.current = isSecond ? 0 : at;
+    if (isSecond) onOpen(true);
+    else showToast({ text: caption, color: toastColors.blue, seconds: 5 });
+  };
+  return (
+    <button
+      type="button"
+      className="k-tap"
+      aria-label={caption}
+      title={caption}
+      onClick={(event) => tap(event.timeStamp)}
+      {...hold}
+    >
+      <StatusIcon id={id} />
+    </button>
+  );
+}

@@ -1,0 +1,75 @@
+import { mdiAirplane, mdiSledding } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { CSSProperties } from "react";
+import type { Travel } from "../../../models/profile/shared_blocks.ts";
+import { clock } from "../../../utils/clock.ts";
+import { FillBar } from "../../../widgets/common/fill_bar.tsx";
+import { Icon } from "../../../widgets/common/icon.tsx";
+import { useOnClock } from "../../../widgets/common/use_now.ts";
+import { Flag, flownFrom } from "../../../widgets/travel/flag.tsx";
+import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
+import { AlertButton } from "./alert_button.tsx";
+import type { CardProps } from "./card_props.ts";
+import { LinkButton } from "./link_button.tsx";
+
+/** From 19 to 31 December flights go by sleigh. */
+export function isChristmasPeriod(now: Date): boolean {
+  const year = now.getFullYear();
+  return now > new Date(year, 11, 19) && now < new Date(year, 11, 31, 23, 59, 59);
+}
+
+/** "02h 07m"; the game may still report a flight whose time is up. */
+export function timeLeft(ms: number): string {
+  const minutes = Math.max(0, Math.floor(ms / 60_000));
+  const two = (number: number) => String(number).padStart(2, "0");
+  return `${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
+}
+
+export function flown({ timeLeft, timestamp, departed }: Travel): number {
+  const lasts = (timestamp ?? 0) - (departed ?? 0);
+  return lasts > 0 ? Math.min(1, Math.max(0, 1 - (timeLeft ?? 0) / lasts)) : 1;
+}
+
+/** The flight on its way; nothing for a player on the ground. */
+export const TravelWidget = observer(({ page, repatriated = false }: CardProps & { repatriated?: boolean }) => {
+  const { profile, launchBrowser, dedicatedTravelCard } = page;
+  const arrival = (profile?.travel?.timestamp ?? 0) * 1000;
+  const left = useOnClock((now) => timeLeft(arrival - now));
+  const travel = profile?.travel;
+  if (!travel || (profile.status?.state !== "Traveling" && !repatriated)) return null;
+  const destination = travel.destination ?? "";
+  const isHomeward = destination === "Zendra";
+  const part = flown(travel);
+  return (
+    <div className="p-flight-block">
+      <div className="k-row">
+        <LinkButton
+          launch={launchBrowser}
+          path=""
+          label={`${left} to ${destination}`}
+          className={`p-flight ${isHomeward ? "home" : ""}`}
+        >
+          <FillBar part={part} color="#90CAF9">
+            {left}
+          </FillBar>
+          <span
+            className="p-plane"
+            style={{ "--p": part, opacity: part >= 0.2 && part <= 0.7 ? 0.3 : 1 } as CSSProperties}
+          >
+            <Icon path={isChristmasPeriod(clock.date()) ? mdiSledding : mdiAirplane} />
+          </span>
+        </LinkButton>
+        <Flag ball={22} country={isHomeward ? flownFrom(profile.status?.description ?? "") : destination} />
+        {!dedicatedTravelCard && !repatriated && (
+          <span className="k-end">
+            <AlertButton page={page} event="travel" />
+          </span>
+        )}
+      </div>
+      <p>
+        Arriving in {destination} at {page.timeText(new Date(arrival))}
+      </p>
+      <TravelReturnWidget destination={destination} baseTime={arrival} />
+    </div>
+  );
+});

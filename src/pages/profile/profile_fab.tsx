@@ -1,0 +1,60 @@
+import {
+  mdiBagPersonal,
+  mdiCity,
+  mdiClose,
+  mdiDumbbell,
+  mdiFingerprint,
+  mdiHandshake,
+  mdiHome,
+  mdiNavigationVariantOutline,
+} from "@mdi/js";
+import { useState } from "react";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { LinkButton } from "./cards/link_button.tsx";
+import type { ProfilePageState } from "./profile_page_state.ts";
+
+/** From the top. */
+const places = [
+  ["City", "city.php", mdiCity],
+  ["Trades", "trade.php", mdiHandshake],
+  ["Items", "item.php", mdiBagPersonal],
+  ["Crimes", "crimes.php#/step=main", mdiFingerprint],
+  ["Gym", "gym.php", mdiDumbbell],
+  ["Home", "", mdiHome],
+] as const;
+
+/** The floating button: short ways to the pages that players need all day. */
+export function ProfileFab({ launch }: { launch: ProfilePageState["launchBrowser"] }) {
+  const [open, setOpen] = useState(false);
+  const go: typeof launch = (link) => {
+    setOpen(false);
+    launch(link);
+  };
+  return (
+    <>
+      {open && (
+        <button type="button" className="k-tap p-fab-back" aria-label="Close the menu" onClick={() => setOpen(false)} />
+      )}
+      <nav className="p-fab" aria-label="Pages of the game">
+        {open &&
+          places.map(([name, path, icon]) => (
+            <LinkButton key={name} launch={go} path={path} className="p-fab-way">
+              <span>{name}</span>
+              <span className="k-round">
+                <Icon path={icon} />
+              </span>
+            </LinkButton>
+          ))}
+        <button
+          type="button"
+          className="k-tap k-round p-fab-main"
+          aria-label="Pages of the game"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
+          <Icon path={open ? mdiClose : mdiNavigationVariantOutline} size="l" />
+        </button>
+      </nav>
+    </>
+  );
+}

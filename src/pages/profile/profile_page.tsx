@@ -1,0 +1,119 @@
+import "./profile.css";
+import { mdiCog } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef, useState } from "react";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Card } from "../../widgets/common/card.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { Ghost, Problem } from "../../widgets/common/states.tsx";
+import { ZctClock } from "../../widgets/common/zct_clock.tsx";
+import type { CardProps } from "./cards/card_props.ts";
+import { HeaderStrip } from "./cards/header_strip.tsx";
+import { sections } from "./cards/sections.ts";
+import { ProfileFab } from "./profile_fab.tsx";
+import { defaultSections, ProfilePageState } from "./profile_page_state.ts";
+
+/** The dashboard, the app's home section. */
+const ProfilePage = observer(() => {
+  const [page] = useState(() => new ProfilePageState());
+  const scroll = useRef<HTMLDivElement>(null);
+  useLife(page);
+  const { loaded, goodData, hideProfileFab, launchBrowser } = page;
+  const refresh = () => (goodData ? page.resetApiTimer({ initCall: true }) : unawaited(page.fetchApi(), "dashboard"));
+
+  return (
+    <div className="p-page">
+      <PageFrame
+        title="Profile"
+        scrollRef={scroll}
+        actions={
+          <>
+            <ZctClock />
+            {hasPage("ProfileOptionsPage") && (
+              <IconButton
+                path={mdiCog}
+                label="Profile options"
+                onTap={() => unawaited(page.openOptions(), "profile options")}
+              />
+            )}
+          </>
+        }
+      >
+        <PullToRefresh scroll={scroll} onRefresh={refresh} />
+        {!loaded ? <Fetching page={page} /> : goodData ? <Cards page={page} /> : <Failed page={page} />}
+      </PageFrame>
+      {!hideProfileFab && <ProfileFab launch={launchBrowser} />}
+    </div>
+  );
+});
+
+/** The page reads the game only while it is in front. */
+function useLife(page: ProfilePageState) {
+  const isInFront = the("DrawerPageState").section === "profile";
+  const wasInFront = useRef(true);
+
+  useEffect(() => {
+    page.initState();
+    analytics.screen("profile");
+    return page.dispose;
+  }, [page]);
+
+  useEffect(() => {
+    if (isInFront && !wasInFront.current) page.resetApiTimer({ initCall: true });
+    if (!isInFront) page.pause();
+    wasInFront.current = isInFront;
+    const follow = () => {
+      if (document.hidden) page.pause();
+      else if (isInFront) page.resetApiTimer();
+    };
+    document.addEventListener("visibilitychange", follow);
+    return () => document.removeEventListener("visibilitychange", follow);
+  }, [page, isInFront]);
+}
+
+const Cards = observer(({ page }: CardProps) => (
+  <div className="k-cards k-wide p-cards">
+    <HeaderStrip page={page} />
+    {page.sectionOrder.map((name) => {
+      const Section = sections[name];
+      return Section && <Section key={name} page={page} />;
+    })}
+  </div>
+));
+
+/** The shape of what comes. */
+const Fetching = observer(({ page }: CardProps) => {
+  const order = page.sectionOrder.length > 0 ? page.sectionOrder : defaultSections;
+  return (
+    <>
+      <p className="p-fetching k-quiet" role="status">
+        Fetching data...
+      </p>
+      <div className="k-cards k-wide p-cards">
+        {order.map((name) =>
+          sections[name] ? (
+            <Card key={name} title={name}>
+              <Ghost rows={name === "Bars" ? 4 : 2} />
+            </Card>
+          ) : null,
+        )}
+      </div>
+    </>
+  );
+});
+
+const Failed = observer(({ page }: CardProps) => (
+  <Problem text={`There was an error: ${page.error.zendraErrorDetails}`}>
+    <Button variant="contained" onClick={() => unawaited(page.fetchApi(), "dashboard")}>
+      Try again
+    </Button>
+  </Problem>
+));
+
+export default ProfilePage;

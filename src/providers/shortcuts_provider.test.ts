@@ -1,0 +1,133 @@
+import { autorun } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { register } from "../config/registry.ts";
+import { customShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
+import { readJsonObject, writeJson } from "../utils/exact_json.ts";
+import { onLog } from "../utils/log.ts";
+import { ShortcutsProvider } from "./shortcuts_provider.ts";
+import { UserController } from "./user_controller.ts";
+
+const key = "kuvo_activeShortcutsList";
+const blue = 0xff1976d2;
+let platform: TestPlatform;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+});
+afterEach(async () => {
+  await platform.end();
+  stopLog();
+});
+
+const own = (name: string, url = "https://example.com") =>
+  customShortcut({ name, url, iconUrl: "images/icons/home/job.png", color: blue, iconColor: null });
+const textOf = (shortcut: Shortcut) => writeJson(Shortcut.toJson(shortcut));
+const named = (shortcuts: readonly Shortcut[]) => shortcuts.map(({ name }) => name);
+
+async function load(...texts: string[]) {
+  if (texts.length > 0) await platform.settings.put(key, texts);
+  const provider = new ShortcutsProvider();
+  await vi.waitFor(() => expect(provider.allShortcuts.length).toBe(129));
+  return provider;
+}
+const find = (provider: ShortcutsProvider, name: string) =>
+  provider.allShortcuts.find(({ originalName }) => originalName === name)!;
+
+/** What the next start and the home-screen widget read. */
+async function storedNames() {
+  const stored = (await platform.settings.get(key)) as string[];
+  expect(await platform.keyValue.get(key)).toEqual(stored);
+  return stored.map((text) => readJsonObject(text).text("name"));
+}
+
+test("order, names, addresses and colours are there again after a restart", async () => {
+  const first = await load();
+  for (const name of ["Gym", "City", "Events"]) first.activateShortcut(find(first, name));
+  first.activateShortcut(own("Mine"));
+  first.reorderShortcut(first.activeShortcuts[0]!, 0, 2);
+  const look = { name: "Town", url: "https://a.b", iconUrl: "images/icons/map/bank.png", color: blue, iconColor: 1 };
+  first.editShortcut(find(first, "City"), look);
+  first.changeShortcutTile("icon");
+  first.changeShortcutMenu("grid");
+  await vi.waitFor(async () => expect(await storedNames()).toEqual(["Town", "Events", "Gym", "Mine"]));
+
+  const second = await load();
+  expect(second.activeShortcuts.map(textOf)).toEqual(first.activeShortcuts.map(textOf));
+  expect(second.activeShortcuts[0]).toMatchObject({ ...look, nickname: "Town", originalName: "City" });
+  expect([second.shortcutTile, second.shortcutMenu]).toEqual(["icon", "grid"]);
+});
+
+test("what is taken out returns to what the app ships, or is gone when the player made it", async () => {
+  const provider = await load();
+  const compose = find(provider, "Messages: Compose");
+  const shipped = textOf(compose);
+  const mine = own("Mine");
+  const seen: string[] = [];
+  const stop = autorun(() => seen.push(compose.nickname));
+  for (const takeOut of [() => provider.deactivateShortcut(compose), provider.wipeAllShortcuts]) {
+    provider.activateShortcut(compose);
+    provider.activateShortcut(mine);
+    provider.editShortcut(compose, { name: "Write", url: "x", iconUrl: "y", color: 1, iconColor: 2 });
+    takeOut();
+    expect(textOf(compose)).toBe(shipped);
+  }
+  stop();
+  expect(seen).toEqual(["Compose Message", "Write", "Compose Message", "Write", "Compose Message"]);
+  expect(provider.activeShortcuts).toEqual([]);
+  expect(provider.allShortcuts).not.toContain(mine);
+  await vi.waitFor(async () => expect(await storedNames()).toEqual([]));
+});
+
+test("a stored shortcut that can't be read or found costs only itself", async () => {
+  const gym = (fields: object) => writeJson({ originalName: "Gym", name: "G", isCustom: false, ...fields });
+  const provider = await load(
+    "not JSON",
+    "[]",
+    writeJson({ originalName: "Gym" }),
+    gym({ color: "Color(0xff112233)", iconColor: 0xff000000 }),
+    gym({ url: 5 }),
+    writeJson({ originalName: "Closed long ago", isCustom: false }),
+    textOf(own("Mine")),
+    gym({}),
+  );
+  expect(named(provider.activeShortcuts)).toEqual(["G", "Mine"]);
+  const [first, mine] = provider.activeShortcuts;
+  expect(first).toMatchObject({ nickname: "Gym", iconUrl: "images/icons/map/gym.png", iconColor: null });
+  expect(mine!.color).toBe(blue);
+  await vi.waitFor(async () => expect(await storedNames()).toEqual(["G", "Mine"]));
+});
+
+test("a shortcut that is added while the stored ones load joins them", async () => {
+  await platform.settings.put(key, [textOf(own("Old"))]);
+  const provider = new ShortcutsProvider();
+  provider.activateShortcut(own("New"));
+  await vi.waitFor(async () => expect(await storedNames()).toEqual(["Old", "New"]));
+});
+
+test("a backup is put in place of the player's shortcuts, or joined to them", async () => {
+  const provider = await load(textOf(own("Mine")));
+  provider.activateShortcut(find(provider, "Gym"));
+  const gym = writeJson({ originalName: "Gym", name: "Renamed", isCustom: false });
+  const shortcuts = [gym, textOf(own("Mine")), textOf(own("Mine", "https://other")), gym];
+  const backup = { shortcuts, shortcutMenu: "grid", shortcutTile: null };
+  await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: false });
+  expect(named(provider.activeShortcuts)).toEqual(["Mine", "Gym", "Mine"]);
+  expect([provider.shortcutMenu, provider.shortcutTile]).toEqual(["grid", "both"]);
+
+  await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: true });
+  await vi.waitFor(() => expect(named(provider.activeShortcuts)).toEqual(["Renamed", "Mine", "Mine"]));
+  expect(provider.allShortcuts.length).toBe(129);
+});
+
+test("addresses get the player's own ids where the shortcut says so", async () => {
+  const provider = await load();
+  const user = register("UserController", new UserController());
+  user.playerId = 12;
+  user.factionId = 34;
+  const path = (name: string) => provider.addressOf(find(provider, name)).replace(platform.config.gameSite, "");
+  expect(path("Personal Stats")).toBe("/personalstats.php?ID=12&stats=useractivity&from=1%20month");
+  expect(path("Forums: My faction")).toBe("/forums.php?p=forums&f=999&b=1&a=34");
+  expect(provider.addressOf(own("Mine", "https://a/##F##"))).toBe("https://a/##F##");
+});

@@ -1,0 +1,20 @@
+import { platform } from "../../platform/platform.ts";
+import type { StartScript } from "../../platform/web_views.ts";
+import { pageScript } from "../../utils/page_script.ts";
+import { bridgeReady } from "./page_scripts/bridge_ready.ts";
+import { evaluateJavascript } from "./page_scripts/evaluate_javascript.ts";
+import { gmLayer } from "./page_scripts/gm_layer.ts";
+import { tabContext } from "./page_scripts/tab_context.ts";
+import { RemoteSnippets } from "./remote_snippets.ts";
+
+/** What every page gets before its own scripts and the player's. Running them again in the same page does no harm. */
+export function handlerScripts(tabUid: string): StartScript[] {
+  const { object, readyEvent } = platform().config.bridge;
+  return [
+    { group: "__ZendraKuvo_TabContext__", source: pageScript(tabContext, tabUid) },
+    { group: "__ZendraKuvo_ReadyEvent__", source: pageScript(bridgeReady, object, readyEvent) },
+    { group: "__ZendraKuvo_API__", source: RemoteSnippets.resolve("kuvo_api") },
+    { group: "__ZendraKuvo_GM__", source: pageScript(gmLayer) },
+    { group: "__ZendraKuvo_EvaluateJavascript__", source: pageScript(evaluateJavascript, object) },
+  ];
+}

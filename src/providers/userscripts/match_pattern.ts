@@ -1,0 +1,66 @@
+const fullForm = /^(https?|file|\*):\/\/([^/]*)\/(.*)$/;
+const hostOnly = /^(https?|file|\*):\/\/([^/]*)$/;
+
+const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
+const withStars = (text: string, star: string) => text.split("*").map(escaped).join(star);
+
+/** The expression for a header's "@match" pattern. Scheme and path may be missing. */
+export function patternToRegex(given: string): RegExp {
+  let pattern = hostOnly.test(given) ? `${given}/*` : given;
+  let parts = fullForm.exec(pattern);
+  if (!parts) {
+    pattern = `*://${pattern}`;
+    parts = fullForm.exec(pattern);
+  }
+  if (!parts) {
+    pattern += "/*";
+    parts = fullForm.exec(pattern);
+  }
+  if (!parts) throw new Error(`Invalid @match pattern: ${pattern}`);
+  const [, scheme, host, path] = parts as unknown as [string, string, string, string];
+  const schemeText = scheme === "*" ? "https?" : escaped(scheme);
+  // "*.zendra.com" is the bare domain too.
+  const hostText = host.startsWith("*.") ? `(?:[^/]+\\.)?${escaped(host.slice(2))}` : withStars(host, "[^/]*");
+  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${withStars(path, ".*")}$`);
+}
+
+/** Every page asks for every pattern of every script, so each is built once. Null: it can't be. */
+const built = new Map<string, RegExp | null>();
+
+function expressionOf(pattern: string): RegExp | null {
+  let expression = built.get(pattern);
+  if (expression === undefined) {
+    try {
+      expression = patternToRegex(pattern);
+    } catch {
+      expression = null;
+    }
+    built.set(pattern, expression);
+  }
+  return expression;
+}
+
+const withoutStars = (pattern: string) => pattern.replaceAll("*", "");
+
+/** Without "/" in it a bare host would match no pattern. */
+function withPath(url: string): string {
+  return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
+}
+
+export function matchPattern(pattern: string, url: string): boolean {
+  if (pattern === "*") return true;
+  const expression = expressionOf(pattern);
+  return expression ? expression.test(withPath(url)) : withPath(url).includes(withoutStars(pattern));
+}
+
+/** JavaScript that tells a page whether one of the patterns matches its own address. */
+export function patternsAsSource(patterns: readonly string[]): string {
+  if (patterns.includes("*")) return "true";
+  const tests = patterns.map((pattern) => {
+    const expression = expressionOf(pattern);
+    return expression
+      ? `${expression}.test(location.href)`
+      : `location.href.includes(${JSON.stringify(withoutStars(pattern))})`;
+  });
+  return tests.join(" || ") || "false";
+}

@@ -1,0 +1,10 @@
+/** A promise that resolves when the app can be called. It lives on the window, where every script finds it. */
+export function bridgeReady(object: string, readyEvent: string) {
+  const page = window as unknown as Record<string, { ready?: boolean } | undefined> & {
+    __KUVO_platformReadyPromise?: Promise<void>;
+  };
+  page.__KUVO_platformReadyPromise ??= new Promise((done) => {
+    if (page[object]?.ready) done();
+    else window.addEventListener(readyEvent, () => done(), { once: true });
+  });
+}

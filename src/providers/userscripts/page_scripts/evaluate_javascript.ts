@@ -1,0 +1,20 @@
+/** Lets a script run code that the page's own rules would refuse. The same code again within two seconds does nothing. */
+export function evaluateJavascript(object: string) {
+  const page = window as unknown as {
+    __KUVO_platformReadyPromise: Promise<void>;
+    loadedKuvoApiEvalScripts?: Record<string, number>;
+    KUVO_evaluateJavascript?: (source: string) => Promise<unknown>;
+  };
+  page.loadedKuvoApiEvalScripts ??= Object.create(null) as Record<string, number>;
+  const calls = page.loadedKuvoApiEvalScripts;
+  page.KUVO_evaluateJavascript = async (source) => {
+    const now = Date.now();
+    for (const old in calls) if (now - calls[old]! >= 2000) delete calls[old];
+    if (source in calls) return undefined;
+    calls[source] = now;
+    console.log("Handler: kuvoHandler_evaluateJavascript");
+    await page.__KUVO_platformReadyPromise;
+    const bridge = Reflect.get(window, object) as { callHandler(name: string, source: string): Promise<unknown> };
+    return bridge.callHandler("KUVO_evaluateJavascript", source);
+  };
+}

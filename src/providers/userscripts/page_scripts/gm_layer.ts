@@ -1,0 +1,181 @@
+interface Details {
+  url?: string;
+  method?: string;
+  headers?: Record<string, string>;
+  timeout?: number;
+  data?: unknown;
+  onabort?(error: Error): void;
+  onerror?(error: Error): void;
+  onload?(reply: unknown): void;
+  onloadend?(reply: unknown): void;
+  onprogress?(): void;
+  onreadystatechange?(reply: unknown): void;
+  ontimeout?(error: Error): void;
+}
+
+interface Notice {
+  text?: string;
+  title?: string;
+  onclick?(): void;
+  ondone?(): void;
+}
+
+type Defaults = Record<string, unknown>;
+type Request = (url: string | undefined, headers: object, body?: unknown) => Promise<unknown>;
+
+/** What scripts written for the common userscript managers expect to find. Values live in the page's local storage. */
+export function gmLayer() {
+  if ("GM" in window) {
+    console.warn("GM already defined, skipping declaration");
+    return;
+  }
+  const mark = "GMV2_";
+
+  const getValue = (key: string, missing?: unknown): unknown => {
+    if (!key) throw new Error("No key supplied to GM_getValue");
+    try {
+      const stored = localStorage.getItem(key);
+      if (stored === null) return missing;
+      return stored.startsWith(mark) ? (JSON.parse(stored.slice(mark.length)) ?? missing) : stored;
+    } catch (error) {
+      console.error(error);
+      return missing;
+    }
+  };
+  const getValues = (keys: string[] | Defaults): Defaults => {
+    const pairs = Array.isArray(keys)
+      ? keys.map((key) => [key, getValue(key)]).filter(([, value]) => value !== undefined)
+      : Object.entries(keys).map(([key, missing]) => [key, getValue(key, missing)]);
+    return Object.fromEntries(pairs);
+  };
+  const setValue = (key: string, value: unknown) => {
+    if (!key) throw new Error("No key supplied to GM_setValue");
+    // What JSON can't hold, such as undefined, reads as missing.
+    localStorage.setItem(key, mark + (JSON.stringify(value) ?? "null"));
+  };
+  const setValues = (values: Defaults) => {
+    for (const [key, value] of Object.entries(values)) setValue(key, value);
+  };
+  const deleteValue = (key: string) => {
+    if (!key) throw new Error("No key supplied to GM_deleteValue");
+    localStorage.removeItem(key);
+  };
+  const deleteValues = (keys: string[]) => {
+    for (const key of keys) deleteValue(key);
+  };
+  const listValues = () => Object.keys(localStorage);
+
+  const addStyle = (css: string) => {
+    if (!css) return undefined;
+    const style = document.createElement("style");
+    style.textContent = css;
+    (document.head ?? document.documentElement)?.append(style);
+    if (!style.sheet) {
+      // The page's own rules refuse style elements, or there is nothing yet to put one in.
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(css);
+      document.adoptedStyleSheets.push(sheet);
+    }
+    return style;
+  };
+
+  const notification = (details: Notice | string, title?: string, _image?: string, onclick?: () => void) => {
+    const notice: Notice = typeof details === "object" && details ? details : { text: details, title, onclick };
+    if (!notice.text) throw new Error("No notification text supplied to GM_notification");
+    if (confirm(`${notice.title ?? "No title specified"}\n${notice.text}`)) notice.onclick?.();
+    notice.ondone?.();
+    return { remove() {} };
+  };
+  const setClipboard = (text: string) => {
+    if (!text) throw new Error("No text supplied to GM_setClipboard");
+    return navigator.clipboard.writeText(text);
+  };
+
+  const start = (details: Details) => {
+    let stop!: (reason: Error) => void;
+    const stopped = new Promise<never>((_, fail) => {
+      stop = fail;
+    });
+    const send = () => {
+      const method = String(details.method ?? "get").toLowerCase();
+      const known = { post: "KUVO_httpPost", put: "KUVO_httpPut", patch: "KUVO_httpPatch", delete: "KUVO_httpDelete" };
+      const name = known[method as keyof typeof known] ?? "KUVO_httpGet";
+      const request = Reflect.get(window, name) as Request;
+      const body = name === "KUVO_httpGet" || name === "KUVO_httpDelete" ? [] : [details.data ?? ""];
+      return request(details.url, details.headers ?? {}, ...body);
+    };
+    const run = async () => {
+      const late = () => stop(new DOMException("Request timed out", "TimeoutError"));
+      const timer = setTimeout(late, details.timeout || 30_000);
+      try {
+        if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
+        const reply = Promise.race([send(), stopped]);
+        details.onprogress?.();
+        return await reply;
+      } finally {
+        clearTimeout(timer);
+      }
+    };
+    const finished = run().then(
+      (reply) => {
+        details.onload?.(reply);
+        details.onloadend?.(reply);
+        details.onreadystatechange?.(reply);
+        return reply;
+      },
+      (reason: unknown) => {
+        const error = reason instanceof Error ? reason : new Error(reason ? String(reason) : "Unknown Error");
+        const own = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
+        const tell = own ?? details.onerror;
+        if (!tell) throw error;
+        tell(error);
+      },
+    );
+    return { finished, abort: () => stop(new DOMException("Request aborted", "AbortError")) };
+  };
+  const isObject = (details: unknown) => typeof details === "object" && details !== null;
+
+  const info = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
+  const later =
+    <A extends unknown[], R>(work: (...args: A) => R) =>
+    async (...args: A) =>
+      work(...args);
+  const GM = Object.freeze({
+    version: 2.2,
+    info,
+    addStyle,
+    deleteValue: later(deleteValue),
+    getValue: later(getValue),
+    getValues: later(getValues),
+    listValues: later(listValues),
+    notification,
+    setClipboard,
+    setValue: later(setValue),
+    setValues: later(setValues),
+    xmlHttpRequest(details: Details) {
+      if (!isObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
+      const { finished, abort } = start(details);
+      return Object.assign(finished, { abort });
+    },
+  });
+  const names = {
+    GM,
+    GM_info: info,
+    GM_getValue: getValue,
+    GM_getValues: getValues,
+    GM_setValue: setValue,
+    GM_setValues: setValues,
+    GM_deleteValue: deleteValue,
+    GM_deleteValues: deleteValues,
+    GM_listValues: listValues,
+    GM_addStyle: addStyle,
+    GM_notification: notification,
+    GM_setClipboard: setClipboard,
+    GM_xmlhttpRequest(details: Details) {
+      if (!isObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
+      return { abort: start(details).abort };
+    },
+    unsafeWindow: window,
+  };
+  for (const [name, value] of Object.entries(names)) Object.defineProperty(window, name, { value, enumerable: true });
+}

@@ -1,0 +1,33 @@
+/** The app's requests as functions of the page. The same call again within two seconds gives nothing. */
+export function scriptApi(object: string) {
+  const page = window as unknown as Record<
+    string,
+    { callHandler(name: string, ...args: unknown[]): Promise<unknown> }
+  > & {
+    __KUVO_platformReadyPromise: Promise<void>;
+  } & Record<`loadedKuvoApi${string}Urls`, Record<string, number>>;
+
+  const isRepeated = (calls: Record<string, number>, key: string) => {
+    const now = Date.now();
+    for (const old in calls) if (now - calls[old]! >= 2000) delete calls[old];
+    if (key in calls) return true;
+    calls[key] = now;
+    return false;
+  };
+
+  for (const method of ["Get", "Post", "Put", "Delete", "Patch"]) {
+    const name = `KUVO_http${method}`;
+    const hasBody = method !== "Get" && method !== "Delete";
+    page[`loadedKuvoApi${method}Urls`] ??= Object.create(null);
+    const call = async (url: string, headers?: object, body?: unknown) => {
+      const sent = hasBody ? headers : (headers ?? {});
+      let key = url;
+      if (method !== "Get") key += `+${JSON.stringify(sent)}`;
+      if (hasBody) key += `+${JSON.stringify(body)}`;
+      if (isRepeated(page[`loadedKuvoApi${method}Urls`]!, key)) return undefined;
+      await page.__KUVO_platformReadyPromise;
+      return page[object]!.callHandler(name, url, sent, ...(hasBody ? [body] : []));
+    };
+    Reflect.set(window, name, call);
+  }
+}

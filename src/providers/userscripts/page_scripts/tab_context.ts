@@ -1,0 +1,17 @@
+interface TabContext {
+  uid?: string;
+  state?: { uid: string; isActiveTab: boolean; isWebViewVisible: boolean };
+}
+
+/** Tells every page which tab it is in. */
+export function tabContext(uid: string) {
+  const page = window as unknown as { __zendrakuvo?: { tab?: TabContext } };
+  page.__zendrakuvo ??= {};
+  page.__zendrakuvo.tab ??= {};
+  const tab = page.__zendrakuvo.tab;
+  if (tab.uid !== uid) {
+    const isDefined = Reflect.defineProperty(tab, "uid", { value: uid, enumerable: true });
+    if (!isDefined) Reflect.set(tab, "uid", uid);
+  }
+  tab.state ??= { uid, isActiveTab: false, isWebViewVisible: false };
+}

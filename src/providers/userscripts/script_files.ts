@@ -1,0 +1,27 @@
+import { platform } from "../../platform/platform.ts";
+import { writeJson } from "../../utils/exact_json.ts";
+import type { UserScriptModel } from "./user_script_model.ts";
+import { readScripts } from "./user_scripts_provider.ts";
+
+const exportName = "userscripts_export.json";
+
+/** The scripts as a file's text. Nobody's game key leaves the app with them. */
+export const exportText = (scripts: readonly UserScriptModel[]) =>
+  writeJson(scripts.map((script) => ({ ...script.toJson(), customApiKey: "" })));
+
+/** Hands the scripts over as a file; where the browser can't share one, it is saved. */
+export async function shareScripts(scripts: readonly UserScriptModel[]) {
+  const { hand } = platform();
+  const text = exportText(scripts);
+  const type = "application/json";
+  if ((await hand.shareFile(exportName, text, type)) === "unavailable") await hand.saveFile(exportName, text, type);
+}
+
+/** The text of a file that the player picks; null when none was. */
+export async function pickScriptFile(): Promise<string | null> {
+  const [file] = await platform().hand.pickFiles(".json");
+  return file ? new TextDecoder("utf-8", { fatal: true }).decode(file.bytes) : null;
+}
+
+/** The scripts of such a file. One that is damaged fails it all. */
+export const importText = readScripts;

@@ -1,0 +1,259 @@
+import { makeAutoObservable } from "mobx";
+import { replyText } from "../../platform/http.ts";
+import { platform } from "../../platform/platform.ts";
+import { asBool, asInt, asList, asText, type JsonObject, type Writable } from "../../utils/exact_json.ts";
+import { errorText } from "../../utils/log.ts";
+import { secureAddress } from "../../utils/secure_address.ts";
+import { exampleScriptURLs } from "./example_scripts.ts";
+import { matchPattern } from "./match_pattern.ts";
+import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
+import { isNewerVersion } from "./version_model.ts";
+
+/** When a script runs: before the page's own, or when the page has loaded. */
+export type UserScriptTime = "start" | "end";
+
+const statuses = ["upToDate", "updateAvailable", "localModified", "noRemote", "error", "updating"] as const;
+export type UserScriptUpdateStatus = (typeof statuses)[number];
+
+/** Stands in a script where a game API key belongs. */
+export const apiKeyPlaceholder = "###KUVO-APIKEY###";
+
+interface Fields {
+  enabled: boolean;
+  matches: string[];
+  name: string;
+  version: string;
+  edited: boolean;
+  source: string;
+  url: string | null;
+  updateStatus: UserScriptUpdateStatus;
+  isExample: boolean;
+  time: UserScriptTime;
+  customApiKey: string;
+  customApiKeyCandidate: boolean;
+  grants: string[];
+  requires: string[];
+}
+
+export interface ScriptOptions {
+  name?: string;
+  source?: string;
+  time?: UserScriptTime;
+  url?: string;
+  updateStatus?: UserScriptUpdateStatus;
+  isExample?: boolean;
+  manuallyEdited?: boolean;
+  customApiKey?: string;
+  customApiKeyCandidate?: boolean;
+}
+
+export type ScriptUpdate = Pick<
+  Fields,
+  "source" | "name" | "time" | "matches" | "edited" | "customApiKey" | "customApiKeyCandidate" | "updateStatus"
+>;
+
+export interface FetchedScript {
+  message: string;
+  script: UserScriptModel | null;
+  success: boolean;
+}
+
+const fetchLimitMs = 15_000;
+
+/**
+ * Scripts run with the player's login, so nobody on the way may change them: only https, and what the configuration
+ * itself gives as http.
+ */
+export function isScriptAddress(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol } = new URL(url);
+  return protocol === "https:" || (protocol === "http:" && secureAddress(url) === url);
+}
+
+async function fetchText(url: string) {
+  if (!isScriptAddress(url)) throw new Error("Scripts are loaded from https addresses only");
+  const reply = await platform().http.request({ url, totalMs: fetchLimitMs, untrusted: true });
+  return { status: reply.status, text: replyText(reply) };
+}
+
+/** One script of the player's. */
+export class UserScriptModel implements Fields {
+  enabled: boolean;
+  matches: string[];
+  /** Unique among the player's scripts, in whatever case. */
+  name: string;
+  version: string;
+  edited: boolean;
+  /** Its header included. */
+  source: string;
+  url: string | null;
+  updateStatus: UserScriptUpdateStatus;
+  isExample: boolean;
+  time: UserScriptTime;
+  /** Used for this script alone; empty: the app's own. */
+  customApiKey: string;
+  /** The source asks for a key. */
+  customApiKeyCandidate: boolean;
+  grants: string[];
+  requires: string[];
+
+  constructor(fields: Fields) {
+    this.enabled = fields.enabled;
+    this.matches = fields.matches;
+    this.name = fields.name;
+    this.version = fields.version;
+    this.edited = fields.edited;
+    this.source = fields.source;
+    this.url = fields.url;
+    this.updateStatus = fields.updateStatus;
+    this.isExample = fields.isExample;
+    this.time = fields.time;
+    this.customApiKey = fields.customApiKey;
+    this.customApiKeyCandidate = fields.customApiKeyCandidate;
+    this.grants = fields.grants;
+    this.requires = fields.requires;
+    makeAutoObservable(this);
+  }
+
+  static parseHeader = parseHeader;
+  static isNewerVersion = isNewerVersion;
+  static tryGetMatches = (source: string) => tryParseHeader(source)?.matches ?? ["*"];
+  static tryGetUrl = (source: string) => tryParseHeader(source)?.downloadURL ?? null;
+  static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
+
+  static fromMetaMap(header: Partial<ScriptHeader>, options: ScriptOptions = {}): UserScriptModel {
+    if (header.name == null) throw new Error("No script name found in userscript");
+    if (header.source == null) throw new Error("No script source found in userscript");
+    return new UserScriptModel({
+      enabled: true,
+      matches: header.matches ?? ["*"],
+      name: options.name ?? header.name,
+      version: header.version ?? "0.0.0",
+      edited: options.manuallyEdited ?? false,
+      source: options.source ?? header.source,
+      url: options.url ?? header.downloadURL ?? null,
+      updateStatus: options.updateStatus ?? "noRemote",
+      isExample: options.isExample ?? false,
+      time: options.time ?? (header.injectionTime === "document-start" ? "start" : "end"),
+      customApiKey: options.customApiKey ?? "",
+      customApiKeyCandidate: options.customApiKeyCandidate ?? false,
+      grants: header.grants ?? [],
+      requires: header.requires ?? [],
+    });
+  }
+
+  /** Never fails: the message says what went wrong. */
+  static async fromURL(url: string, { isExample = false } = {}): Promise<FetchedScript> {
+    try {
+      const { status, text } = await fetchText(url);
+      if (status !== 200) {
+        return { message: `Server responded with error code: ${status}`, script: null, success: false };
+      }
+      const script = UserScriptModel.fromMetaMap(parseHeader(text), { url, updateStatus: "upToDate", isExample });
+      return { message: "Success", script, success: true };
+    } catch (error) {
+      return { message: `Error: ${errorText(error)}`, script: null, success: false };
+    }
+  }
+
+  /** Reads a stored script, also as old versions stored it. Throws for one that is damaged. */
+  static fromJson(json: JsonObject): UserScriptModel {
+    const code = asInt(json.get("exampleCode"));
+    const texts = (key: string) => (asList(json.get(key)) ? json.texts(key) : undefined);
+    const common = {
+      time: json.get("time") === "start" ? ("start" as const) : ("end" as const),
+      isExample: json.bool("isExample", (code ?? 0) > 0),
+      grants: texts("grants") ?? [],
+      requires: texts("requires") ?? [],
+    };
+    if (code === undefined) {
+      return new UserScriptModel({
+        ...common,
+        enabled: json.bool("enabled"),
+        matches: texts("matches") ?? ["*"],
+        name: json.text("name"),
+        version: json.text("version"),
+        edited: json.bool("edited"),
+        source: json.text("source"),
+        url: json.text("url", null),
+        updateStatus: statusIn(json) ?? "noRemote",
+        customApiKey: json.text("customApiKey", ""),
+        customApiKeyCandidate: json.bool("customApiKeyCandidate", false),
+      });
+    }
+    const source = asText(json.get("source")) ?? "";
+    const header = tryParseHeader(source);
+    const example = common.isExample ? (exampleScriptURLs()[code - 1] ?? null) : null;
+    const url = asText(json.get("url")) ?? header?.downloadURL ?? example;
+    return new UserScriptModel({
+      ...common,
+      enabled: asBool(json.get("enabled")) ?? true,
+      matches: texts("urls") ?? header?.matches ?? ["*"],
+      name: asText(json.get("name")) ?? "Unknown",
+      version: asText(json.get("version")) ?? header?.version ?? "0.0.0",
+      edited: asBool(json.get("edited")) ?? false,
+      source,
+      url,
+      updateStatus: statusIn(json) ?? (url === null ? "noRemote" : "upToDate"),
+      customApiKey: "",
+      customApiKeyCandidate: false,
+    });
+  }
+
+  toJson(): { readonly [key in keyof Fields]: Writable } {
+    const { enabled, matches, name, version, edited, source, url, updateStatus, isExample, time } = this;
+    const { customApiKey, customApiKeyCandidate, grants, requires } = this;
+    return {
+      enabled,
+      matches: [...matches],
+      name,
+      version,
+      edited,
+      source,
+      url,
+      updateStatus,
+      isExample,
+      time,
+      customApiKey,
+      customApiKeyCandidate,
+      grants: [...grants],
+      requires: [...requires],
+    };
+  }
+
+  /** Takes an edited or newer script over; what the new header says counts, where there is one. */
+  update(fields: ScriptUpdate) {
+    Object.assign(this, fields);
+    const header = tryParseHeader(fields.source);
+    if (header?.version != null) this.version = header.version;
+    if (header?.downloadURL != null) this.url = header.downloadURL;
+    this.grants = header?.grants ?? [];
+    this.requires = header?.requires ?? [];
+  }
+
+  /** Asks the remote address; changes nothing. */
+  async checkUpdateStatus(): Promise<UserScriptUpdateStatus> {
+    if (this.url === null) return "noRemote";
+    try {
+      const { status, text } = await fetchText(this.url);
+      if (status !== 200) return "error";
+      const { version } = parseHeader(text);
+      return version !== null && isNewerVersion(version, this.version) ? "updateAvailable" : "upToDate";
+    } catch {
+      return "error";
+    }
+  }
+
+  /** Without a time: at any. */
+  shouldInject(url: string, time?: UserScriptTime): boolean {
+    if (!this.enabled || (time !== undefined && time !== this.time)) return false;
+    return this.matches.some((pattern) => matchPattern(pattern, url));
+  }
+}
+
+function statusIn(json: JsonObject): UserScriptUpdateStatus | undefined {
+  const name = json.text("updateStatus", undefined);
+  const status = statuses.find((one) => one === name);
+  if (name !== undefined && !status) throw new Error(`${json.path("updateStatus")}: there is no such status`);
+  return status;
+}

@@ -1,0 +1,545 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { StartScript } from "../../platform/web_views.ts";
+import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { errorText, keepOutOfLogs } from "../../utils/log.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { exampleScriptURLs } from "./example_scripts.ts";
+import { handlerScripts } from "./handler_scripts.ts";
+import { patternsAsSource } from "./match_pattern.ts";
+import { note, reportError, scriptStorage } from "./script_storage.ts";
+import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
+
+const mostReads = 5;
+
+export interface ScriptChange {
+  name: string;
+  time: UserScriptTime;
+  source: string;
+  /** It was loaded from its address. */
+  fromRemote: boolean;
+  /** The player changed source or name. */
+  edited: boolean;
+  customApiKey: string;
+  customApiKeyCandidate: boolean;
+}
+
+type Private = "_lastSave" | "_nextSave" | "_warning" | "_adapted" | "_pace";
+
+const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+
+/** Throws for anything but a list of objects. */
+function readElements(text: string): JsonObject[] {
+  const list = readJson(text);
+  if (!Array.isArray(list)) throw new JsonError("JSON is not a list");
+  return list.map((element) => {
+    if (element instanceof JsonObject) return element;
+    throw new JsonError("an element is not an object");
+  });
+}
+
+/** Reads a whole list of scripts; one that is damaged fails it all. */
+export const readScripts = (text: string) => readElements(text).map((element) => UserScriptModel.fromJson(element));
+
+/** The player's userscripts: where they are kept, changed, checked for updates, and made ready for pages. */
+export class UserScriptsProvider {
+  /** Sorted by name. */
+  userScriptList: UserScriptModel[] = [];
+  userScriptsEnabled = true;
+  userScriptsNotifyUpdates = true;
+  /** The player has never opened the scripts' page. */
+  scriptsFirstTime = true;
+  /** While all scripts are switched off at once: which of them were on. */
+  globalDisableState: ReadonlyMap<string, boolean> | null = null;
+  /** The safe lock: nothing is stored while it is false, so that a failed load overwrites nothing. */
+  scriptsLoadedCorrectly = false;
+  /** Resolves a moment after loading; changes are stored from then on. */
+  readonly loadCompleter = Promise.withResolvers<void>();
+
+  private readonly _pace: { retryMs: number; settleMs: number };
+  private _lastSave: Promise<boolean> = Promise.resolve(true);
+  private _nextSave: Promise<boolean> | undefined;
+  private _warning: Promise<unknown> | undefined;
+  private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: string }>();
+
+  constructor(pace = { retryMs: 500, settleMs: 2000 }) {
+    this._pace = pace;
+    makeAutoObservable<UserScriptsProvider, Private>(
+      this,
+      {
+        globalDisableState: observableRef,
+        loadCompleter: false,
+        _pace: false,
+        _lastSave: false,
+        _nextSave: false,
+        _warning: false,
+        _adapted: false,
+      },
+      { autoBind: true },
+    );
+  }
+
+  // Loading
+
+  async loadPreferencesAndScripts() {
+    try {
+      await this._loadSwitches();
+      await this._loadScripts();
+    } catch (error) {
+      this._tellFailedLoad(error);
+    } finally {
+      setTimeout(() => this.loadCompleter.resolve(), this._pace.settleMs);
+    }
+  }
+
+  private async _loadSwitches() {
+    this.scriptsLoadedCorrectly = false;
+    const firstTime = await prefs.getUserScriptsSectionNeverVisited();
+    const enabled = await prefs.getUserScriptsEnabled();
+    const notify = await prefs.getUserScriptsNotifyUpdates();
+    const stored = await prefs.getUserScriptsGlobalDisableState();
+    runInAction(() => {
+      this.scriptsFirstTime = firstTime;
+      this.userScriptsEnabled = enabled;
+      this.userScriptsNotifyUpdates = notify;
+      try {
+        this.globalDisableState = stored === null ? null : readStates(stored);
+      } catch (error) {
+        note(`Error loading global disable state: ${errorText(error)}`);
+      }
+    });
+  }
+
+  private async _loadScripts() {
+    const text = await this._readPatiently();
+    let fault: unknown;
+    if (text !== null) {
+      try {
+        this._take(readScripts(text), "loadPreferencesAndScripts-existing");
+        unawaited(scriptStorage.writeBackup(this._asJson()), "scripts backup");
+        note(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
+        return;
+      } catch (error) {
+        fault = error;
+      }
+    }
+
+    note("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
+    await scriptStorage.keepUnreadable("list", await prefs.getUserScriptsList());
+    const backup = await scriptStorage.readBackup();
+    if (backup !== null) {
+      try {
+        this._take(readScripts(backup), "loadPreferencesAndScripts-backup");
+      } catch (error) {
+        await scriptStorage.keepUnreadable("backup", backup);
+        throw error;
+      }
+      await scriptStorage.write(this._asJson());
+      note(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
+      showToast({ text: "Scripts were recovered from backup after unsuccessful DB load!" });
+      return;
+    }
+
+    if (fault) throw fault;
+    if (runFlags.firstRunThisInstall) {
+      note("📜 First app run detected (and no backup found), loading default scripts");
+      this._take([], "");
+      // The first screen doesn't wait for downloads.
+      unawaited(this.addDefaultScripts(), "example scripts");
+    } else if (this.scriptsFirstTime) {
+      note("📜 User never visited scripts section, initializing empty list");
+      this._take([], "");
+    } else {
+      throw new Error("Kuvo error in loadPreferencesAndScripts. Scripts are null after app update.");
+    }
+  }
+
+  /** The settings may fail to answer for a moment; only a new installation surely has none. */
+  private async _readPatiently(): Promise<string | null> {
+    const most = runFlags.firstRunThisInstall ? 1 : mostReads;
+    for (let attempt = 1; ; attempt++) {
+      const text = await scriptStorage.read();
+      if (text !== null && attempt > 1) note(`📜 Load succeeded on attempt ${attempt}`);
+      if (text !== null) return text;
+      if (attempt === most) {
+        note(`📜 Load failed after ${most} attempts`);
+        return null;
+      }
+      await new Promise((done) => setTimeout(done, this._pace.retryMs));
+    }
+  }
+
+  private _take(scripts: UserScriptModel[], context: string) {
+    const list: UserScriptModel[] = [];
+    for (const script of scripts) this._addScript(list, script, context);
+    this.userScriptList = list;
+    this._sort();
+    this._checkForCustomApiKeyCandidates();
+    this.scriptsLoadedCorrectly = true;
+  }
+
+  private _tellFailedLoad(error: unknown) {
+    const problem = `error in loadPreferencesAndScripts. Error: ${errorText(error)}`;
+    note(problem);
+    logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
+    if (hasPage("UserScriptsWarningDialog")) {
+      unawaited(the("Navigation").ask("UserScriptsWarningDialog", { problem: "load" }), "scripts warning");
+      return;
+    }
+    const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;
+    showToast({ text, color: toastColors.orange, seconds: 8 });
+  }
+
+  // Storing
+
+  private _asJson() {
+    return writeJson(this.userScriptList);
+  }
+
+  /** Stores the list as it is when its turn comes. False: it could not be stored; the player has been told. */
+  private _save(): Promise<boolean> {
+    if (this._nextSave) return this._nextSave;
+    const save = Promise.all([this._lastSave, this.loadCompleter.promise]).then(() => {
+      this._nextSave = undefined;
+      return this._saveUserScriptsToStorage();
+    });
+    this._lastSave = save;
+    this._nextSave = save;
+    return save;
+  }
+
+  private async _saveUserScriptsToStorage(): Promise<boolean> {
+    if (!this.scriptsLoadedCorrectly) {
+      note("🛑 SAFE LOCK: app was not initialized correctly.");
+      unawaited(this.showSafeModeWarning(), "scripts warning");
+      return false;
+    }
+    try {
+      this._checkForCustomApiKeyCandidates();
+      const text = this._asJson();
+      unawaited(scriptStorage.writeBackup(text), "scripts backup");
+      await scriptStorage.write(text);
+      return true;
+    } catch (error) {
+      reportError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
+      return false;
+    }
+  }
+
+  private async _saveOrFail() {
+    if (!(await this._save())) throw new Error("The scripts could not be stored");
+  }
+
+  getUserScriptsAsJsonString(): Promise<string | null> {
+    return scriptStorage.read();
+  }
+
+  /** Tells that nothing is stored for now, and offers to begin anew. */
+  async showSafeModeWarning() {
+    if (!hasPage("UserScriptsWarningDialog")) {
+      const text =
+        "There was a problem loading your scripts. To protect your data, changes will not be saved.\nPlease restart the app.";
+      showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
+      return;
+    }
+    this._warning ??= the("Navigation").ask("UserScriptsWarningDialog", { problem: "locked" });
+    const answer = await this._warning;
+    // Several may have waited for the same dialog; the first acts on its answer.
+    if (!this._warning) return;
+    this._warning = undefined;
+    if (answer === "reset") await this.forceResetScripts();
+  }
+
+  /** Deletes all scripts and begins with the examples. */
+  async forceResetScripts() {
+    this.userScriptList = [];
+    this.scriptsLoadedCorrectly = true;
+    await this.addDefaultScripts();
+    await this._save();
+    showToast({ text: "Scripts have been reset to defaults" });
+  }
+
+  // Switches
+
+  setUserScriptsEnabled(value: boolean) {
+    this.userScriptsEnabled = value;
+    unawaited(prefs.setUserScriptsEnabled(value), "userscripts switch");
+    this._saveLater();
+  }
+  setUserScriptsNotifyUpdates(value: boolean) {
+    this.userScriptsNotifyUpdates = value;
+    unawaited(prefs.setUserScriptsNotifyUpdates(value), "userscripts switch");
+  }
+  changeScriptsFirstTime(value: boolean) {
+    this.scriptsFirstTime = value;
+    if (!value) unawaited(prefs.setUserScriptsSectionNeverVisited(), "userscripts switch");
+  }
+
+  private _saveLater() {
+    unawaited(this._save(), "scripts");
+  }
+
+  // Changes by the player
+
+  /** Whether another script than this one has the name, in whatever case. */
+  isNameTaken(name: string, by?: UserScriptModel): boolean {
+    return this.userScriptList.some((script) => script !== by && isSameName(script.name, name));
+  }
+
+  private _addScript(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
+    if (list.some(({ name }) => isSameName(name, script.name))) {
+      note(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
+      return false;
+    }
+    list.push(script);
+    return true;
+  }
+
+  private _sort() {
+    const key = ({ name }: UserScriptModel) => name.toLowerCase();
+    this.userScriptList = this.userScriptList.slice().sort((a, b) => (key(a) < key(b) ? -1 : key(a) > key(b) ? 1 : 0));
+  }
+
+  private _checkForCustomApiKeyCandidates() {
+    for (const script of this.userScriptList) script.customApiKeyCandidate = script.source.includes(apiKeyPlaceholder);
+  }
+
+  /** The name, or with the first number behind it that no script has. */
+  private _getUniqueScriptName(name: string, of?: UserScriptModel): string {
+    let unique = name;
+    for (let count = 1; this.isNameTaken(unique, of); count++) unique = `${name} (${count})`;
+    return unique;
+  }
+
+  /** False: its name is taken, and nothing was added. */
+  addUserScriptByModel(script: UserScriptModel): boolean {
+    this._invalidateGlobalDisable();
+    if (!this._addScript(this.userScriptList, script, "addUserScriptByModel")) return false;
+    this._sort();
+    this._saveLater();
+    return true;
+  }
+
+  /**
+   * False: the script is not in the list, or the player gave it another script's name; nothing was changed. One that
+   * takes such a name by an update gets a number behind it.
+   */
+  updateUserScript(edited: UserScriptModel, change: ScriptChange): boolean {
+    const script = this.userScriptList.find((one) => one.name === edited.name);
+    if (!script || (!change.fromRemote && this.isNameTaken(change.name, script))) return false;
+    this._invalidateGlobalDisable();
+    const { fromRemote, ...fields } = change;
+    const before = edited.updateStatus;
+    script.update({
+      ...fields,
+      name: this._getUniqueScriptName(change.name, script),
+      matches: UserScriptModel.tryGetMatches(change.source),
+      updateStatus: fromRemote ? "upToDate" : before === "noRemote" || !change.edited ? before : "localModified",
+    });
+    this._sort();
+    this._saveLater();
+    return true;
+  }
+
+  removeUserScript(script: UserScriptModel) {
+    this._invalidateGlobalDisable();
+    this.userScriptList = this.userScriptList.filter((one) => one !== script);
+    this._saveLater();
+  }
+
+  wipe() {
+    this._invalidateGlobalDisable();
+    this.userScriptList = [];
+    this._saveLater();
+  }
+
+  changeUserScriptEnabled(script: UserScriptModel, enabled: boolean) {
+    this._invalidateGlobalDisable();
+    if (this.userScriptList.includes(script)) script.enabled = enabled;
+    this._saveLater();
+  }
+
+  /** Switches all scripts off, or those back on that were on before. */
+  toggleGlobalDisable() {
+    const states = this.globalDisableState;
+    if (states) {
+      for (const script of this.userScriptList) script.enabled = states.get(script.name) ?? script.enabled;
+      this._setGlobalDisable(null);
+    } else {
+      this._setGlobalDisable(new Map(this.userScriptList.map(({ name, enabled }) => [name, enabled])));
+      for (const script of this.userScriptList) script.enabled = false;
+    }
+    this._saveLater();
+  }
+
+  private _setGlobalDisable(states: ReadonlyMap<string, boolean> | null) {
+    this.globalDisableState = states;
+    unawaited(prefs.setUserScriptsGlobalDisableState(states ? writeJson(states) : ""), "global disable");
+  }
+
+  /** The player changes something by hand: what was on before no longer counts. */
+  private _invalidateGlobalDisable() {
+    if (!this.globalDisableState) return;
+    this._setGlobalDisable(null);
+    showToast({ text: "Global disable reset due to manual changes", color: toastColors.orange, seconds: 4 });
+  }
+
+  // Many at once
+
+  /** Adds the examples that are missing, or with `overwriteExisting` puts fresh copies in place of those that are there. */
+  async addDefaultScripts(overwriteExisting = false): Promise<{ added: number; failed: number; removed: number }> {
+    const urls = exampleScriptURLs().filter((url) => url !== null);
+    const fetched = await Promise.all(urls.map((url) => UserScriptModel.fromURL(url, { isExample: true })));
+    const scripts = fetched.flatMap(({ script }) => script ?? []);
+    // What can't be loaded anew stays.
+    const failed = urls.filter((_, n) => !fetched[n]!.script);
+    const removed = overwriteExisting ? this._removeExamples(failed) : 0;
+    const added = this._addAll(scripts, "addDefaultScripts");
+    if (added + removed > 0) await this._save();
+    return { added, failed: failed.length, removed };
+  }
+
+  private _removeExamples(except: readonly string[]): number {
+    const before = this.userScriptList.length;
+    const stays = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && except.includes(url));
+    this.userScriptList = this.userScriptList.filter(stays);
+    return before - this.userScriptList.length;
+  }
+
+  private _addAll(scripts: UserScriptModel[], context: string): number {
+    const added = scripts.filter((script) => this._addScript(this.userScriptList, script, context)).length;
+    this._sort();
+    this._checkForCustomApiKeyCandidates();
+    return added;
+  }
+
+  /** Replaces all scripts, or adds these under names that are free. Fails when they could not be stored. */
+  async importScriptsFromList(overwrite: boolean, scripts: readonly UserScriptModel[]) {
+    if (overwrite) this.userScriptList = [];
+    for (const script of scripts) {
+      if (!overwrite) script.name = this._getUniqueScriptName(script.name);
+      this._addScript(this.userScriptList, script, `importScriptsFromList-${overwrite ? "overwrite" : "append"}`);
+    }
+    this._sort();
+    this.scriptsLoadedCorrectly = true;
+    await this._saveOrFail();
+  }
+
+  /** Takes the scripts of a settings backup. One that can't be read is left out; a text that is no list changes nothing. */
+  async restoreScriptsFromServerSave(overwrite: boolean, text: string, defaultToDisabled = false) {
+    const elements = readElements(text);
+    const scripts = elements.flatMap((element) => {
+      try {
+        return [UserScriptModel.fromJson(element)];
+      } catch (error) {
+        const doing = overwrite ? "parsing server script on overwrite" : "adding server userscript";
+        reportError(`Kuvo error at ${doing}. Error: ${errorText(error)}`, error);
+        return [];
+      }
+    });
+    if (elements.length > 0 && scripts.length === 0) throw new Error("None of the scripts can be read");
+    if (defaultToDisabled) for (const script of scripts) script.enabled = false;
+    this._invalidateGlobalDisable();
+    if (overwrite) this.userScriptList = [];
+    this._addAll(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
+    this.scriptsLoadedCorrectly = true;
+    await this._saveOrFail();
+  }
+
+  // Updates
+
+  /** Asks the scripts' addresses for newer versions. Returns how many have one. */
+  async checkForUpdates(): Promise<number> {
+    await this.loadCompleter.promise;
+    const isChecked = ({ url, updateStatus }: UserScriptModel) =>
+      url !== null && updateStatus !== "localModified" && updateStatus !== "noRemote";
+    const scripts = this.userScriptList.filter(isChecked);
+    if (scripts.length === 0) return 0;
+    let found = 0;
+    let changed = false;
+    const check = async (script: UserScriptModel) => {
+      const before = script.updateStatus;
+      runInAction(() => {
+        script.updateStatus = "updating";
+      });
+      const status = await script.checkUpdateStatus();
+      // The player may have edited it meanwhile.
+      if (script.updateStatus !== "updating") return;
+      if (status === "updateAvailable") found++;
+      if (status !== before) changed = true;
+      runInAction(() => {
+        script.updateStatus = status;
+      });
+    };
+    await Promise.all(scripts.map(check));
+    if (changed) await this._save();
+    return found;
+  }
+
+  // What pages get
+
+  /** The app's own scripts for every page, in their order; none while userscripts are off. */
+  getHandlerSources(tabUid: string): StartScript[] {
+    return this.userScriptsEnabled ? handlerScripts(tabUid) : [];
+  }
+
+  /**
+   * The player's scripts for that page and time. Each looks once more where it is: a redirect, or the player's next tap,
+   * may have led elsewhere meanwhile, and a script can hold the player's key.
+   */
+  getCondSources(apiKey: string, time: UserScriptTime, url: string): StartScript[] {
+    if (!this.userScriptsEnabled) return [];
+    const scripts = this.userScriptList.filter((script) => script.shouldInject(url, time));
+    return scripts.map((script) => {
+      // At the end the page has long run and may have changed what expressions do, but never its own origin.
+      const isThere =
+        time === "start"
+          ? patternsAsSource(script.matches)
+          : `location.origin === ${JSON.stringify(URL.canParse(url) ? new URL(url).origin : "")}`;
+      return { group: script.name, source: `(${isThere}) && ${this._adaptedOnce(script, apiKey)}` };
+    });
+  }
+
+  private _adaptedOnce(script: UserScriptModel, apiKey: string): string {
+    const { source, customApiKey } = script;
+    const key = customApiKey || apiKey;
+    const known = this._adapted.get(script);
+    if (known?.source === source && known.key === key) return known.text;
+    keepOutOfLogs(key);
+    const text = this.adaptSource(key, source);
+    this._adapted.set(script, { source, key, text });
+    return text;
+  }
+
+  /** A function of its own around the script, its key filled in, and typographic quotes, which phones type, made plain. */
+  adaptSource(apiKey: string, source: string): string {
+    // The line break ends a comment in the script's last line.
+    return `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`
+      .replace(/[“”]/g, '"')
+      .replace(/[‘’]/g, "'");
+  }
+
+  getActiveScriptsForUrl(url: string): UserScriptModel[] {
+    return this.userScriptsEnabled ? this.userScriptList.filter((script) => script.shouldInject(url)) : [];
+  }
+
+  getScriptsToRemove(url: string): string[] {
+    if (!this.userScriptsEnabled) return [];
+    return this.userScriptList.filter((script) => !script.shouldInject(url)).map(({ name }) => name);
+  }
+}
+
+function readStates(text: string): ReadonlyMap<string, boolean> {
+  const states = new Map<string, boolean>();
+  for (const [name, value] of readJsonObject(text)) {
+    const enabled = asBool(value);
+    if (enabled === undefined) throw new JsonError("not true or false");
+    states.set(name, enabled);
+  }
+  return states;
+}

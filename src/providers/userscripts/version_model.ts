@@ -1,0 +1,70 @@
+/** The named expressions that headers are read with. */
+export const ScriptHeaderModel: Readonly<Record<"VERSION", RegExp>> = { VERSION: /^(\d+(?:\.\d+)*)(?:-([\S]+))?$/ };
+
+/** A dotted version of three numbers, perhaps with a pre-release behind a hyphen. */
+export class VersionModel {
+  readonly major: number;
+  readonly minor: number;
+  readonly patch: number;
+  readonly preRelease: string | null;
+
+  constructor(major: number, minor: number, patch: number, preRelease: string | null = null) {
+    this.major = major;
+    this.minor = minor;
+    this.patch = patch;
+    this.preRelease = preRelease;
+  }
+
+  static parse(text: string): VersionModel {
+    const match = ScriptHeaderModel.VERSION.exec(text);
+    if (!match) throw new Error(`Could not parse version number from ${text}`);
+    const [major, minor, patch, ...more] = match[1]!.split(".").map(Number);
+    if (patch === undefined || more.length > 0) throw new Error(`Invalid version number: ${text}`);
+    return new VersionModel(major!, minor!, patch, match[2] ?? null);
+  }
+
+  /** Below 0: this one is older. */
+  compareTo(other: VersionModel): number {
+    const difference = this.major - other.major || this.minor - other.minor || this.patch - other.patch;
+    if (difference !== 0) return difference;
+    if (this.preRelease === null || other.preRelease === null) {
+      return Number(this.preRelease === null) - Number(other.preRelease === null);
+    }
+    return comparePreReleases(this.preRelease.split("."), other.preRelease.split("."));
+  }
+}
+
+function comparePreReleases(one: string[], other: string[]): number {
+  for (const [n, part] of one.entries()) {
+    const against = other[n];
+    if (against === undefined) break;
+    if (part === against) continue;
+    if (isNumber(part) && isNumber(against)) return Number(part) - Number(against);
+    return part < against ? -1 : 1;
+  }
+  return one.length - other.length;
+}
+
+const isNumber = (text: string) => /^\d+$/.test(text);
+
+const parsed = (text: string) => {
+  try {
+    return VersionModel.parse(text);
+  } catch {
+    return undefined;
+  }
+};
+
+/** Versions of any number of parts are compared part by part; of texts that are no versions, another one is newer. */
+export function isNewerVersion(remote: string, local: string): boolean {
+  const [newer, older] = [parsed(remote), parsed(local)];
+  if (newer && older) return newer.compareTo(older) > 0;
+  const dotted = /^(?:\d+\.)+\d+$/;
+  if (!dotted.test(remote) || !dotted.test(local)) return remote !== local;
+  const [ours, theirs] = [local.split(".").map(Number), remote.split(".").map(Number)];
+  for (const [n, part] of theirs.entries()) {
+    if (n >= ours.length) return true;
+    if (part !== ours[n]) return part > ours[n]!;
+  }
+  return false;
+}

@@ -1,0 +1,29 @@
+import type { TabDetails } from "../../models/browser/tab_details.ts";
+import type { TabsSave } from "../../models/browser/tab_save_model.ts";
+
+/** The main tab is saved without its lock, name and last use. */
+type Saved = Pick<TabDetails, "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"> &
+  Partial<TabDetails>;
+
+export const savedForm = (tab: Saved): TabsSave => ({
+  tabUid: tab.tabUid,
+  tabKey: null,
+  url: tab.url,
+  pageTitle: tab.pageTitle,
+  chat: tab.chatRemovalActive,
+  historyBack: tab.historyBack,
+  historyForward: tab.historyForward,
+  isLocked: tab.isLocked ?? false,
+  isLockFull: tab.isLockFull ?? false,
+  customName: tab.customName ?? "",
+  customNameInTitle: tab.customNameInTitle ?? false,
+  customNameInTab: tab.customNameInTab ?? true,
+  lastUsedTime: tab.lastUsedTime ?? 0,
+});
+
+export const newTabOf = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave) => ({
+  ...saved,
+  url: url ?? undefined,
+  pageTitle: pageTitle ?? undefined,
+  chatRemovalActive: chat,
+});

@@ -1,0 +1,68 @@
+import * as mdi from "@mdi/js";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { TabDetails } from "../../models/browser/tab_details.ts";
+import { gameUrl } from "../../utils/open_link.ts";
+import { areUrlsEquivalent } from "./game_address.ts";
+import { getSpecialColor, getTabIcon } from "./tab_icon.ts";
+
+let platform: TestPlatform;
+beforeAll(async () => {
+  platform = await testPlatform();
+  const allShortcuts = [
+    { name: "New", url: "", iconUrl: "new.png" },
+    { name: "Home", url: gameUrl("rules.php"), iconUrl: "home.png" },
+    { name: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
+  ];
+  register("ShortcutsProvider", { allShortcuts });
+});
+afterAll(() => platform.end());
+
+const tab = (url: string, isChainingBrowser = false) =>
+  new TabDetails({
+    tabUid: "",
+    windowId: null,
+    url,
+    chatRemovalActive: false,
+    allowDownloads: true,
+    key: "",
+    isChainingBrowser,
+    chainingPayload: null,
+  });
+
+test.each([
+  ["page.php?sid=attack&user2ID=7", { path: mdi.mdiPistol }],
+  ["page.php?sid=attack&user2ID=6650", { path: mdi.mdiPistol }],
+  ["profiles.php?XID=665", { path: mdi.mdiAccount, color: "var(--pink)" }],
+  ["index.php", { path: mdi.mdiHome }],
+  ["", { path: mdi.mdiHome }],
+  ["rules.php?a=1", { path: mdi.mdiAlphaKCircle, iconUrl: "rules.png" }],
+  ["index.php?x=1", { path: mdi.mdiAlphaKCircle }],
+  ["https://example.com/", { path: mdi.mdiEarth }],
+  ["https://example.com/?from=zendra.localhost", { path: mdi.mdiEarth }],
+])("the icon of %s", (url, icon) => {
+  expect(getTabIcon(tab(url.startsWith("https:") ? url : gameUrl(url)))).toEqual(icon);
+});
+
+test("icons that don't follow from the address", () => {
+  expect(getTabIcon(tab(gameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
+  expect(getTabIcon(tab(`${platform.config.services.ovik}/player/1`))).toMatchObject({ path: mdi.mdiChartBellCurve });
+  expect(getTabIcon(undefined)).toEqual({ path: mdi.mdiAlertCircle });
+  expect(getSpecialColor(gameUrl("gym.php"))).toBeUndefined();
+});
+
+test.each([
+  ["", "index.php", true],
+  ["?a=1", "index.php?a=1", true],
+  ["", "index.php?a=1", false],
+  ["loader.php?sid=attack&user2ID=5", "page.php?sid=getInAttack&user2ID=5", true],
+  ["loader.php?sid=attack&user2ID=5", "page.php?sid=getInAttack&user2ID=6", false],
+  ["loader.php?sid=attack&user2ID=x", "page.php?sid=attack&user2ID=x", false],
+  ["gym.php", "gym.php#", false],
+  ["", "https://example.com/", false],
+  ["loader.php?sid=attack&user2ID=5", "https://example.com/loader.php?sid=attack&user2ID=5", false],
+])("'%s' and '%s' are one page: %s", (one, other, same) => {
+  const [a, b] = [one, other].map((url) => (url.startsWith("https:") ? url : gameUrl(url))) as [string, string];
+  expect([areUrlsEquivalent(a, b), areUrlsEquivalent(b, a)]).toEqual([same, same]);
+});

@@ -1,0 +1,582 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide, register, the } from "../../config/registry.ts";
+import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import type { Cookie } from "../../platform/web_views.ts";
+import { clock } from "../../utils/clock.ts";
+import { gameUrl } from "../../utils/open_link.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import type { WebViewFull, WebViewPage } from "./web_view_page.ts";
+import { WebViewProvider } from "./web_view_provider.ts";
+
+const hour = 3_600_000;
+const start = Date.UTC(2026, 4, 1);
+const chain: ChainingPayload = {
+  attackIdList: ["7"],
+  attackNameList: ["Otter"],
+  attackNotesList: [null],
+  attackNotesColorList: [null],
+  showNotes: true,
+  showBlankNotes: false,
+  showOnlineFactionWarning: false,
+};
+
+/** A page that notes what it is asked. */
+function fakePage(widget: WebViewFull) {
+  const page = {
+    widget,
+    currentUrl: widget.url,
+    pageTitle: "",
+    chatRemovalActive: widget.chatRemovalActive,
+    chatRemovalWhileFullScreen: false,
+    state: "running" as "running" | "paused" | "gone",
+    forbids: "",
+    loadFromExterior: vi.fn((_omitHistory: boolean, url: string) => {
+      page.currentUrl = url;
+    }),
+    runScript: vi.fn(async () => 123),
+    pauseThisWebview: async () => become("paused"),
+    resumeThisWebview: async () => become("running"),
+    publishTabState: vi.fn(async () => undefined),
+    removeAllUserScripts: vi.fn(async () => undefined),
+    lockedTabShouldCancelsNavigation: (target: string) => target === page.forbids,
+    convertToChainingBrowser: vi.fn(),
+    cancelChainingBrowser: vi.fn(async () => undefined),
+    clearCacheAndReload: vi.fn(async () => undefined),
+    dispose: () => become("gone"),
+  };
+  function become(state: typeof page.state) {
+    page.state = state;
+  }
+  return page;
+}
+type FakePage = ReturnType<typeof fakePage>;
+
+let platform: TestPlatform;
+let browser: WebViewProvider;
+let pages: FakePage[];
+let toasts: ToastRequest[];
+let engine: { resumeAll: () => Promise<void>; pauseAll: () => Promise<void>; cookies: Cookie[] };
+
+/** The app starts, on what the last run left when given its folder. */
+async function launch(folder?: string) {
+  platform = await testPlatform(folder === undefined ? {} : { folder });
+  clock.stopAt(start);
+  pages = [];
+  toasts = [];
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => undefined;
+  });
+  const cookies: Cookie[] = [];
+  engine = { resumeAll: vi.fn(async () => undefined), pauseAll: vi.fn(async () => undefined), cookies };
+  const cookieStore = {
+    cookies: async () => [...cookies],
+    deleteCookie: async (_url: string, name: string) => {
+      const at = cookies.findIndex((cookie) => cookie.name === name);
+      cookies.splice(at, 1);
+    },
+    setCookie: async (_url: string, cookie: Cookie) => void cookies.push(cookie),
+  };
+  Object.defineProperty(platform, "webViews", { value: { ...engine, ...cookieStore } });
+  provide("SettingsProvider", () => new SettingsProvider());
+  register("PeriodicExecutionController", new PeriodicExecutionController());
+  provide("WebViewPages", () => ({
+    create(widget) {
+      const page = fakePage(widget);
+      pages.push(page);
+      return page as unknown as WebViewPage;
+    },
+  }));
+  browser = new WebViewProvider();
+  await browser.restorePreferences();
+}
+
+const screen = { initUrl: "about:blank", recallLastSession: true, restoreSessionCookie: false };
+
+/** The browser's screen is built. */
+async function buildScreen({ recallLastSession = true, useTabsFullBrowser = true } = {}) {
+  await browser.initialiseMain({ ...screen, recallLastSession });
+  await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
+}
+
+/** The app is killed and starts anew. */
+async function relaunch() {
+  const { folder } = platform;
+  await prefs.getWebViewMainTab();
+  await launch(folder);
+}
+
+/** Tabs 0 to 3, named after their place. */
+async function openTabs(...names: string[]) {
+  await buildScreen();
+  for (const name of names) browser.addTab({ url: gameUrl(name), pageTitle: name });
+}
+const titles = () => browser.tabList.map((tab) => tab.pageTitle);
+const current = () => browser.tabList[browser.currentTab]!;
+const visit = (url: string, tab = current()) => browser.reportTabLoadUrl(tab.webViewKey, url);
+const pageOf = (place: number) => browser.tabList[place]!.webView as unknown as FakePage;
+const later = () => new Promise((done) => setTimeout(done));
+
+beforeEach(() => launch());
+afterEach(async () => {
+  setToaster(undefined);
+  clock.reset();
+  await platform.end();
+});
+
+test("all tabs are back after the app was killed", async () => {
+  await openTabs("a", "b", "c");
+  const [, a, b, c] = browser.tabList;
+  for (const page of ["one", "two", "three"]) visit(gameUrl(page), b);
+  browser.reportTabPageTitle(b!.webViewKey, "Third page");
+  browser.activateTab(2);
+  browser.tryGoBack();
+  browser.toggleTabLock(a!, { forceLock: true, isLockFull: true });
+  browser.setTabCustomName(c!, "Mine", true, false);
+  browser.reportChatRemovalChange(true, false);
+  const record = (tab: typeof a) => ({ ...tab, widget: 0, webView: 0, initialLoadDone: 0, tabUid: tab!.tabUid });
+  const before = browser.tabList.map(record);
+  const uid = current().tabUid;
+
+  await relaunch();
+  await browser.initialiseMain(screen);
+  // A page that reports while the others are still missing must not cost them.
+  visit(gameUrl(""), browser.tabList[0]);
+  await relaunch();
+  await buildScreen();
+  expect(browser.tabList.slice(1).map(record)).toEqual(before.slice(1));
+  expect(current()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
+  // Only what the player sees has a page.
+  expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
+});
+
+test("tabs that were opened during the restore stay, and so does the one on screen", async () => {
+  await openTabs("a", "b");
+  browser.activateTab(2);
+  await relaunch();
+  await browser.initialiseMain(screen);
+  browser.addTab({ pageTitle: "new" });
+  browser.activateTab(1);
+  await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
+  expect([titles(), current().pageTitle]).toEqual([["", "a", "b", "new"], "new"]);
+});
+
+test.each([
+  ["no JSON", "{broken", []],
+  ["no list", '{"tabsSave":7}', []],
+  ["a value of another kind", '{"tabsSave":[{"url":7,"pageTitle":"a"},5,{"pageTitle":"b","tabKey":"x"}]}', ["a", "b"]],
+  ["one uid twice", '{"tabsSave":[{"tabUid":"u","pageTitle":"a"},{"tabUid":"u","pageTitle":"b"}]}', ["a", "b"]],
+])("saved tabs with %s: the browser opens with what can be read", async (_, saved, expected) => {
+  await prefs.setWebViewMainTab(saved);
+  await prefs.setWebViewSecondaryTabs(saved);
+  await prefs.setWebViewLastActiveTab(7);
+  await buildScreen();
+  expect(titles().slice(1)).toEqual(expected);
+  expect(new Set(browser.tabList.map((tab) => tab.tabUid)).size).toBe(expected.length + 1);
+  expect([browser.currentTab, current().sleepTab]).toEqual([0, false]);
+});
+
+test("without tabs in use the saved ones sleep until they are", async () => {
+  await openTabs("a");
+  browser.activateTab(1);
+  await relaunch();
+  await buildScreen({ useTabsFullBrowser: false });
+  expect([browser.currentTab, browser.tabList[1]!.sleepTab]).toEqual([0, true]);
+  await relaunch();
+  await buildScreen();
+  expect(titles()).toEqual(["", "a"]);
+});
+
+test.each([
+  { current: 2, remove: 1, left: ["", "b", "c"], shown: "b" },
+  { current: 3, remove: 1, left: ["", "b", "c"], shown: "c" },
+  { current: 2, remove: 2, left: ["", "a", "c"], shown: "a" },
+  { current: 1, remove: 3, left: ["", "a", "b"], shown: "a" },
+  { current: 1, remove: 0, left: ["", "a", "b", "c"], shown: "a" },
+  { current: 1, remove: 9, left: ["", "a", "b", "c"], shown: "a" },
+])(
+  "with tab $current on screen, removing tab $remove shows $shown",
+  async ({ current: shows, remove, left, shown }) => {
+    await openTabs("a", "b", "c");
+    browser.activateTab(shows);
+    const page = browser.tabList[remove]?.webView as FakePage | undefined;
+    browser.removeTab({ position: remove });
+    expect([titles(), current().pageTitle]).toEqual([left, shown]);
+    expect(page?.state === "gone").toBe(left.length === 3);
+    await later();
+    expect(pageOf(browser.currentTab).state).toBe("running");
+  },
+);
+
+test("a tab that is shown wakes, and only its page runs", async () => {
+  await openTabs("a");
+  browser.duplicateTab(1);
+  const copy = browser.tabList[2]!;
+  expect([copy.sleepTab, copy.url]).toEqual([true, gameUrl("a")]);
+  const key = copy.webViewKey;
+  browser.activateTab(2);
+  await later();
+  expect([pageOf(2).widget.key, pageOf(2).state, pageOf(0).state]).toEqual([key, "running", "paused"]);
+  visit(gameUrl("a"), copy);
+  visit(gameUrl("x"), copy);
+  expect([copy.historyBack, browser.tabList[1]!.historyBack]).toEqual([[gameUrl("a")], []]);
+
+  copy.webViewUnresponsive = true;
+  const lost = pageOf(2);
+  browser.activateTab(0);
+  browser.activateTab(2);
+  expect([lost.state, pageOf(2).widget.url]).toEqual(["gone", gameUrl("x")]);
+  expect(copy.webViewKey).not.toBe(key);
+  browser.reportTabLoadUrl(key, gameUrl("late"));
+  expect(copy.url).toBe(gameUrl("x"));
+});
+
+test("hiding the browser puts tabs to sleep that were unused for a day, up to the first that was used", async () => {
+  await buildScreen();
+  for (const hours of [30, 1, 48]) browser.addTab({ lastUsedTime: start - hours * hour });
+  browser.browserShowInForeground = false;
+  expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, false]);
+});
+
+test.each([
+  { range: "any", locked: false, left: ["", "locked"] },
+  { range: "any", locked: true, left: [""] },
+  { range: "oneDay", locked: false, left: ["", "locked", "23 h", "never shown"] },
+  { range: "oneDay", locked: true, left: ["", "23 h", "never shown"] },
+] as const)("wiping tabs: $range, locked ones too: $locked", async ({ range, locked, left }) => {
+  await buildScreen();
+  browser.addTab({ pageTitle: "locked", isLocked: true, lastUsedTime: start - 99 * hour });
+  browser.addTab({ pageTitle: "25 h", lastUsedTime: start - 25 * hour });
+  browser.addTab({ pageTitle: "23 h", lastUsedTime: start - 23 * hour });
+  browser.addTab({ pageTitle: "never shown" });
+  browser.activateTab(1);
+  browser.tabList[1]!.lastUsedTime = start - 99 * hour;
+  browser.wipeTabs(locked, range);
+  expect([titles(), browser.currentTab]).toEqual([left, 0]);
+});
+
+test.each([
+  { days: 1, shown: "b" },
+  { days: 8, shown: "" },
+])("the removal at launch after $days days shows '$shown'", async ({ days, shown }) => {
+  await openTabs("a", "b");
+  browser.tabList[1]!.lastUsedTime = start - 200 * hour;
+  browser.activateTab(2);
+  await relaunch();
+  clock.step(days * 24 * hour);
+  await buildScreen();
+  browser.assessPeriodidTabRemovalOnLaunch();
+  await later();
+  expect([titles(), current().pageTitle]).toEqual([shown ? ["", "b"] : [""], shown]);
+});
+
+test("clearing all leaves the main tab, also at the next start", async () => {
+  await openTabs("a");
+  browser.activateTab(1);
+  await prefs.setWebViewSessionCookie("secret");
+  await browser.clearCacheAndTabs();
+  expect(pageOf(0).clearCacheAndReload).toHaveBeenCalled();
+  await relaunch();
+  await buildScreen();
+  expect([titles(), await prefs.getWebViewSessionCookie()]).toEqual([[""], ""]);
+});
+
+test("locked tabs form one block after the main tab, whatever is on screen", async () => {
+  await openTabs("a", "b", "c");
+  const [main, a, , c] = browser.tabList;
+  browser.activateTab(3);
+  browser.verticalMenuCurrentIndex = 2;
+  const lock = (tab: typeof a) => browser.toggleTabLock(tab!);
+  lock(a);
+  lock(browser.tabList[2]);
+  expect(titles()).toEqual(["", "a", "b", "c"]);
+  lock(a);
+  expect(titles()).toEqual(["", "b", "a", "c"]);
+  lock(c);
+  expect(titles()).toEqual(["", "b", "c", "a"]);
+  lock(main);
+  expect([main!.isLocked, current().pageTitle, browser.verticalMenuCurrentIndex]).toEqual([false, "c", 1]);
+
+  browser.reorderTabs(3, 1);
+  expect([titles(), toasts.length]).toEqual([["", "b", "c", "a"], 1]);
+  browser.reorderTabs(1, 2);
+  browser.reorderTabs(1, 0);
+  browser.reorderTabs(0, 1);
+  expect([titles(), current().pageTitle]).toEqual([["", "c", "b", "a"], "c"]);
+
+  browser.toggleTabLock(c!, { forceLock: true, isLockFull: true });
+  browser.toggleTabLock(c!);
+  expect([c!.isLocked, c!.isLockFull]).toEqual([false, false]);
+});
+
+test("a tab's own history", async () => {
+  await buildScreen();
+  const stats = (id: number) => gameUrl(`personalstats.php?ID=${id}`);
+  const paths = () => [current().historyBack, current().url, current().historyForward];
+  const [a, b, c] = ["a", "b", "c"].map(gameUrl) as [string, string, string];
+  visit(a);
+  expect(paths()).toEqual([[], a, []]);
+  visit(b);
+  visit(c);
+  expect(browser.tryGoBack()).toBe(true);
+  expect(paths()).toEqual([[a], b, [c]]);
+  expect(pageOf(0).loadFromExterior).toHaveBeenLastCalledWith(true, b);
+  pageOf(0).forbids = a;
+  expect(browser.tryGoBack()).toBe(false);
+  expect(browser.tryGoForward()).toBe(true);
+  expect(paths()).toEqual([[a, b], c, []]);
+  expect([browser.tryGoForward(), toasts.at(-1)?.text]).toEqual([false, "Can't go forward!"]);
+
+  for (const page of [stats(1), stats(2), stats(3), a]) visit(page);
+  expect(current().historyBack).toEqual([a, b, c, stats(3)]);
+  browser.tryGoBack();
+  visit(stats(3));
+  expect([current().historyForward, current().historyBack]).toEqual([[], [a, b, c]]);
+});
+
+test("a history holds 25 pages; repeats go before the oldest", async () => {
+  await buildScreen();
+  const tab = current();
+  tab.historyBack = [...Array(23).keys()].map((n) => gameUrl(`${n}`)).concat(gameUrl(""), gameUrl("index.php"));
+  visit(gameUrl("last"));
+  visit(gameUrl("next"));
+  expect([tab.historyBack.length, tab.historyBack[0], tab.historyBack.at(-1)]).toEqual([
+    25,
+    gameUrl("0"),
+    gameUrl("last"),
+  ]);
+  visit(gameUrl("after"));
+  expect([tab.historyBack.length, tab.historyBack[0]]).toEqual([25, gameUrl("1")]);
+});
+
+test("a page in the background is paused when it reports its title", async () => {
+  await openTabs("a");
+  browser.reportTabPageTitle(browser.tabList[1]!.webViewKey, "loaded");
+  await later();
+  expect([pageOf(0).state, pageOf(1).state]).toEqual(["running", "paused"]);
+});
+
+// Opening links.
+
+test("a second tap right after the first opens nothing", async () => {
+  await openTabs();
+  const open = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
+  await open("a");
+  clock.step(1000);
+  await open("b");
+  expect(pageOf(0).currentUrl).toBe(gameUrl("a"));
+  clock.step(600);
+  await open("c");
+  expect([pageOf(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("c"), true]);
+});
+
+test.each<[BrowserTapType, string]>([
+  ["short", "fullScreenByShortTap"],
+  ["long", "fullScreenByLongTap"],
+  ["chainShort", "fullScreenByShortChainingTap"],
+  ["chainLong", "fullScreenByLongChainingTap"],
+  ["notification", "fullScreenByNotificationTap"],
+  ["deeplink", "fullScreenByDeepLinkTap"],
+  ["quickItem", "fullScreenByQuickItemTap"],
+])("%s opens in full screen by its own setting", async (tap, setting) => {
+  await openTabs();
+  const settings = the("SettingsProvider") as unknown as Record<string, boolean>;
+  settings.fullScreenByLongTap = false;
+  await browser.openBrowserPreference(tap, gameUrl("a"));
+  expect(browser.currentUiMode).toBe("window");
+  settings[setting] = true;
+  clock.step(1500);
+  await browser.openBrowserPreference(tap, gameUrl("a"));
+  expect(browser.currentUiMode).toBe("fullScreen");
+});
+
+test("with another browser chosen the link goes there", async () => {
+  await openTabs();
+  await prefs.setDefaultBrowser("external");
+  await browser.openBrowserPreference("short", "https://example.com/");
+  clock.step(1500);
+  await browser.openBrowserPreference("short", "strange:thing");
+  expect([platform.did.opened, browser.browserShowInForeground]).toEqual([["https://example.com/"], false]);
+});
+
+test("the first link ever is what the main tab opens", async () => {
+  const opened = browser.openBrowserPreference("chainShort", gameUrl("x"), {
+    isChainingBrowser: true,
+    chainingPayload: chain,
+  });
+  await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
+  await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
+  await opened;
+  expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chain }]);
+  expect(pageOf(0).loadFromExterior).not.toHaveBeenCalled();
+});
+
+test("a deep link in a new tab leaves the main tab alone, also when it starts the browser", async () => {
+  await openTabs("a");
+  visit(gameUrl("home"));
+  await relaunch();
+  the("SettingsProvider").newTabByDeepLinkTap = true;
+  const opened = browser.openBrowserPreference("deeplink", gameUrl("link"));
+  await vi.waitFor(() => expect(browser.stackView).not.toBeNull());
+  await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
+  await opened;
+  await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
+  const urls = () => browser.tabList.map((tab) => tab.url);
+  expect([urls(), browser.currentTab]).toEqual([["home", "a", "link"].map(gameUrl), 2]);
+
+  the("SettingsProvider").newTabByDeepLinkTap = false;
+  clock.step(1500);
+  await browser.openBrowserPreference("deeplink", gameUrl("next"));
+  expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
+});
+
+// In front and behind.
+
+test("a browser that is back before its pages rest goes on running", async () => {
+  await openTabs("a");
+  const closed = vi.fn();
+  browser.browserHasClosedStream.listen(closed);
+  browser.browserShowInForeground = true;
+  browser.browserShowInForeground = false;
+  await later();
+  expect([engine.pauseAll, closed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
+
+  const { promise, resolve } = Promise.withResolvers<undefined>();
+  pageOf(0).removeAllUserScripts.mockReturnValue(promise);
+  browser.browserShowInForeground = true;
+  browser.browserShowInForeground = false;
+  browser.browserShowInForeground = true;
+  resolve(undefined);
+  await later();
+  expect(engine.pauseAll).toHaveBeenCalledTimes(1);
+  expect([pageOf(0).state, pageOf(1).state]).toEqual(["running", "paused"]);
+
+  browser.webViewSplitActive = true;
+  browser.browserShowInForeground = false;
+  expect(browser.browserShowInForeground).toBe(true);
+});
+
+test("no page is ever paused when the player wants them to run", async () => {
+  await openTabs("a");
+  browser.browserDoNotPauseWebview = true;
+  browser.activateTab(1);
+  browser.browserShowInForeground = true;
+  browser.browserShowInForeground = false;
+  await later();
+  expect([engine.pauseAll, pageOf(0).state]).toEqual([expect.anything(), "running"]);
+  expect(engine.pauseAll).not.toHaveBeenCalled();
+});
+
+test("chats that full screen hid are back in a window, but for those that the player hides", async () => {
+  await openTabs("a");
+  browser.activateTab(1);
+  pageOf(1).chatRemovalActive = true;
+  the("SettingsProvider").fullScreenByLongTap = true;
+  await browser.openBrowserPreference("long", gameUrl("b"));
+  expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([1, 1]);
+  clock.step(1500);
+  await browser.openBrowserPreference("short", gameUrl("c"));
+  expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
+  expect([browser.fullScreenChatsRemoved, pageOf(1).chatRemovalActive]).toEqual([false, true]);
+});
+
+test("the app's icon changes between window and full screen only when the player wants that", async () => {
+  await openTabs();
+  const settings = the("SettingsProvider");
+  settings.fullScreenByLongTap = true;
+  browser.kuvoIconActivation(true, false);
+  expect(browser.currentUiMode).toBe("window");
+  settings.fullScreenIncludesKUVOButtonTap = true;
+  browser.kuvoIconActivation(true, false);
+  expect(browser.currentUiMode).toBe("fullScreen");
+  browser.kuvoIconActivation(true, true);
+  expect(browser.currentUiMode).toBe("window");
+});
+
+test("energy warnings come one at a time", async () => {
+  await openTabs();
+  const warn = (text: string, key = current().webViewKey) => browser.showEnergyWarningMessage(text, key);
+  warn("of a tab that is gone", "key");
+  warn("first");
+  warn("second");
+  clock.step(3000);
+  warn("third");
+  expect(toasts.map(({ text }) => text)).toEqual(["first", "third"]);
+});
+
+// Staying logged in.
+
+test("the session cookie lies with the passwords and comes back as it was", async () => {
+  await platform.settings.put("kuvo_webViewSessionCookie", "from an old backup");
+  expect(await prefs.getWebViewSessionCookie()).toBe("from an old backup");
+  await prefs.setWebViewSessionCookie("secret");
+  expect(await platform.settings.get("kuvo_webViewSessionCookie")).toBe("");
+  const old: Cookie = { name: "PHPSESSID", value: "old", path: "/", httpOnly: true, secure: true, sameSite: "Lax" };
+  engine.cookies.push(old, { name: "other", value: "1" }, { ...old, domain: "x" });
+  await browser.initialiseMain({ ...screen, restoreSessionCookie: true });
+  expect(engine.cookies).toEqual([
+    { name: "other", value: "1" },
+    { ...old, value: "secret", domain: new URL(gameUrl("")).hostname },
+  ]);
+});
+
+test("the fourth refused login in a row erases it; a success or a lost connection in between doesn't count", async () => {
+  const refused = { success: false, message: "", retryable: false, statusCode: 403 };
+  const replies = { no: refused, lost: { ...refused, retryable: true }, yes: { ...refused, success: true } };
+  const user = { playerLastLoginMethod: "password", playerSToken: "t", eraseUserPreferences: vi.fn(async () => {}) };
+  const request = vi.fn(async () => replies.yes);
+  const auth = { lastAuthRedirect: 0, authErrorCount: 0, requestZendraRecurrentInitData: request };
+  register("UserController", { playerId: 7 } as never);
+  register("NativeUserProvider", user as never);
+  register("NativeAuthProvider", auth as never);
+  const open = async (...outcomes: (keyof typeof replies)[]) => {
+    for (const outcome of outcomes) {
+      request.mockResolvedValueOnce(replies[outcome]);
+      clock.step(8 * hour);
+      await browser.openBrowserPreference("short", gameUrl("a"));
+    }
+  };
+  await openTabs();
+  request.mockClear();
+  clock.step(1500);
+  await browser.openBrowserPreference("short", "https://example.com/");
+  clock.step(1500);
+  await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
+  expect(request).not.toHaveBeenCalled();
+  await open("no", "no", "no", "yes", "no", "no", "lost", "no");
+  expect(user.eraseUserPreferences).not.toHaveBeenCalled();
+  await open("no");
+  expect(user.eraseUserPreferences).toHaveBeenCalledTimes(1);
+});
+
+// Settings.
+
+test("browser settings come back after a restart; what can't be is put right", async () => {
+  browser.fabButtonCount = 6;
+  browser.fabButtonCount = 7;
+  browser.updateFabButtonAction(6, "home");
+  browser.updateFabButtonAction(0, "closeBrowser");
+  browser.splitScreenPosition = "left";
+  browser.removeUnusedTabsRangeDays = "any";
+  browser.toggleHideTabs();
+  browser.setCurrentUiMode("fullScreen");
+  await relaunch();
+  expect(browser).toMatchObject({ fabButtonCount: 6, splitScreenPosition: "left", hideTabs: true });
+  expect([browser.removeUnusedTabsRangeDays, browser.fabButtonActions[0]]).toEqual(["sevenDays", "closeBrowser"]);
+  expect(browser.fabButtonActions).toHaveLength(6);
+
+  await prefs.setFabButtonCount(1);
+  await prefs.setRemoveUnusedTabsRangeDays(4);
+  await prefs.setSplitScreenWebview("up");
+  await browser.restorePreferences();
+  expect(browser).toMatchObject({
+    fabButtonCount: 2,
+    removeUnusedTabsRangeDays: "sevenDays",
+    splitScreenPosition: "off",
+  });
+});

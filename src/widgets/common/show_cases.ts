@@ -1,0 +1,31 @@
+import type { DriveStep } from "driver.js";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+export interface ShowCase {
+  /** Stored once it was shown: a tour comes only once. */
+  id: string;
+  /** A CSS selector. */
+  target: string;
+  title: string;
+  text: string;
+}
+
+/** Shows the player around what is new to them. Steps whose target isn't on screen wait for another time. */
+export function startShowCases(cases: readonly ShowCase[]) {
+  const settings = the("SettingsProvider");
+  const fresh = cases.filter(({ id, target }) => !settings.showCases.includes(id) && document.querySelector(target));
+  if (fresh.length === 0) return;
+  for (const { id } of fresh) settings.addShowCase(id);
+  const steps: DriveStep[] = fresh.map(({ target, title, text }) => ({
+    element: target,
+    popover: { title, description: plainText(text) },
+  }));
+  unawaited(async () => {
+    const [{ driver }] = await Promise.all([import("driver.js"), import("./show_cases.css")]);
+    driver({ steps, showProgress: false, overlayOpacity: 0.6, stagePadding: 4, popoverClass: "k-tour" }).drive();
+  }, "tour");
+}
+
+/** The tour's box takes HTML. */
+const plainText = (text: string) => text.trim().replace(/&/g, "&amp;").replace(/</g, "&lt;").replaceAll("\n", "<br>");

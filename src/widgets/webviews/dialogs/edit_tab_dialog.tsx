@@ -1,0 +1,50 @@
+import { mdiDelete } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { useState } from "react";
+import { the } from "../../../config/registry.ts";
+import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import { SwitchRow } from "../../common/form.tsx";
+import { IconButton } from "../../common/icon_button.tsx";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+
+export default function EditTabDialog({ tab }: { tab: TabDetails }) {
+  const { close } = useOpenPage();
+  const [name, setName] = useState(tab.customName);
+  const [inTitle, setInTitle] = useState(tab.customNameInTitle);
+  const [inTab, setInTab] = useState(tab.customNameInTab);
+  const save = (...changed: [string, boolean, boolean]) => {
+    the("WebViewProvider").setTabCustomName(tab, ...changed);
+    close();
+  };
+  return (
+    <KuvoDialog
+      title="Custom tab name"
+      onClose={() => close()}
+      actions={
+        <>
+          <Button onClick={() => save("", false, true)}>Clear</Button>
+          <Button variant="contained" onClick={() => save(name, inTitle, inTab)}>
+            Save
+          </Button>
+        </>
+      }
+    >
+      <div className="k-line" style={{ marginBottom: 20 }}>
+        <TextField
+          label="Tab name"
+          fullWidth
+          margin="dense"
+          value={name}
+          slotProps={{ htmlInput: { maxLength: 15 } }}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => event.key === "Enter" && save(name, inTitle, inTab)}
+        />
+        <IconButton path={mdiDelete} label="Empty the field" onTap={() => setName("")} />
+      </div>
+      <SwitchRow label="Show in page title" value={inTitle} onChange={setInTitle} />
+      <SwitchRow label="Show in tab" value={inTab} onChange={setInTab} />
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,49 @@
+import { mdiTab } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { useEffect, useState } from "react";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+
+interface Props {
+  icon?: string;
+  title: string;
+  paragraphs: readonly string[];
+  /** So long the player can't close it. */
+  seconds?: number;
+}
+
+/** Seconds that are left until 0. */
+export function useCountdown(from: number): number {
+  const [left, setLeft] = useState(from);
+  useEffect(() => {
+    if (left <= 0) return;
+    const timer = window.setTimeout(() => setLeft(left - 1), 1000);
+    return () => window.clearTimeout(timer);
+  }, [left]);
+  return left;
+}
+
+/** Explains something once; a tap beside it doesn't close it. */
+export function Explanation({ icon = mdiTab, title, paragraphs, seconds = 0 }: Props) {
+  const { close } = useOpenPage();
+  const left = useCountdown(seconds);
+  return (
+    <KuvoDialog
+      badge={{ path: icon }}
+      title={title}
+      dismissible={false}
+      onClose={() => close()}
+      actions={
+        <Button disabled={left > 0} onClick={() => close()}>
+          {left > 0 ? `Close (${left})` : "Close"}
+        </Button>
+      }
+    >
+      <div style={{ maxHeight: "60vh", overflowY: "auto", display: "grid", gap: 12 }}>
+        {paragraphs.map((paragraph) => (
+          <p key={paragraph}>{paragraph}</p>
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+}

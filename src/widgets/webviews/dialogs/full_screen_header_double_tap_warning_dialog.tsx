@@ -1,0 +1,41 @@
+import { mdiAlert } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+import { useCountdown } from "./explanation.tsx";
+
+/** Closes with true when the player, after a moment to read, still wants it. */
+export default function FullScreenHeaderDoubleTapWarningDialog() {
+  const { close } = useOpenPage();
+  const left = useCountdown(8);
+  return (
+    <KuvoDialog
+      badge={{ path: mdiAlert }}
+      title="Warning!"
+      dismissible={false}
+      onClose={() => close(false)}
+      actions={
+        <>
+          <Button onClick={() => close(false)}>Cancel</Button>
+          <Button color="warning" disabled={left > 0} onClick={() => close(true)}>
+            {left > 0 ? `Disable (${left})` : "Disable"}
+          </Button>
+        </>
+      }
+    >
+      <div style={{ display: "grid", gap: 12 }}>
+        <p>You are about to disable the double-tap on Zendra's header bar as a method to exit full screen mode.</p>
+        <p>Please make sure you have at least one other way to exit full screen mode, such as:</p>
+        <p>
+          • Long-pressing the ellipsis (...) button in the tab bar
+          <br />• Using the Floating Action Button
+          <br />• Swiping down from the top of the screen (device-dependent)
+        </p>
+        <p>
+          If you don't have any of these alternatives configured, you could get stuck in full screen mode and may need
+          to restart or reinstall the app!
+        </p>
+      </div>
+    </KuvoDialog>
+  );
+}

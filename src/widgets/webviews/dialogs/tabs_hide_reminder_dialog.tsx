@@ -1,0 +1,14 @@
+import { Explanation } from "./explanation.tsx";
+
+export default function TabsHideReminderDialog() {
+  return (
+    <Explanation
+      title="You have hidden your tabs!"
+      seconds={8}
+      paragraphs={[
+        "Just a quick reminder (in case you still have not reviewed the Tips section): swiping up/down the title bar will hide/show your tab bar, so that you can enjoy more space when needed!",
+        "This feature can be completely disabled in Settings.",
+      ]}
+    />
+  );
+}

@@ -1,0 +1,152 @@
+import {
+  mdiContentCopy,
+  mdiHeart,
+  mdiHeartPlus,
+  mdiHome,
+  mdiMagnify,
+  mdiMinus,
+  mdiOpenInNew,
+  mdiPlus,
+  mdiRefresh,
+  mdiScript,
+  mdiSend,
+  mdiWeb,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { hasPage, type Pages } from "../../../config/pages.ts";
+import { find, the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import type { WebViewPage } from "../../../providers/web_view/web_view_page.ts";
+import { gameUrl } from "../../../utils/open_link.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { Icon } from "../../common/icon.tsx";
+import { IconButton } from "../../common/icon_button.tsx";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+import { WebViewFullState } from "../page/web_view_full_state.ts";
+import { typedAddress, zoomed } from "./typed_address.ts";
+
+/** Where to go from a page, and what to do with it. */
+const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
+  const { close } = useOpenPage();
+  const [url] = useState(page.currentUrl);
+  const [typed, setTyped] = useState("");
+  const [fault, setFault] = useState("");
+
+  const then = (run: () => void) => () => {
+    close();
+    run();
+  };
+  const open = <N extends keyof Pages>(name: N, props: Pages[N]) =>
+    then(() => unawaited(the("Navigation").ask(name, props), name as string));
+
+  const go = () => {
+    const address = typedAddress(typed);
+    if (address === null) setFault("Cannot be empty!");
+    else then(() => page.loadFromExterior(false, address))();
+  };
+
+  const copy = then(() => {
+    if (url === "") {
+      showToast({ text: "This page has no address yet." });
+      return;
+    }
+    const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
+    unawaited(platform().hand.copy(url), "copy address");
+    showToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
+  });
+
+  const search = then(() => {
+    const browser = the("WebViewProvider");
+    const full = browser.currentUiMode === "fullScreen";
+    if (full) browser.setCurrentUiMode("window");
+    if (page instanceof WebViewFullState) page.find.open(full);
+  });
+
+  const scripts = find("UserScriptsProvider");
+  return (
+    <KuvoDialog
+      badge={{ path: mdiWeb }}
+      onClose={() => close()}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      <div className="k-line">
+        <TextField
+          label="Browse URL"
+          fullWidth
+          margin="dense"
+          value={typed}
+          error={fault !== ""}
+          helperText={fault}
+          slotProps={{ htmlInput: { maxLength: 300, inputMode: "url", enterKeyHint: "go", autoCapitalize: "none" } }}
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={(event) => event.key === "Enter" && go()}
+        />
+        <IconButton path={mdiSend} label="Go" onTap={go} />
+      </div>
+      <Row icon={mdiHome} text="Zendra Home" run={then(() => page.loadFromExterior(false, gameUrl("")))} />
+      <Row icon={mdiContentCopy} text="Copy URL" run={copy} />
+      {hasPage("WebviewShortcutsDialog") && (
+        <Row icon={mdiHeart} text="Browse shortcuts" run={open("WebviewShortcutsDialog", { page })} />
+      )}
+      {hasPage("CustomShortcutDialog") && (
+        <Row
+          icon={mdiHeartPlus}
+          text="Save as shortcut"
+          run={open("CustomShortcutDialog", { name: page.pageTitle, url })}
+        />
+      )}
+      <Row icon={mdiMagnify} text="Find in page" run={search} />
+      <Row
+        icon={mdiOpenInNew}
+        text="External browser"
+        run={then(() => platform().hand.canOpen(url) && platform().hand.openOutside(url))}
+      />
+      <Zoom page={page} />
+      {scripts && hasPage("UserScriptsPage") && (
+        <Row
+          icon={mdiScript}
+          text="User Scripts"
+          run={then(() => {
+            the("WebViewProvider").browserShowInForeground = false;
+            unawaited(the("Navigation").open("UserScriptsPage", {}), "user scripts");
+          })}
+        />
+      )}
+    </KuvoDialog>
+  );
+});
+export default WebviewUrlDialog;
+
+function Row({ icon, text, run }: { icon: string; text: string; run(): void }) {
+  return (
+    <button type="button" className="k-tap k-line" style={{ minHeight: 44, width: "100%", gap: 16 }} onClick={run}>
+      <Icon path={icon} />
+      {text}
+    </button>
+  );
+}
+
+/** How large pages start. */
+const Zoom = observer(({ page }: { page: WebViewPage }) => {
+  const settings = the("SettingsProvider");
+  const scale = settings.androidBrowserScale;
+  const set = (next: number) => {
+    settings.setAndroidBrowserScale(next);
+    if (page instanceof WebViewFullState) {
+      unawaited(async () => page.controller?.view.setSettings({ initialScale: next }), "zoom");
+    }
+  };
+  return (
+    <div className="k-line" style={{ minHeight: 44 }}>
+      <span className="k-grow">Zoom{scale === 0 ? "" : `: ${scale} %`}</span>
+      <IconButton path={mdiMinus} label="Smaller" onTap={() => set(zoomed(scale, false))} />
+      <IconButton path={mdiRefresh} label="Normal size" onTap={() => set(0)} />
+      <IconButton path={mdiPlus} label="Larger" onTap={() => set(zoomed(scale, true))} />
+    </div>
+  );
+});

@@ -1,0 +1,32 @@
+import { log } from "../../../utils/log.ts";
+
+/** What a page passed, before anything is known of it. */
+export type Fields = Record<string, unknown>;
+
+export const isFields = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const isInt = (value: unknown): value is number => Number.isInteger(value);
+
+const kinds = {
+  text: (value: unknown): value is string => typeof value === "string",
+  int: isInt,
+  bool: (value: unknown): value is boolean => typeof value === "boolean",
+};
+type Held<K extends keyof typeof kinds> = (typeof kinds)[K] extends (value: unknown) => value is infer T ? T : never;
+
+/** The field, or what holds without it; one of another kind fails the page's call. */
+export function read<K extends keyof typeof kinds>(fields: Fields, name: string, kind: K, missing?: Held<K>): Held<K> {
+  const value = fields[name] ?? missing;
+  if (!kinds[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
+  return value as Held<K>;
+}
+
+export type StatusReply = { status: "success" | "error"; message: string };
+
+export const success = (message: string): StatusReply => ({ status: "success", message });
+
+export function refusal(message: string, name = "KUVO Handler"): StatusReply {
+  log(`[${name} Error] ${message}`);
+  return { status: "error", message };
+}

@@ -1,0 +1,181 @@
+import { platform } from "../../../platform/platform.ts";
+import type { SettingsProvider } from "../../../providers/settings_provider.ts";
+import type { ThemeProvider } from "../../../providers/theme_provider.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { fromBase64 } from "../../../utils/base64.ts";
+import { errorText, log } from "../../../utils/log.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { type Fields, isFields, isInt, refusal, success } from "./arguments.ts";
+import { addNotificationHandlers } from "./notification_handlers.ts";
+import { addPageHandler } from "./page_rights.ts";
+import { scriptRequest } from "./script_requests.ts";
+
+interface Tabs {
+  isTabUidActive(uid: string): boolean;
+  readonly browserShowInForeground: boolean;
+}
+
+/** As a list prints it; one text comes out unchanged. */
+const printed = (args: unknown[]) =>
+  args.map((one) => (typeof one === "string" ? one : JSON.stringify(one))).join(", ");
+
+function failed(error: string) {
+  log(`[KUVO Handler Error] ${error}`);
+  return { success: false, error };
+}
+
+/** A page's colour of four channels, as 32-bit ARGB; each channel wraps round at 256. */
+function colorOf(given: unknown, missing: number): number | undefined {
+  if (!isFields(given)) return undefined;
+  const channels = (["a", "r", "g", "b"] as const).map((name, n) => {
+    const value = given[name];
+    const channel = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
+    return ((channel % 256) + 256) % 256;
+  });
+  return channels.reduce((color, channel) => color * 256 + channel, 0);
+}
+
+const opaqueBlue = 0xff0000ff;
+const white = 0xffffffff;
+
+function launch(url: unknown) {
+  if (typeof url !== "string" || url === "") return failed("A non-empty URL string must be provided");
+  if (!URL.canParse(url)) return failed("Invalid URL format");
+  const { hand } = platform();
+  let problem = "The application could not be launched";
+  try {
+    // What would run here or read this machine's files is nothing that can be opened.
+    if (hand.canOpen(url) && hand.openOutside(url)) return { success: true };
+  } catch (error) {
+    problem = errorText(error);
+  }
+  showToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
+  return failed(problem);
+}
+
+async function share({ base64Data, fileName }: Fields) {
+  if (typeof base64Data !== "string" || typeof fileName !== "string") return refusal("Missing base64Data or fileName");
+  try {
+    const name = fileName.split(/[/\\]/).at(-1) ?? "";
+    if (/^\.*$/.test(name)) throw new Error("The file has no name");
+    const type = /^data:([^;,]+)/.exec(base64Data)?.[1] ?? "application/octet-stream";
+    const bytes = fromBase64(base64Data.slice(base64Data.lastIndexOf(",") + 1));
+    const { hand } = platform();
+    if ((await hand.shareFile(name, bytes, type)) === "unavailable") await hand.saveFile(name, bytes, type);
+    return success("File shared successfully");
+  } catch (error) {
+    showToast({ text: `Script share file error: ${errorText(error)}` });
+    return refusal(errorText(error));
+  }
+}
+
+/** What pages and the player's scripts may call. A page's state offers each group to its view, in this order. */
+export const WebviewHandlers = {
+  addTabStateHandler(uid: string, tabs: Tabs, controller: WebViewController) {
+    addPageHandler(controller, "KUVO_getTabState", () => ({
+      uid,
+      isActiveTab: tabs.isTabUidActive(uid),
+      isWebViewVisible: tabs.browserShowInForeground,
+    }));
+  },
+
+  addZendraKuvoCheckHandler(controller: WebViewController) {
+    addPageHandler(controller, "isZendraKuvo", () => ({ isZendraKuvo: true }));
+  },
+
+  addCopyToClipboardHandler(controller: WebViewController) {
+    addPageHandler(controller, "copyToClipboard", (args) => platform().hand.copy(printed(args)));
+  },
+
+  addPageReloadHandler(controller: WebViewController) {
+    addPageHandler(controller, "reloadPage", () => controller.view.reload());
+  },
+
+  /** The app follows the theme that the player chooses on the game's website. */
+  addThemeChangeHandler(
+    rebuild: () => void,
+    settings: SettingsProvider,
+    theme: ThemeProvider,
+    controller: WebViewController,
+  ) {
+    addPageHandler(controller, "webThemeChange", (args) => {
+      if (!settings.syncZendraWebTheme) return;
+      if (args.includes("dark")) {
+        if (theme.currentTheme === "light") {
+          theme.changeTheme(settings.darkThemeToSync === "dark" ? "dark" : "extraDark");
+        }
+      } else if (args.includes("light")) {
+        theme.changeTheme("light");
+      }
+      rebuild();
+    });
+  },
+
+  addNotificationHandlers,
+
+  addLoadoutChangeHandler(controller: WebViewController) {
+    addPageHandler(controller, "loadoutChangeHandler", ([reply]) => {
+      if (typeof reply !== "string") throw new Error("The reply must be a text");
+      const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
+      if (loadout) showToast({ text: `Loadout ${loadout} activated!`, color: toastColors.blue, seconds: 1 });
+      else {
+        const text = "There was a problem activating the loadout, are you already using it?";
+        showToast({ text, color: toastColors.red, seconds: 2 });
+      }
+    });
+  },
+
+  addScriptApiHandlers(controller: WebViewController) {
+    addPageHandler(controller, "KUVO_httpGet", ([url, headers]) => scriptRequest("GET", url, headers));
+    addPageHandler(controller, "KUVO_httpPost", ([url, headers, body]) => scriptRequest("POST", url, headers, body));
+    addPageHandler(controller, "KUVO_httpPut", ([url, headers, body]) => scriptRequest("PUT", url, headers, body));
+    addPageHandler(controller, "KUVO_httpDelete", ([url, headers]) => scriptRequest("DELETE", url, headers));
+    addPageHandler(controller, "KUVO_httpPatch", ([url, headers, body]) => scriptRequest("PATCH", url, headers, body));
+    addPageHandler(controller, "KUVO_evaluateJavascript", async ([source], { origin }) => {
+      if (typeof source !== "string") throw new Error("The source must be a text");
+      // While a page loads, the engine keeps this for the next one: there it is none of the caller's business.
+      await controller.view.evaluate(`try {
+        if (location.origin === ${JSON.stringify(origin)}) (0, eval)(${JSON.stringify(source)});
+      } catch (error) { console.error(error); } undefined;`);
+    });
+  },
+
+  addToastHandler(controller: WebViewController) {
+    addPageHandler(controller, "showToast", ([given]) => {
+      const { text, clickClose, seconds, bgColor, textColor } = isFields(given) ? given : {};
+      if (typeof text !== "string" || text.trim() === "") {
+        return refusal('Toast requires a non-empty "text" parameter');
+      }
+      showToast({
+        text,
+        closesOnTap: clickClose === true,
+        seconds: isInt(seconds) ? seconds : 3,
+        color: colorOf(bgColor, opaqueBlue) ?? toastColors.blue,
+        textColor: colorOf(textColor, white),
+      });
+      return success("Toast displayed successfully");
+    });
+  },
+
+  addLaunchIntentHandler(controller: WebViewController) {
+    addPageHandler(controller, "launchIntent", ([url]) => launch(url));
+  },
+
+  addExitFullScreenHandler(exitFullScreen: () => unknown, controller: WebViewController) {
+    addPageHandler(controller, "zendraKuvoExitFullScreen", async ([command]) => {
+      if (command !== "exit") return failed("Invalid command");
+      try {
+        await exitFullScreen();
+        return { success: true };
+      } catch (error) {
+        return failed(errorText(error));
+      }
+    });
+  },
+
+  addShareFileHandler(controller: WebViewController) {
+    addPageHandler(controller, "shareFile", ([given]) =>
+      isFields(given) ? share(given) : refusal("Invalid arguments"),
+    );
+  },
+};

@@ -1,0 +1,106 @@
+import type { Notifications, ScheduledNotification } from "../../../platform/notifications.ts";
+import { platform } from "../../../platform/platform.ts";
+import { clock } from "../../../utils/clock.ts";
+import { channelOf, getNotificationChannelsModifiers } from "../../../utils/notification_channels.ts";
+import { secureAddress } from "../../../utils/secure_address.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+
+export const pageNotifications = "webview";
+/** Stands between the time and the address in a notification's payload. */
+export const payloadMark = "##-88-##";
+const grey = 0xff9e9e9e;
+
+/** Pages number their notifications from 0 to 9999; among the app's own they begin with 88. */
+export const platformId = (id: number) => Number(`88${id}`);
+
+export async function findPending(
+  notifications: Notifications,
+  id: number,
+): Promise<ScheduledNotification | undefined> {
+  const pending = await notifications.pending();
+  return pending.find((one) => one.purpose === pageNotifications && one.id === platformId(id));
+}
+
+/** "2026-05-04 12:00:00.000", in the player's time. */
+export function dateTimeText(ms: number): string {
+  const at = new Date(ms);
+  return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, -1).replace("T", " ");
+}
+
+export interface PageNotification {
+  id: number;
+  title: string;
+  subtitle: string;
+  timestamp: number;
+  payload: string;
+  overwriteID: boolean;
+  launchNativeToast: boolean;
+  toastMessage: string;
+  toastColor: string;
+  toastDurationSeconds: number;
+}
+
+/** The payload with an address that can be opened later, or nothing when it has another. */
+function checkedPayload(payload: string): string | undefined {
+  const [time, ...rest] = payload.split(payloadMark);
+  const url = rest.join(payloadMark);
+  if (url === "") return `${time}${payloadMark}`;
+  if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return undefined;
+  return `${time}${payloadMark}${secureAddress(new URL(url).href)}`;
+}
+
+/** What pages ask of the phone: notifications, alarms, timers. Results are texts for the page; "Error" begins a refusal. */
+export const WebviewNotificationsHelper = {
+  async scheduleJsNotification(assessPermissions: () => Promise<unknown>, wanted: PageNotification): Promise<string> {
+    const { id, title, subtitle, timestamp } = wanted;
+    const { notifications } = platform();
+    if (!wanted.payload.includes(payloadMark)) return "Error: Payload error, no valid timestamp found!";
+    const payload = checkedPayload(wanted.payload);
+    if (payload === undefined) return "Error: Provided payload does not contain a valid URL";
+    if (await findPending(notifications, id)) {
+      if (!wanted.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
+      await notifications.cancel(pageNotifications, platformId(id));
+    }
+    const channel = channelOf("Manual webview", await getNotificationChannelsModifiers());
+    await assessPermissions();
+    await notifications.schedule({
+      purpose: pageNotifications,
+      id: platformId(id),
+      title,
+      body: subtitle,
+      payload,
+      channel,
+      icon: "notification_icon",
+      color: grey,
+      priority: "high",
+      at: timestamp,
+    });
+    if (wanted.launchNativeToast) {
+      const color = wanted.toastColor.toLowerCase();
+      showToast({
+        text: wanted.toastMessage || `Notification scheduled for ${dateTimeText(timestamp)}`,
+        color: toastColors[color === "red" || color === "green" ? color : "blue"],
+        seconds: wanted.toastDurationSeconds,
+      });
+    }
+    return `Notification scheduled successfully with ID ${id}`;
+  },
+
+  /** The clock app knows hours and minutes only: it rings when they come next. */
+  async setWebviewAlarm(message: string, sound: boolean, timestamp: number, vibrate: boolean): Promise<string> {
+    const wanted = new Date(timestamp);
+    const next = clock.date();
+    next.setHours(wanted.getHours(), wanted.getMinutes(), 0, 0);
+    if (next.getTime() <= clock.now()) next.setDate(next.getDate() + 1);
+    const id = `webview_alarm_${wanted.getHours()}:${wanted.getMinutes()}_${message}`;
+    await platform().alarms.set({ id, kind: "alarm", at: next.getTime(), message, vibrate, silent: !sound });
+    return `Alarm set successfully for ${dateTimeText(timestamp)}`;
+  },
+
+  async setAndroidTimer(message: string, seconds: number): Promise<string> {
+    const at = clock.now() + seconds * 1000;
+    const id = `webview_timer_${at}_${message}`;
+    await platform().alarms.set({ id, kind: "timer", at, message, vibrate: true, silent: false });
+    return `Timer set successfully for ${seconds} seconds`;
+  },
+};

@@ -1,0 +1,263 @@
+import { mdiArrowDown, mdiArrowLeft, mdiArrowRight, mdiArrowUp, mdiClose, mdiMagnify, mdiWebOff } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useState } from "react";
+import { hasPage } from "../../../config/pages.ts";
+import { the } from "../../../config/registry.ts";
+import type { WebViewPage } from "../../../providers/web_view/web_view_page.ts";
+import { prefs } from "../../../utils/prefs.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { Icon } from "../../common/icon.tsx";
+import { IconButton } from "../../common/icon_button.tsx";
+import { Empty } from "../../common/states.tsx";
+import { useLongPress } from "../../common/use_long_press.ts";
+import { PictureView } from "../picture/picture_view.tsx";
+import { lowBarHeight, stripHeight } from "../screen/sizes.ts";
+import { isAttackPage } from "./attack_page.ts";
+import { PageTools } from "./page_tools.tsx";
+import { useSwipe } from "./use_swipe.ts";
+import { WebViewFullState } from "./web_view_full_state.ts";
+
+interface Props {
+  page: WebViewPage;
+  /** The player sees it. */
+  shown: boolean;
+}
+
+/** One tab's page with its own bar, at the top or at the bottom as the player likes. */
+export const WebViewFullView = observer(({ page, shown }: Props) => {
+  const browser = the("WebViewProvider");
+  const { appBarTop, useTabsFullBrowser, loadBarBrowser } = the("SettingsProvider");
+  if (!(page instanceof WebViewFullState)) return null;
+
+  const inWindow = browser.currentUiMode === "window";
+  const low = browser.bottomBarStyleEnabled;
+  const strip = useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: stripHeight, flex: "none" }} /> : null;
+  const lowBar = low && inWindow ? <LowBar page={page} /> : null;
+  const tabsLowest = browser.browserBottomBarStylePlaceTabsAtBottom;
+  const bar = !low && inWindow ? <AppBar page={page} /> : null;
+  return (
+    <div className="k-web">
+      {appBarTop && bar}
+      {loadBarBrowser && <LoadBar page={page} />}
+      <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
+        <Picture page={page} shown={shown} />
+      </div>
+      {!appBarTop && bar}
+      {tabsLowest && lowBar}
+      {strip}
+      {!tabsLowest && lowBar}
+    </div>
+  );
+});
+
+const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
+  if (page.missing !== null) {
+    return (
+      <Empty icon={mdiWebOff} text="The browser can't run here yet">
+        <span style={{ whiteSpace: "pre-line" }}>{page.missing}</span>
+      </Empty>
+    );
+  }
+  if (page.viewId === null) return null;
+  return (
+    <PictureView
+      id={page.viewId}
+      shown={shown}
+      pullToRefresh={page.pullToRefresh}
+      onRefresh={() => unawaited(page.reload(), "reload")}
+      onHeld={page.held}
+    />
+  );
+});
+
+const LoadBar = observer(({ page }: { page: WebViewFullState }) => (
+  <div className="k-load">{page.progress < 1 && <i style={{ transform: `scaleX(${page.progress})` }} />}</div>
+));
+
+/** Hides or shows the tabs by a swipe; the first time it is explained. */
+function toggleTabs() {
+  the("WebViewProvider").toggleHideTabs();
+  unawaited(async () => {
+    if (await prefs.getReminderAboutHideTabFeature()) return;
+    await prefs.setReminderAboutHideTabFeature();
+    await the("Navigation").ask("TabsHideReminderDialog", {});
+  }, "hidden tabs");
+}
+
+function useBarSwipes() {
+  const browser = the("WebViewProvider");
+  const { browserReverseNavigationSwipe, useTabsHideFeature, useTabsFullBrowser } = the("SettingsProvider");
+  return useSwipe(
+    (direction) => {
+      browser.verticalMenuClose();
+      if ((direction === -1) !== browserReverseNavigationSwipe) browser.tryGoForward();
+      else browser.tryGoBack();
+    },
+    useTabsHideFeature && useTabsFullBrowser ? toggleTabs : undefined,
+  );
+}
+
+/** Leaves the page for the app; in split screen there is nothing to leave. */
+function closeBrowser() {
+  const browser = the("WebViewProvider");
+  browser.setCurrentUiMode("window");
+  if (!browser.webViewSplitActive) browser.browserShowInForeground = false;
+}
+
+const AppBar = observer(({ page }: { page: WebViewFullState }) => {
+  const swipes = useBarSwipes();
+  if (page.find.active) {
+    return (
+      <header className="k-bar">
+        <FindBar page={page} fromAppBar />
+      </header>
+    );
+  }
+  const closes = page.backButtonClosesBrowser;
+  const back = async () => {
+    await page.controller?.view.goBack();
+    page.setBackButton(true);
+  };
+  return (
+    <header className="k-bar" {...swipes}>
+      {!closes ? (
+        <IconButton path={mdiArrowLeft} label="Back" onTap={() => unawaited(back(), "back")} />
+      ) : (
+        !the("WebViewProvider").webViewSplitActive && (
+          <IconButton path={mdiClose} label="Close browser" onTap={closeBrowser} />
+        )
+      )}
+      <Title page={page} />
+      <PageTools page={page} />
+    </header>
+  );
+});
+
+const Title = observer(({ page }: { page: WebViewFullState }) => {
+  const browser = the("WebViewProvider");
+  const { browserShowNavArrowsAppbar } = the("SettingsProvider");
+  const [width, setWidth] = useState(0);
+  const hold = useLongPress(
+    hasPage("WebviewShortcutsDialog")
+      ? () => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts")
+      : undefined,
+  );
+  const tab = browser.getTabByUid(page.widget.tabUid);
+  const named = tab?.customNameInTitle && tab.customName !== "";
+  const assist = isAttackPage(page.currentUrl) && the("UserController").factionId !== 0;
+  const arrows =
+    (browserShowNavArrowsAppbar === "narrow" && width > 200) || (browserShowNavArrowsAppbar === "wide" && width > 400);
+  return (
+    <div
+      ref={(element) => {
+        if (element && element.clientWidth !== width) setWidth(element.clientWidth);
+      }}
+      style={{ flex: 1, minWidth: 0, display: "flex", alignItems: "center" }}
+    >
+      <button
+        type="button"
+        className={`k-tap k-title ${assist ? "assist" : ""}`}
+        data-tour="title"
+        onClick={page.openUrlDialog}
+        {...hold}
+      >
+        {named ? (
+          <i className="k-cut">{tab.customName}</i>
+        ) : (
+          <span className="k-cut">
+            {assist && <small style={{ display: "block", fontSize: 9, color: "#ffa726" }}>ASSIST</small>}
+            {page.pageTitle || "\u00a0"}
+          </span>
+        )}
+      </button>
+      {arrows && <Arrows />}
+    </div>
+  );
+});
+
+const Arrows = observer(() => {
+  const browser = the("WebViewProvider");
+  return (
+    <>
+      <IconButton
+        path={mdiArrowLeft}
+        label="Back"
+        disabled={browser.returnBackPagesNumber() === 0}
+        onTap={() => browser.tryGoBack()}
+      />
+      <IconButton
+        path={mdiArrowRight}
+        label="Forward"
+        disabled={browser.returnForwardPagesNumber() === 0}
+        onTap={() => browser.tryGoForward()}
+      />
+    </>
+  );
+});
+
+/** The page's bar in the bottom-bar and dialog styles. */
+const LowBar = observer(({ page }: { page: WebViewFullState }) => {
+  const browser = the("WebViewProvider");
+  const swipes = useBarSwipes();
+  const hold = useLongPress(page.openUrlDialog);
+  const split = browser.webViewSplitActive;
+  const assist = isAttackPage(page.currentUrl) && the("UserController").factionId !== 0;
+  let content: ReactNode;
+  if (page.find.active) {
+    content = <FindBar page={page} fromAppBar={false} />;
+  } else {
+    content = (
+      <>
+        <IconButton path={mdiArrowLeft} label="Back" onTap={() => browser.tryGoBack()} />
+        <IconButton path={mdiArrowRight} label="Forward" onTap={() => browser.tryGoForward()} />
+        <button
+          type="button"
+          className="k-tap k-close"
+          data-tour="close"
+          onClick={split ? page.openUrlDialog : closeBrowser}
+          {...hold}
+        >
+          {!split && <u>CLOSE</u>}
+          <small className={assist ? "k-red" : ""} style={split ? { fontSize: 12 } : undefined}>
+            {assist ? "ASSIST" : "OPTIONS"}
+          </small>
+        </button>
+        <PageTools page={page} />
+      </>
+    );
+  }
+  return (
+    <div className="k-low-bar" {...swipes} style={{ ...swipes.style, height: lowBarHeight }}>
+      {content}
+    </div>
+  );
+});
+
+const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAppBar: boolean }) => {
+  const { find } = page;
+  return (
+    <>
+      <IconButton path={mdiClose} label="Close search" onTap={() => find.close({ fromAppBar })} />
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the player just asked to search
+        autoFocus
+        className="k-find"
+        placeholder="What are you looking for?"
+        value={find.text}
+        onChange={(event) => find.setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter") return;
+          find.all();
+          event.currentTarget.blur();
+        }}
+      />
+      <IconButton path={mdiMagnify} label="Search" onTap={find.all} />
+      {find.resultsShown && (
+        <>
+          <IconButton path={mdiArrowUp} label="Match before" onTap={() => find.next(false)} />
+          <IconButton path={mdiArrowDown} label="Next match" onTap={() => find.next(true)} />
+        </>
+      )}
+    </>
+  );
+});

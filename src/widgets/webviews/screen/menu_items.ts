@@ -1,0 +1,202 @@
+import {
+  mdiArrowLeft,
+  mdiArrowRight,
+  mdiClose,
+  mdiCog,
+  mdiContentCopy,
+  mdiDeleteForever,
+  mdiFullscreen,
+  mdiFullscreenExit,
+  mdiGestureTap,
+  mdiHeart,
+  mdiHeartPlus,
+  mdiHome,
+  mdiLinkVariant,
+  mdiLock,
+  mdiLockOpenVariant,
+  mdiMedicalBag,
+  mdiPlay,
+  mdiRename,
+} from "@mdi/js";
+import { hasPage } from "../../../config/pages.ts";
+import { the } from "../../../config/registry.ts";
+import { chainingAidPopupChoices } from "../../../models/browser/healing_pages.ts";
+import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import { gameUrl } from "../../../utils/open_link.ts";
+import { prefs } from "../../../utils/prefs.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { MenuItem } from "./quick_menu.tsx";
+import { holdLock, tapLock } from "./tab_lock.ts";
+
+const red = "#d32f2f";
+const orange = "#ffa726";
+const lime = "#dce775";
+
+const browser = () => the("WebViewProvider");
+
+/** Closes the menu, then does it. */
+const closing = (run: () => unknown) => () => {
+  browser().verticalMenuClose();
+  run();
+};
+
+const ask = (...args: Parameters<ReturnType<typeof dialogs>["ask"]>) => unawaited(dialogs().ask(...args), "dialog");
+const dialogs = () => the("Navigation");
+
+const only = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
+
+const moves = (): MenuItem[] => [
+  { icon: mdiHome, label: "Home", run: closing(() => browser().loadCurrentTabUrl(gameUrl(""))) },
+  { icon: mdiArrowLeft, label: "Back", run: closing(() => browser().tryGoBack()) },
+  { icon: mdiArrowRight, label: "Forward", run: closing(() => browser().tryGoForward()) },
+];
+
+/** The menu of a tab, from top to bottom. */
+export function tabItems(tab: TabDetails, place: number): MenuItem[] {
+  const current = browser().currentTab === place;
+  const named = tab.customName !== "";
+  return only([
+    {
+      icon: tab.isLocked ? mdiLock : mdiLockOpenVariant,
+      label: tab.isLocked ? "Unlock" : "Lock",
+      run: () => tapLock(tab),
+      hold: () => holdLock(tab),
+      disc: tab.isLockFull ? red : undefined,
+      glyph: tab.isLocked && !tab.isLockFull ? orange : undefined,
+      glow: tab.isLocked && !tab.isLockFull ? orange : undefined,
+    },
+    {
+      icon: mdiRename,
+      label: "Name",
+      run: closing(() => ask("EditTabDialog", { tab })),
+      glyph: named ? lime : undefined,
+      glow: named ? lime : undefined,
+    },
+    ...(current && !tab.isLockFull ? moves() : []),
+    { icon: mdiContentCopy, label: "Duplicate", run: closing(() => browser().duplicateTab(place)) },
+    !tab.isLocked && {
+      icon: mdiDeleteForever,
+      label: "Close tab",
+      run: closing(() => browser().removeTab({ position: place })),
+      disc: red,
+    },
+  ]);
+}
+
+/** The menu of the main tab, which stays and keeps its place. */
+export function mainTabItems(tab: TabDetails): MenuItem[] {
+  const current = browser().currentTab === 0;
+  const chaining = tab.isChainingBrowser;
+  return only([
+    !chaining && { icon: mdiContentCopy, label: "Duplicate", run: () => browser().duplicateTab(0) },
+    ...(chaining ? chainItems(tab) : []),
+    ...(current ? moves().reverse() : []),
+  ]);
+}
+
+function chainItems({ webView }: TabDetails): MenuItem[] {
+  const healing = chainingAidPopupChoices.map((choice) => ({
+    icon: mdiMedicalBag,
+    label: `Healing: ${choice.description}`,
+    run: closing(() => browser().passHealingChoiceFromOutside(choice)),
+  }));
+  const end = closing(() => browser().cancelChainingBrowser());
+  return only([
+    webView?.nextChainAttack !== undefined && {
+      icon: mdiPlay,
+      label: "Next attack",
+      run: () => browser().passNextChainAttackFromOutside(),
+      hold: end,
+    },
+    { icon: mdiClose, label: "End the series", run: end, disc: red },
+    ...healing,
+    webView?.openCloseChainWidgetFromOutside !== undefined && {
+      icon: mdiLinkVariant,
+      label: "Chain panel",
+      run: closing(() => browser().passOpenCloseChainWidgetFromOutside()),
+    },
+  ]);
+}
+
+export const openShortcuts = closing(() => ask("WebviewShortcutsDialog", {}));
+
+/** The browser's own menu. */
+export function quickItems(): MenuItem[] {
+  const { currentUiMode, fabEnabled, fabShownNow, tabList } = browser();
+  const full = currentUiMode === "fullScreen";
+  return only([
+    hasPage("WebviewShortcutsDialog") && { icon: mdiHeart, label: "Shortcuts", run: openShortcuts },
+    hasPage("CustomShortcutDialog") && {
+      icon: mdiHeartPlus,
+      label: "Add shortcut",
+      run: closing(() =>
+        ask("CustomShortcutDialog", {
+          name: browser().currentTabTitle() ?? "",
+          url: browser().currentTabUrl() ?? "",
+        }),
+      ),
+    },
+    fabEnabled && {
+      icon: mdiGestureTap,
+      label: fabShownNow ? "Hide the floating button" : "Show the floating button",
+      run: closing(() => {
+        browser().fabShownNow = !fabShownNow;
+      }),
+      glyph: fabShownNow ? "#ffca28" : "#90caf9",
+    },
+    {
+      icon: full ? mdiFullscreenExit : mdiFullscreen,
+      label: full ? "Window" : "Full screen",
+      run: closing(toggleFullScreen),
+      glyph: full ? orange : undefined,
+    },
+    full &&
+      !the("SettingsProvider").fullScreenExtraCloseButton && {
+        icon: mdiClose,
+        label: "Close browser",
+        run: closing(() => browser().closeWebViewFromOutside()),
+        glyph: "#ff8a65",
+      },
+    full && { icon: mdiCog, label: "Options", run: closing(() => browser().openUrlDialog()) },
+    tabList.length > 1 &&
+      hasPage("TabsWipeDialog") && {
+        icon: mdiDeleteForever,
+        label: "Wipe tabs",
+        run: closing(() => ask("TabsWipeDialog", {})),
+        disc: red,
+      },
+  ]);
+}
+
+export function leaveFullScreen() {
+  browser().verticalMenuClose();
+  browser().setCurrentUiMode("window");
+}
+
+function toggleFullScreen() {
+  if (browser().currentUiMode === "fullScreen") {
+    leaveFullScreen();
+    return;
+  }
+  browser().setCurrentUiMode("fullScreen");
+  if (the("SettingsProvider").fullScreenRemovesChat) browser().removeAllChatsFullScreen();
+  unawaited(async () => {
+    if (await prefs.getFullScreenExplanationShown()) return;
+    await prefs.setFullScreenExplanationShown();
+    await dialogs().ask("FullScreenExplanationDialog", {});
+  }, "full screen");
+}
+
+/** Adds a tab on the game's home page and shows it. */
+export function openNewTab() {
+  browser().addTab();
+  browser().activateTab(browser().tabList.length - 1);
+  unawaited(async () => {
+    if (browser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
+      browser().verticalMenuClose();
+      return;
+    }
+    await prefs.setExcessTabsAlerted();
+    await dialogs().ask("TabsExcessDialog", {});
+  }, "new tab");
+}

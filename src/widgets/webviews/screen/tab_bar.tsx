@@ -1,0 +1,120 @@
+import { mdiClose, mdiDotsVertical, mdiPlusCircle, mdiRefresh, mdiViewGridPlus } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { hasPage } from "../../../config/pages.ts";
+import { the } from "../../../config/registry.ts";
+import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import { Icon } from "../../common/icon.tsx";
+import { useLongPress } from "../../common/use_long_press.ts";
+import { leaveFullScreen, mainTabItems, openNewTab, openShortcuts, quickItems, tabItems } from "./menu_items.ts";
+import { QuickMenu, toggleMenu } from "./quick_menu.tsx";
+import { TabTile } from "./tab_tile.tsx";
+import { TabsList } from "./tabs_list.tsx";
+import { useTaps } from "./use_taps.ts";
+
+/** The tabs and what they need, under the pages. `bottom`: how far above the screen's edge. */
+export const TabBar = observer(({ bottom }: { bottom: number }) => {
+  const browser = the("WebViewProvider");
+  const { fullScreenExtraReloadButton, fullScreenExtraCloseButton } = the("SettingsProvider");
+  const main = browser.tabList[0];
+  if (!main) return null;
+  const full = browser.currentUiMode === "fullScreen";
+  return (
+    <>
+      {browser.verticalMenuIsOpen && <OpenMenu />}
+      <div className="k-strip" style={{ bottom }}>
+        <MainTab tab={main} />
+        <TabsList />
+        <QuickMenuButton full={full} />
+        {full && fullScreenExtraReloadButton && (
+          <Extra icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
+        )}
+        {full && fullScreenExtraCloseButton && (
+          <Extra icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
+        )}
+        <NewTab />
+      </div>
+    </>
+  );
+});
+
+const OpenMenu = observer(() => {
+  const browser = the("WebViewProvider");
+  const owner = browser.verticalMenuCurrentIndex;
+  const tab = browser.tabList[owner];
+  const items = owner === 0 && tab ? mainTabItems(tab) : tab ? tabItems(tab, owner) : quickItems();
+  return <QuickMenu owner={owner} items={items} />;
+});
+
+const MainTab = observer(({ tab }: { tab: TabDetails }) => {
+  const browser = the("WebViewProvider");
+  const on = browser.currentTab === 0;
+  const onTap = useTaps((taps) => {
+    if (taps > 1 || on) {
+      toggleMenu(0);
+      return;
+    }
+    browser.verticalMenuClose();
+    browser.activateTab(0);
+  });
+  return (
+    <button
+      type="button"
+      className={`k-tap k-tile ${on ? "on" : ""}`}
+      aria-label={`Main tab: ${tab.pageTitle || tab.url}`}
+      aria-pressed={on}
+      data-menu={0}
+      onClick={onTap}
+    >
+      <TabTile tab={tab} />
+    </button>
+  );
+});
+
+function QuickMenuButton({ full }: { full: boolean }) {
+  const onTap = useTaps((taps) => {
+    if (taps === 2 && hasPage("WebviewShortcutsDialog")) openShortcuts();
+    else toggleMenu(-1);
+  });
+  const hold = useLongPress(full ? leaveFullScreen : undefined);
+  return (
+    <button
+      type="button"
+      className="k-tap k-face"
+      aria-label="Quick menu"
+      data-menu={-1}
+      data-tour="quick-menu"
+      onClick={onTap}
+      {...hold}
+    >
+      <Icon path={full ? mdiDotsVertical : mdiViewGridPlus} color={full ? "#ef6c00" : undefined} />
+    </button>
+  );
+}
+
+function Extra({ icon, label, run }: { icon: string; label: string; run(): void }) {
+  return (
+    <button type="button" className="k-tap k-tile" aria-label={label} onClick={run}>
+      <Icon path={icon} />
+    </button>
+  );
+}
+
+function NewTab() {
+  const browser = the("WebViewProvider");
+  const hold = useLongPress(() => {
+    browser.useTabIcons = !browser.useTabIcons;
+    browser.verticalMenuClose();
+  });
+  return (
+    <button
+      type="button"
+      className="k-tap k-tile"
+      aria-label="New tab"
+      data-tour="new-tab"
+      onClick={openNewTab}
+      {...hold}
+    >
+      <Icon path={mdiPlusCircle} />
+    </button>
+  );
+}

@@ -1,0 +1,46 @@
+import { the } from "../../../config/registry.ts";
+import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import { prefs } from "../../../utils/prefs.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { dismissToasts } from "../../common/toasts.tsx";
+
+/** The first lock of all is explained. */
+async function explainOnce() {
+  if (await prefs.getFirstTabLockAlerted()) return;
+  await prefs.setFirstTabLockAlerted();
+  await the("Navigation").ask("TabsLockDialog", {});
+}
+
+function tell(text: string, color: number) {
+  if (!the("SettingsProvider").showTabLockWarnings) return;
+  dismissToasts();
+  showToast({ text, color, seconds: 1.5 });
+}
+
+/** Keeps the tab's place, or lets go of it. */
+export function tapLock(tab: TabDetails) {
+  unawaited(explainOnce(), "first lock");
+  if (!tab.isLocked) tell("Positional Lock", toastColors.orange);
+  the("WebViewProvider").toggleTabLock(tab);
+  the("WebViewProvider").verticalMenuClose();
+}
+
+/** Keeps the tab's page too, or only its place again. */
+export function holdLock(tab: TabDetails) {
+  unawaited(explainOnce(), "first lock");
+  if (tab.isLockFull) tell("Positional Lock", toastColors.orange);
+  else tell("Full Lock", toastColors.red);
+  the("WebViewProvider").toggleTabLock(tab, { forceLock: true, isLockFull: !tab.isLockFull });
+  the("WebViewProvider").verticalMenuClose();
+}
+
+/** Why a locked tab stays when it is asked to close. */
+export function showLockedTabWarning(tab: TabDetails) {
+  if (!the("SettingsProvider").showTabLockWarnings) return;
+  showToast({
+    text: "This tab is locked",
+    color: tab.isLockFull ? toastColors.red : toastColors.orange,
+    seconds: 2,
+  });
+}

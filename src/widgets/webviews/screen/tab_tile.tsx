@@ -1,0 +1,36 @@
+import { mdiAlphaKCircle, mdiLock, mdiRename } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import { getSpecialColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
+import { Icon } from "../../common/icon.tsx";
+
+/** What a tab's tile shows: its own name, its icon or its page's title, and the marks of lock and name. */
+export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
+  <>
+    <Face tab={tab} />
+    {tab.customName !== "" && <Icon path={mdiRename} className="k-named" />}
+    {tab.isLocked && <Icon path={mdiLock} className={`k-lock ${tab.isLockFull ? "k-red" : "k-orange"}`} />}
+  </>
+));
+
+const Face = observer(({ tab }: { tab: TabDetails }) => {
+  if (tab.customName !== "" && tab.customNameInTab) {
+    const size = tab.customName.length > 12 ? 8 : tab.customName.length > 8 ? 9 : 11;
+    return (
+      <span className="k-words k-name" style={{ fontSize: size }}>
+        {tab.customName}
+      </span>
+    );
+  }
+  if (the("WebViewProvider").useTabIcons) {
+    const icon = getTabIcon(tab);
+    return "path" in icon ? <Icon path={icon.path} color={icon.color} /> : <Icon path={mdiAlphaKCircle} />;
+  }
+  return (
+    <span className="k-words" style={{ color: getSpecialColor(tab.url) }}>
+      {tab.isChainingBrowser && <b style={{ display: "block", fontSize: 8, color: "var(--red)" }}>CHAIN</b>}
+      {tab.pageTitle || "…"}
+    </span>
+  );
+});

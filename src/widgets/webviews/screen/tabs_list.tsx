@@ -1,0 +1,69 @@
+import { DndContext, type DragEndEvent, MouseSensor, TouchSensor, useSensor, useSensors } from "@dnd-kit/core";
+import { horizontalListSortingStrategy, SortableContext, useSortable } from "@dnd-kit/sortable";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import { toggleMenu } from "./quick_menu.tsx";
+import { showLockedTabWarning } from "./tab_lock.ts";
+import { TabTile } from "./tab_tile.tsx";
+import { useTaps } from "./use_taps.ts";
+
+const hold = { activationConstraint: { delay: 400, tolerance: 8 } };
+
+/** The tabs after the main one. A long press takes a tile up to move it. */
+export const TabsList = observer(() => {
+  const browser = the("WebViewProvider");
+  const sensors = useSensors(useSensor(MouseSensor, hold), useSensor(TouchSensor, hold));
+  const tabs = browser.tabList.slice(1);
+  const placeOf = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
+
+  const drop = ({ active, over }: DragEndEvent) => {
+    if (over && active.id !== over.id) browser.reorderTabs(placeOf(active.id), placeOf(over.id));
+  };
+  return (
+    <div className="k-tabs-row" role="tablist" aria-label="Tabs">
+      <DndContext sensors={sensors} onDragEnd={drop} accessibility={{ screenReaderInstructions: { draggable: "" } }}>
+        <SortableContext items={tabs.map((tab) => tab.tabUid)} strategy={horizontalListSortingStrategy}>
+          {tabs.map((tab, place) => (
+            <Tile key={tab.tabUid} tab={tab} place={place + 1} />
+          ))}
+        </SortableContext>
+      </DndContext>
+    </div>
+  );
+});
+
+const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
+  const browser = the("WebViewProvider");
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
+  const onTap = useTaps((taps) => {
+    if (taps === 1) {
+      browser.verticalMenuClose();
+      browser.activateTab(place);
+    } else if (taps === 2) toggleMenu(place);
+    else if (tab.isLocked) showLockedTabWarning(tab);
+    else browser.removeTab({ position: place });
+  });
+  const on = browser.currentTab === place;
+  return (
+    <button
+      ref={setNodeRef}
+      type="button"
+      role="tab"
+      aria-selected={on}
+      aria-label={tab.customName || tab.pageTitle || tab.url}
+      data-menu={place}
+      className={`k-tap k-tile ${on ? "on" : ""}`}
+      style={{
+        transform: transform ? `translateX(${transform.x}px)` : undefined,
+        transition,
+        zIndex: isDragging ? 1 : undefined,
+        opacity: isDragging ? 0.8 : undefined,
+      }}
+      onClick={onTap}
+      {...listeners}
+    >
+      <TabTile tab={tab} />
+    </button>
+  );
+});
