@@ -1,5 +1,6 @@
 import type { Writable } from "../src/utils/exact_json.ts";
 import { revives } from "./revives.ts";
+import { userscripts } from "./userscripts.ts";
 import type { World } from "./world.ts";
 import { zendraStats } from "./zendra_stats.ts";
 
@@ -15,11 +16,14 @@ export interface ServiceCall {
 export interface ServiceReply {
   status?: number;
   body: Writable;
+  /** A script, sent in place of the body. */
+  text?: string;
 }
 
 /** The outside services, by the first part of the path. One that answers nothing has no such address. */
 export const services: Record<string, (call: ServiceCall) => ServiceReply | undefined> = {
   ...revives,
+  userscripts,
   zendrastats: zendraStats,
 };
 

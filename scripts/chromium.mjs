@@ -26,7 +26,9 @@ export function findProgram(name) {
 
 function usualPlaces() {
   if (process.platform === "darwin") {
-    return ["Google Chrome", "Chromium", "Microsoft Edge"].map((app) => `/Applications/${app}.app/Contents/MacOS/${app}`);
+    return ["Google Chrome", "Chromium", "Microsoft Edge"].map(
+      (app) => `/Applications/${app}.app/Contents/MacOS/${app}`,
+    );
   }
   if (process.platform !== "win32") return [];
   const folders = [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA];
@@ -64,9 +66,13 @@ function fetchPackaged() {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
     const [npm, ...args] = npmCommand();
-    execFileSync(npm, [...args, "install", "--prefix", folder, "--no-package-lock", `${packageName}@${packageVersion}`], {
-      stdio: ["ignore", "ignore", "pipe"],
-    });
+    execFileSync(
+      npm,
+      [...args, "install", "--prefix", folder, "--no-package-lock", `${packageName}@${packageVersion}`],
+      {
+        stdio: ["ignore", "ignore", "pipe"],
+      },
+    );
     // The package unpacks into the folder for temporary files, where on a shared machine somebody else's could lie.
     const unpack = `import("${packageName}").then((m) => m.default.executablePath())`;
     execFileSync(process.execPath, ["-e", unpack], { cwd: folder, env: { ...process.env, TMPDIR: folder } });

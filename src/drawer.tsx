@@ -10,6 +10,7 @@ import { unawaited } from "./utils/unawaited.ts";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
 import { Loading } from "./widgets/common/states.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
+import { NotificationSheet } from "./widgets/notifications/notification_sheet.tsx";
 
 const width = 300;
 /** From here on the drawer stands beside the page instead of over it. */
@@ -48,6 +49,7 @@ export const DrawerPage = observer(() => {
       )}
       <div style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}>
         <OfflineBanner />
+        <NotificationSheet />
         <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
           {shell.opened.map((section) => (
             <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>

@@ -2,11 +2,11 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
-import { hasPage } from "./config/pages.ts";
 import { find, provide, register, the } from "./config/registry.ts";
 import { MyApp } from "./my_app.tsx";
 import { registerPages } from "./pages/register_pages.ts";
 import { createBrowserHand } from "./platform/browser_hand.ts";
+import { DeviceNotices } from "./platform/device_notices.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { ApiCallerController } from "./providers/api/api_caller_controller.ts";
@@ -16,6 +16,7 @@ import { firebaseAuth } from "./providers/cloud/auth_service.ts";
 import { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { GameCalendar } from "./providers/game_calendar.ts";
 import { Navigation } from "./providers/navigation.ts";
+import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { PeriodicExecutionController } from "./providers/periodic_execution_controller.ts";
 import { SettingsProvider } from "./providers/settings_provider.ts";
 import { ShortcutsProvider } from "./providers/shortcuts_provider.ts";
@@ -36,6 +37,7 @@ import { StatsController } from "./zendra-kuvo-native/stats/stats_controller.ts"
 
 async function main() {
   const root = createRoot(document.getElementById("app")!);
+  const deviceNotices = new DeviceNotices();
   const token = await findToken();
   const link = new PageLink({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
@@ -62,10 +64,12 @@ async function main() {
   provide("GameCalendar", () => new GameCalendar());
   provide("UserScriptsProvider", () => new UserScriptsProvider());
   registerPages();
-  // Without its screen, links open outside.
-  if (hasPage("WebViewStackView")) provide("WebViewProvider", () => new WebViewProvider());
+  listenForAlerts(deviceNotices);
+  the("DrawerPageState").listenForEntries();
+  provide("WebViewProvider", () => new WebViewProvider());
   await startUp({
     drainPushInbox: drainFcmInbox,
+    setUpNotifications,
     registerControllers() {
       register("UserController", new UserController());
       register("AudioController", new AudioController());

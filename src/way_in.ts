@@ -26,3 +26,10 @@ export function tabId(): string {
   sessionStorage.setItem(tabKey, fresh);
   return fresh;
 }
+
+/** What the home screen's icon asked for when it opened the app: the name of a quick action. Read once. */
+export function takeQuickAction(): string | null {
+  const name = new URLSearchParams(location.search).get("open");
+  if (name !== null) history.replaceState(null, "", location.pathname);
+  return name;
+}

@@ -1,5 +1,5 @@
 import type { PageNews } from "./page.ts";
-import { type EventOf, type Session } from "./protocol.ts";
+import type { EventOf, Session } from "./protocol.ts";
 
 type Value = EventOf<"Runtime.consoleAPICalled">["args"][number];
 type Level = Extract<PageNews, { is: "console" }>["level"];
@@ -10,7 +10,13 @@ const mostLines = 100;
 /** Written objects stay in the page's memory until they are let go. */
 const mostObjects = 100;
 
-const levels: Record<string, Level> = { error: "error", assert: "error", warning: "warn", debug: "debug", info: "info" };
+const levels: Record<string, Level> = {
+  error: "error",
+  assert: "error",
+  warning: "warn",
+  debug: "debug",
+  info: "info",
+};
 
 function textOf({ type, value, description, preview }: Value): string {
   if (type === "string") return value as string;

@@ -15,7 +15,9 @@ const names = [
 /** Where systems put browsers that are on no search path. */
 function usualPlaces(): string[] {
   if (process.platform === "darwin") {
-    return ["Google Chrome", "Chromium", "Microsoft Edge"].map((app) => `/Applications/${app}.app/Contents/MacOS/${app}`);
+    return ["Google Chrome", "Chromium", "Microsoft Edge"].map(
+      (app) => `/Applications/${app}.app/Contents/MacOS/${app}`,
+    );
   }
   if (process.platform !== "win32") return [];
   const { PROGRAMFILES = "", "PROGRAMFILES(X86)": programs32 = "", LOCALAPPDATA = "" } = process.env;
@@ -30,7 +32,8 @@ function usualPlaces(): string[] {
 export function findChromium(configured: string): string | null {
   const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
   const find = (name: string) => folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
-  if (configured) return isAbsolute(configured) ? (existsSync(configured) ? configured : null) : (find(configured) ?? null);
+  if (configured)
+    return isAbsolute(configured) ? (existsSync(configured) ? configured : null) : (find(configured) ?? null);
   for (const name of names) {
     const path = find(name);
     // Packages that are shut in can't use a profile in the app's folder.
@@ -49,6 +52,8 @@ export function howToInstall(configured: string): string {
 export function versionOf(path: string): Promise<string | null> {
   if (process.platform === "win32") return Promise.resolve(null);
   return new Promise((done) => {
-    execFile(path, ["--version"], { timeout: 5000 }, (_, text) => done(/\d+(\.\d+){3}/.exec(String(text))?.[0] ?? null));
+    execFile(path, ["--version"], { timeout: 5000 }, (_, text) =>
+      done(/\d+(\.\d+){3}/.exec(String(text))?.[0] ?? null),
+    );
   });
 }

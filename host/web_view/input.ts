@@ -57,7 +57,8 @@ export class Input {
         if (request.chosen) this._call(() => page.inWorld("choose", [request.list, request.chosen!], this.opened));
         return;
       case "pickerDone":
-        if (request.value !== null) this._call(() => page.inWorld("pick", [request.picker, request.value!], this.opened));
+        if (request.value !== null)
+          this._call(() => page.inWorld("pick", [request.picker, request.value!], this.opened));
         return;
       default:
         this._type(() => this._write(request));
@@ -72,7 +73,9 @@ export class Input {
     work().catch(() => undefined);
   }
 
-  private async _write(request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>) {
+  private async _write(
+    request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>,
+  ) {
     const page = this._page;
     const { session } = page;
     switch (request.is) {

@@ -73,7 +73,8 @@ function removeForeignLock(folder: string): boolean {
   } catch {
     return false;
   }
-  for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"]) rmSync(join(folder, name), { force: true });
+  for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"])
+    rmSync(join(folder, name), { force: true });
   return true;
 }
 

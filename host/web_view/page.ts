@@ -2,9 +2,9 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import type { InPage, ToldByPage } from "./told_by_page.ts";
-import type { EventOf, Params, Session } from "./protocol.ts";
+import type { EventOf, Params, Result, Session } from "./protocol.ts";
 import { type BridgeNames, bridgeSource, world, worldBinding, worldSource } from "./scripts_in_page.ts";
+import type { InPage, ToldByPage } from "./told_by_page.ts";
 
 type Without<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 export type PageNews = Without<WebViewEvent, "view">;
@@ -114,7 +114,11 @@ export class Page {
       });
     const { exceptionDetails, result } = reply ?? {};
     if (exceptionDetails) {
-      this.tell({ is: "console", level: "error", text: exceptionDetails.exception?.description ?? exceptionDetails.text });
+      this.tell({
+        is: "console",
+        level: "error",
+        text: exceptionDetails.exception?.description ?? exceptionDetails.text,
+      });
       return null;
     }
     return result?.value ?? null;
@@ -123,7 +127,9 @@ export class Page {
   async callAsync(body: string, args: Record<string, unknown>): Promise<unknown> {
     this.check();
     const names = Object.keys(args);
-    const main = [...this._places.values()].find(({ frame, uniqueId }) => frame === this.target && !this._isWorld(uniqueId));
+    const main = [...this._places.values()].find(
+      ({ frame, uniqueId }) => frame === this.target && !this._isWorld(uniqueId),
+    );
     if (!main) throw new PlatformError("other", "The page has no document yet");
     const { exceptionDetails, result } = await this.session.send("Runtime.callFunctionOn", {
       functionDeclaration: `async function (${names.join(", ")}) {\n${body}\n}`,
@@ -133,7 +139,8 @@ export class Page {
       returnByValue: true,
       userGesture: true,
     });
-    if (exceptionDetails) throw new PlatformError("other", exceptionDetails.exception?.description ?? exceptionDetails.text);
+    if (exceptionDetails)
+      throw new PlatformError("other", exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value ?? null;
   }
 
@@ -158,6 +165,21 @@ export class Page {
     this.isAsking = false;
     // The answer only comes with the document, and a failure is told by an event of its own.
     this.session.post(method, params);
+  }
+
+  /** Right after a move to another site the engine says for some moments that there is no page. */
+  async insist<M extends "Page.getNavigationHistory" | "Page.resetNavigationHistory" | "Emulation.setPageScaleFactor">(
+    method: M,
+    params?: Params<M>,
+  ): Promise<Result<M>> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await this.session.send(method, params);
+      } catch (error) {
+        if (tries === 20 || this.isClosed || this.isLost) throw error;
+        await new Promise((done) => setTimeout(done, 15));
+      }
+    }
   }
 
   lose(didCrash: boolean) {
@@ -241,7 +263,7 @@ export class Page {
     // The blank page that every tab begins with is nothing to go back to.
     if (this._isFresh && !url.startsWith("about:")) {
       this._isFresh = false;
-      this.session.send("Page.resetNavigationHistory").catch((e)=>console.log("RESET",e));
+      this._told = this._told.then(() => this.insist("Page.resetNavigationHistory"));
     }
     this.onDocument?.();
     this._hasDocument = true;
@@ -260,12 +282,12 @@ export class Page {
   private _tellAddress() {
     const { url } = this;
     this._told = this._told
-      .then(() => this.session.send("Page.getNavigationHistory"))
+      .then(() => this.insist("Page.getNavigationHistory"))
       .then(({ currentIndex, entries }) => {
         const canGoForward = currentIndex < entries.length - 1;
         this.tell({ is: "address", url, canGoBack: currentIndex > 0, canGoForward });
       })
-      .catch((e) => console.log('ADDR', e));
+      .catch(() => undefined);
   }
 
   private _heard(news: ToldByPage, place: Place) {

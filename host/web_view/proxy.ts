@@ -58,7 +58,8 @@ export class FilteringProxy {
     // The host may be reachable from the network, or this machine have a public address.
     const own = Object.values(networkInterfaces()).flat();
     const isOurs = place.addresses.some(({ address }) => own.some((one) => one?.address === address));
-    if (isOurs && !this._localNames[host]) throw new PlatformError("refused", "This machine can't be reached from here");
+    if (isOurs && !this._localNames[host])
+      throw new PlatformError("refused", "This machine can't be reached from here");
     return place;
   }
 

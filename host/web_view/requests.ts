@@ -96,7 +96,8 @@ export class Requests {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      const header = (name: string) => event.responseHeaders?.find((one) => one.name.toLowerCase() === name)?.value ?? "";
+      const header = (name: string) =>
+        event.responseHeaders?.find((one) => one.name.toLowerCase() === name)?.value ?? "";
       const target = header("location");
       if (target && isOutside(target)) {
         refuse();

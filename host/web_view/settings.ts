@@ -54,7 +54,8 @@ export class PageSettings {
   /** Chromium forgets the scale with each document. */
   scale() {
     const { initialScale = 0 } = this._now;
-    if (initialScale > 0) this._page.session.post("Emulation.setPageScaleFactor", { pageScaleFactor: initialScale / 100 });
+    if (initialScale === 0) return;
+    this._page.insist("Emulation.setPageScaleFactor", { pageScaleFactor: initialScale / 100 }).catch(() => undefined);
   }
 
   private _zoomText(percent: number) {

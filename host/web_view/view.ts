@@ -2,7 +2,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, NewView, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { gone, type Page } from "./page.ts";
 import type { Requests } from "./requests.ts";
-import { PageSettings, standardSettings } from "./settings.ts";
+import { type PageSettings, standardSettings } from "./settings.ts";
 import { StartScripts } from "./start_scripts.ts";
 
 type StorageKind = "local" | "session";
@@ -94,7 +94,7 @@ export class View {
   }
 
   history() {
-    return this.live.session.send("Page.getNavigationHistory");
+    return this.live.insist("Page.getNavigationHistory");
   }
 
   async html(): Promise<string | null> {
@@ -164,8 +164,12 @@ export class View {
 
 /** The main document out of a saved page: the first part that is HTML. */
 export function htmlOf(mhtml: string): string | null {
-  const part = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(mhtml)?.[1];
+  const part = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
+    mhtml,
+  )?.[1];
   if (part === undefined) return null;
-  const bytes = part.replace(/=\r\n/g, "").replace(/=([0-9A-F]{2})/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+  const bytes = part
+    .replace(/=\r\n/g, "")
+    .replace(/=([0-9A-F]{2})/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
   return Buffer.from(bytes, "latin1").toString("utf8");
 }

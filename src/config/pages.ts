@@ -3,12 +3,13 @@
  * button that leads to it stays hidden: `hasPage("Loot")`. The file of a page loads when it is first opened.
  */
 import type { ComponentType } from "react";
+import type { TabDetails } from "../models/browser/tab_details.ts";
 import type { OwnProfileExtended } from "../models/profile/own_profile_extended.ts";
 import type { StatsChartZendraStats } from "../models/profile/stats_chart_model.ts";
-import type { TabDetails } from "../models/browser/tab_details.ts";
 import type { HitResult } from "../platform/web_views.ts";
-import type { BrowserScreen } from "../providers/web_view/web_view_provider.ts";
 import type { WebViewPage } from "../providers/web_view/web_view_page.ts";
+import type { BrowserScreen } from "../providers/web_view/web_view_provider.ts";
+import type { ExactAlarmSettings } from "../utils/exact_alarms.ts";
 import type { ReviveServiceName } from "../utils/external/revive_services.ts";
 
 /** What each is given. Dialogs also get `close(result)`. */
@@ -38,6 +39,20 @@ export interface Pages {
     notificationOptionsCallback(): void;
     statsChart: StatsChartZendraStats | null;
   };
+  /** How the player is alerted to each event of the dashboard. */
+  ProfileNotificationsAndroid: { callback(): void; energyMax: number; nerveMax: number };
+  TravelOptionsAndroid: object;
+  HospitalAheadOptions: object;
+  JailAheadOptions: object;
+  WarAheadOptions: object;
+  RaceStartAheadOptions: object;
+  IconsFilterPage: object;
+  ShortcutsPage: object;
+  /** Shows what rings, until the player stops it. */
+  RingingDialog: object;
+  AlarmPermissionsDialog: { settings: ExactAlarmSettings };
+  /** What discreet notifications look like. */
+  DiscreetInfo: object;
   /** Stock alerts that came while no page was open, one a line. */
   StockAlertsDialog: { text: string };
   /** Address, search and more for a tab's page. */

@@ -2,6 +2,7 @@
  * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
  * that imports run one way. Until a class exists, its line says what others call; such calls do nothing until then.
  */
+import type { DeviceNotices } from "../platform/device_notices.ts";
 import type { ApiCallerController } from "../providers/api/api_caller_controller.ts";
 import type { ApiCallsV2 } from "../providers/api/api_calls_v2.ts";
 import type { AudioController } from "../providers/audio_controller.ts";
@@ -9,6 +10,8 @@ import type { AuthService } from "../providers/cloud/auth_service.ts";
 import type { DrawerPageState } from "../providers/drawer_page_state.ts";
 import type { GameCalendar } from "../providers/game_calendar.ts";
 import type { Navigation } from "../providers/navigation.ts";
+import type { NotificationTray } from "../providers/notifications/notification_tray.ts";
+import type { RingingAlarms } from "../providers/notifications/ringing_alarms.ts";
 import type { PeriodicExecutionController } from "../providers/periodic_execution_controller.ts";
 import type { SettingsProvider } from "../providers/settings_provider.ts";
 import type { ShortcutsProvider } from "../providers/shortcuts_provider.ts";
@@ -34,13 +37,16 @@ export interface Known {
   AudioController: AudioController;
   AuthService: AuthService;
   ChainStatusController: ChainStatusControllerLike;
+  DeviceNotices: DeviceNotices;
   DrawerPageState: DrawerPageState;
   FirestoreHelper: FirestoreHelperLike;
   GameCalendar: GameCalendar;
   NativeAuthProvider: NativeAuthProviderLike;
   NativeUserProvider: NativeUserProviderLike;
   Navigation: Navigation;
+  NotificationTray: NotificationTray;
   PeriodicExecutionController: PeriodicExecutionController;
+  RingingAlarms: RingingAlarms;
   SendbirdController: SendbirdControllerLike;
   SettingsProvider: SettingsProvider;
   ShortcutsProvider: ShortcutsProvider;

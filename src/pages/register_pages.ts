@@ -10,6 +10,15 @@ export function registerPages() {
   registerPage("section:tips", () => import("./tips_page.tsx"));
   registerPage("AlternativeKeysPage", () => import("./alternative_keys_page.tsx"));
   registerPage("DrawerSectionsPage", () => import("./drawer_sections_page.tsx"));
+  registerPage("ShortcutsPage", () => import("./shortcuts/shortcuts_page.tsx"));
+  registerPage("ProfileOptionsPage", () => import("./profile_options/profile_options_page.tsx"));
+  registerPage("ProfileNotificationsAndroid", () => import("./profile_options/profile_notifications_android.tsx"));
+  registerPage("IconsFilterPage", () => import("./profile_options/icons_filter_page.tsx"));
+  const ahead = () => import("./profile_options/ahead_options.tsx");
+  registerPage("HospitalAheadOptions", async () => ({ default: (await ahead()).HospitalAheadOptions }));
+  registerPage("JailAheadOptions", async () => ({ default: (await ahead()).JailAheadOptions }));
+  registerPage("WarAheadOptions", async () => ({ default: (await ahead()).WarAheadOptions }));
+  registerPage("RaceStartAheadOptions", async () => ({ default: (await ahead()).RaceStartAheadOptions }));
   registerPage("ApiErrorDialog", () => import("../widgets/settings/api_error_dialog.tsx"));
   registerPage("BrowserInfoDialog", () => import("../widgets/settings/browser_info_dialog.tsx"));
   registerPage("AppLinksBrowserDialog", () => import("../widgets/settings/app_links_browser_dialog.tsx"));
@@ -17,4 +26,7 @@ export function registerPages() {
   registerPage("ReviveDialog", () => import("../widgets/revive/revive_dialog.tsx"));
   registerPage("UserScriptsWarningDialog", () => import("../widgets/userscripts/user_scripts_warning_dialog.tsx"));
   registerPage("UpdateDialog", () => import("../widgets/drawer/update_dialog.tsx"));
+  registerPage("RingingDialog", () => import("../widgets/notifications/ringing_dialog.tsx"));
+  registerPage("AlarmPermissionsDialog", () => import("../widgets/notifications/alarm_permissions_dialog.tsx"));
+  registerPage("StockAlertsDialog", () => import("../widgets/notifications/stock_alerts_dialog.tsx"));
 }

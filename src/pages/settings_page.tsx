@@ -9,8 +9,10 @@ import { ApiKeySectionWidget } from "../widgets/settings/api_key_section.tsx";
 import { apiRateSection, externalPartnersSection } from "../widgets/settings/api_sections.tsx";
 import { browserSection } from "../widgets/settings/browser_section.tsx";
 import { miscSection } from "../widgets/settings/misc_section.tsx";
+import { notificationsSection } from "../widgets/settings/notifications_section.tsx";
 import { screenConfigurationSection } from "../widgets/settings/screen_section.tsx";
 import { Sections } from "../widgets/settings/searchable_rows.tsx";
+import { shortcutsSection } from "../widgets/settings/shortcuts_section.tsx";
 import { themeSection } from "../widgets/settings/theme_section.tsx";
 import { troubleshootingSection } from "../widgets/settings/troubleshooting_section.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
@@ -51,6 +53,8 @@ const Body = observer(({ state }: { state: SettingsPageState }) => {
   const { searching, query } = state;
   const sections = [
     browserSection(query),
+    shortcutsSection(query),
+    notificationsSection(query, state),
     screenConfigurationSection(query),
     themeSection(query),
     miscSection(query, state),

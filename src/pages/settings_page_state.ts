@@ -7,6 +7,7 @@ import { ApiError } from "../providers/api/api_error.ts";
 import { clock } from "../utils/clock.ts";
 import { logErrorToCrashlytics } from "../utils/crash_reports.ts";
 import { errorText, log } from "../utils/log.ts";
+import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../utils/notification_channels.ts";
 import { prefs } from "../utils/prefs.ts";
 import { showToast, toastColors } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -46,6 +47,10 @@ export class SettingsPageState {
   error: { reason: string; details: string } | null = null;
   cardOpen = false;
   defaultSection = "profile";
+  vibration = "medium";
+  channelsAreRebuilt = false;
+  manualAlarmSound = true;
+  manualAlarmVibration = true;
   restored = false;
 
   constructor() {
@@ -74,10 +79,39 @@ export class SettingsPageState {
     unawaited(prefs.setDefaultSection(section), "default section");
   }
 
+  /** Every alert's channel is made anew with the chosen vibration, which is played once. */
+  changeVibration(name: string) {
+    this.vibration = name;
+    this.channelsAreRebuilt = true;
+    unawaited(this._useVibration(name), "vibration");
+  }
+  changeManualAlarmSound(on: boolean) {
+    this.manualAlarmSound = on;
+    unawaited(prefs.setManualAlarmSound(on), "alarm sound");
+  }
+  changeManualAlarmVibration(on: boolean) {
+    this.manualAlarmVibration = on;
+    unawaited(prefs.setManualAlarmVibration(on), "alarm vibration");
+  }
+
+  private async _useVibration(name: string) {
+    const rebuilt = rebuildNotificationChannels(name).finally(() => this._set({ channelsAreRebuilt: false }));
+    unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
+    unawaited(prefs.setVibrationPattern(name), "vibration pattern");
+    const { pattern } = await getNotificationChannelsModifiers(name);
+    const { hand } = platform();
+    if (name !== "no-vib" && hand.canVibrate()) hand.vibrate(pattern);
+    await rebuilt;
+  }
+
   private async _restorePreferences() {
     try {
       const section = launchSection(await prefs.getDefaultSection());
+      const { name: vibration } = await getNotificationChannelsModifiers();
+      const manualAlarmSound = await prefs.getManualAlarmSound();
+      const manualAlarmVibration = await prefs.getManualAlarmVibration();
       runInAction(() => {
+        Object.assign(this, { vibration, manualAlarmSound, manualAlarmVibration });
         this.defaultSection = section;
       });
       const user = the("UserController");
@@ -181,7 +215,7 @@ export class SettingsPageState {
     }
   }
 
-  private _set(values: Partial<Pick<this, "loading" | "profile" | "error" | "cardOpen">>) {
+  private _set(values: Partial<Pick<this, "loading" | "profile" | "error" | "cardOpen" | "channelsAreRebuilt">>) {
     Object.assign(this, values);
   }
 }

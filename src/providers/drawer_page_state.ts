@@ -11,6 +11,7 @@ import { gameUrl, openLink } from "../utils/open_link.ts";
 import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { takeQuickAction } from "../way_in.ts";
 import * as entry from "./entry_routes.ts";
 import { RemoteConfigIntake } from "./remote_config_intake.ts";
 import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
@@ -93,23 +94,31 @@ export class DrawerPageState {
     this.drawerOpen = open;
   }
 
+  /** Takes what opens the app from now on; it is followed once the settings are known. Call it before anything loads. */
+  listenForEntries() {
+    platform().on("notification.response", ({ payload, actionId }) => {
+      // A button of the notification is answered by whoever put it there.
+      if (payload && actionId === undefined) unawaited(this.openPayload(payload), "notification");
+    });
+    platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
+    platform().on("opened", (what) => {
+      if ("link" in what) unawaited(this.openEntryLink(what.link), "link");
+    });
+  }
+
   /** The whole start of the shell: load, then what waits for the settings. */
   async start() {
     DialogQueue.setAuthGate();
     await this.load();
     await this._step("usage", () => the("StatsController").logCheckIn());
     await this._step("stock alerts", () => this.showBackgroundStockAlerts());
+    await this._step("old notifications", () => this.removeOldNotifications());
     const shown = await platform()
       .notifications.launchResponse()
       .catch(() => null);
     if (shown?.payload) unawaited(this.openPayload(shown.payload), "notification");
-    platform().on("notification.response", ({ payload }) => {
-      if (payload) unawaited(this.openPayload(payload), "notification");
-    });
-    platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
-    platform().on("opened", (what) => {
-      if ("link" in what) unawaited(this.openEntryLink(what.link), "link");
-    });
+    const action = takeQuickAction();
+    if (action !== null) unawaited(this.openEntryLink(action), "quick action");
     this._intake.start();
     unawaited(() => find("SendbirdController")?.register(), "chat");
     unawaited(the("GameCalendar").load(), "game calendar");
@@ -209,7 +218,7 @@ export class DrawerPageState {
   }
 
   async removeOldNotifications() {
-    if (the("SettingsProvider").removeNotificationsOnLaunch) await platform().notifications.cancelShown();
+    if (the("SettingsProvider").removeNotificationsOnLaunch) await find("NotificationTray")?.clearOld();
   }
 
   /** Alerts that came while no page was open. */

@@ -103,10 +103,13 @@ export async function configureNotificationChannels(mod = "") {
   await Promise.all(createAll(await getNotificationChannelsModifiers(mod)));
 }
 
-/** Makes the channels anew for another vibration. Nobody waits for it. */
+/** Makes the channels anew for another vibration. Resolves after the last one. */
+export async function rebuildNotificationChannels(mod: string) {
+  const modifier = await getNotificationChannelsModifiers(mod);
+  await Promise.all([platform().notifications.deleteChannels(), ...createAll(modifier)]);
+}
+
+/** The same when nobody waits for it. */
 export function reconfigureNotificationChannels(mod: string) {
-  unawaited(async () => {
-    const modifier = await getNotificationChannelsModifiers(mod);
-    await Promise.all([platform().notifications.deleteChannels(), ...createAll(modifier)]);
-  }, "notification channels");
+  unawaited(rebuildNotificationChannels(mod), "notification channels");
 }

@@ -1,5 +1,5 @@
 import type { PushMessage } from "../platform/background.ts";
-import type { Channel } from "../platform/notifications.ts";
+import type { Channel, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import {
   type ChannelSubject,
@@ -112,13 +112,19 @@ export function showNotification(data: Data, id: number) {
 }
 
 export async function showNotificationBoth(data: Data, id: number) {
+  await platform().notifications.show(await notificationOf(data, id));
+}
+
+export const pushPurpose = "alert";
+
+export async function notificationOf(data: Data, id: number): Promise<Notification> {
   const chat = data.sendbird == null ? undefined : chatParts(data.message ?? "");
-  await platform().notifications.show({
-    purpose: "alert",
+  return {
+    purpose: pushPurpose,
     id,
     title: chat?.sender ?? data.title ?? "",
     body: chat?.text ?? data.body ?? "",
     priority: "max",
     ...appearanceOf(data, await getNotificationChannelsModifiers()),
-  });
+  };
 }

@@ -25,13 +25,16 @@ export function fields(
   const tellFields = () => {
     if (document.visibilityState !== "visible") return;
     const found: Field[] = [];
-    for (const element of document.querySelectorAll("input, textarea, [contenteditable]:not([contenteditable=false])")) {
+    for (const element of document.querySelectorAll(
+      "input, textarea, [contenteditable]:not([contenteditable=false])",
+    )) {
       if (found.length === 200) break;
       if (!isTyped(element)) continue;
       const rect = element.getBoundingClientRect();
       // The page may be scrolled by some screens before it is measured again.
       const isNear = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
-      if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true })) continue;
+      if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true }))
+        continue;
       found.push({ ...placeOf(rect), ...kindOf(element), fixed: isFixed(element) });
     }
     places.tell({ is: "fields", ...tools.scrolled(), fields: found });

@@ -1,7 +1,6 @@
 import { platform } from "../../platform/platform.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import type { UserScriptModel } from "./user_script_model.ts";
-import { readScripts } from "./user_scripts_provider.ts";
 
 const exportName = "userscripts_export.json";
 
@@ -17,11 +16,8 @@ export async function shareScripts(scripts: readonly UserScriptModel[]) {
   if ((await hand.shareFile(exportName, text, type)) === "unavailable") await hand.saveFile(exportName, text, type);
 }
 
-/** The text of a file that the player picks; null when none was. */
+/** The text of a file that the player picks, for `readScripts`; null when none was. */
 export async function pickScriptFile(): Promise<string | null> {
   const [file] = await platform().hand.pickFiles(".json");
   return file ? new TextDecoder("utf-8", { fatal: true }).decode(file.bytes) : null;
 }
-
-/** The scripts of such a file. One that is damaged fails it all. */
-export const importText = readScripts;

@@ -15,7 +15,7 @@ beforeAll(async () => {
     { name: "Home", url: gameUrl("rules.php"), iconUrl: "home.png" },
     { name: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
   ];
-  register("ShortcutsProvider", { allShortcuts });
+  register("ShortcutsProvider", { allShortcuts } as never);
 });
 afterAll(() => platform.end());
 

@@ -1,4 +1,4 @@
-import { makeObservable, observableRef, when } from "mobx";
+import { makeObservable, observableRef, runInAction, when } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
@@ -20,7 +20,7 @@ import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";
 
 export type UiMode = "window" | "fullScreen";
 
-/** What the browser's screen is built with. It keeps its state afterwards, whatever comes. */
+/** What the browser's screen is built with, once. */
 export interface BrowserScreen {
   /** The main tab's address, unless the last session is recalled. */
   initUrl: string;
@@ -110,9 +110,13 @@ export class WebViewProvider extends BrowserTabs {
     const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
     const isEmpty = this.tabList.length === 0;
     const isFirst = isEmpty && this.stackView === null;
-    const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
-    // Beside a new tab, the main tab stays what it was.
-    this._setStackView(isFirst && inNewTab ? lastSession() : asked);
+    if (isFirst) {
+      const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
+      runInAction(() => {
+        // Beside a new tab, the main tab stays what it was.
+        this.stackView = inNewTab ? lastSession() : asked;
+      });
+    }
     if (isEmpty) {
       // The screen makes the main tab; meanwhile the player sees it load.
       this.browserShowInForeground = true;
@@ -127,9 +131,6 @@ export class WebViewProvider extends BrowserTabs {
     const isAsAsked = isFirst && !recallLastSession;
     if (isChainingBrowser && chainingPayload && !isAsAsked) this.convertToChainingBrowser(chainingPayload);
     if (!isEmpty) this.browserShowInForeground = true;
-  }
-  private _setStackView(screen: BrowserScreen) {
-    this.stackView = screen;
   }
 
   /** The browser's icon in the app bars: shows the browser as it was left. */

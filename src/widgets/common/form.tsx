@@ -89,7 +89,7 @@ export function SelectRow<T extends string | number>({
   return (
     <FormRow {...row} labelId={id}>
       <Select
-        value={value}
+        value={options.some(([option]) => option === value) ? value : ""}
         disabled={disabled}
         onChange={(event) => onChange(event.target.value as T)}
         slotProps={{ input: { "aria-labelledby": id } }}

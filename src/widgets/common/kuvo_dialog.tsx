@@ -1,7 +1,7 @@
 import Dialog from "@mui/material/Dialog";
 import DialogActions from "@mui/material/DialogActions";
 import DialogContent from "@mui/material/DialogContent";
-import { type ReactNode, useId } from "react";
+import { isValidElement, type ReactElement, type ReactNode, useId } from "react";
 import { Icon } from "./icon.tsx";
 
 interface Props {
@@ -9,7 +9,7 @@ interface Props {
   onClose(): void;
   title?: ReactNode;
   /** Sits in a circle half over the top edge. */
-  badge?: { path: string; color?: string };
+  badge?: { path: string; color?: string } | ReactElement;
   /** Buttons, bottom right; what destroys has the colour "error". */
   actions?: ReactNode;
   /** False: neither a tap beside it nor "back" closes it. */
@@ -30,7 +30,7 @@ export function KuvoDialog(props: Props) {
     >
       {badge && (
         <span className="k-dialog-badge">
-          <Icon path={badge.path} color={badge.color} size="xl" />
+          {isValidElement(badge) ? badge : <Icon path={badge.path} color={badge.color} size="xl" />}
         </span>
       )}
       <DialogContent sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>

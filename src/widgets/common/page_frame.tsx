@@ -2,6 +2,7 @@ import { mdiArrowLeft, mdiMenu } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type Ref, useEffect } from "react";
 import { the } from "../../config/registry.ts";
+import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
 import { useOpenPage } from "./open_page.ts";
@@ -51,6 +52,7 @@ export const PageFrame = observer((props: Props) => {
             )}
             {id === undefined && <KuvoBrowserIcon />}
             <h1 className="k-grow k-cut">{title}</h1>
+            {id === undefined && <NotificationBell onlyNews />}
             {actions}
           </>
         )}

@@ -5,7 +5,18 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 /** Draws what `showToast` asks for. */
 export function drawToast(request: ToastRequest): () => void {
-  const { text, title, color, borderColor, seconds, content, position, action, textColor, closesOnTap = true } = request;
+  const {
+    text,
+    title,
+    color,
+    borderColor,
+    seconds,
+    content,
+    position,
+    action,
+    textColor,
+    closesOnTap = true,
+  } = request;
   const id = toast.custom(
     (own) =>
       isValidElement(content) ? (

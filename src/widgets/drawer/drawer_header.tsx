@@ -10,6 +10,7 @@ import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useStream } from "../common/use_stream.ts";
 import { ZctClock } from "../common/zct_clock.tsx";
+import { NotificationBell } from "../notifications/notification_bell.tsx";
 
 /** The most calls a minute that the app makes by itself. */
 const apiRateThreshold = 95;
@@ -29,6 +30,7 @@ export const DrawerHeader = observer(() => {
     <div data-theme="extraDark" style={{ background: "#212121", padding: "12px 16px 14px" }}>
       <div className="k-line">
         <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
+        <NotificationBell />
         <span className="k-seg">
           {themes.map(([name, icon, label]) => (
             <IconButton

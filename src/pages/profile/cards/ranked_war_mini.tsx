@@ -74,7 +74,7 @@ function Score({ war, name, tag }: Omit<Props, "phase">) {
       <span>
         <span className="p-score">
           <span>
-            {tag && <i>{HtmlParser.fix(tag)}</i>}
+            {tag && <small>{HtmlParser.fix(tag)}</small>}
             <b className={tone(ours, theirs)}>{ours}</b>
           </span>
           vs

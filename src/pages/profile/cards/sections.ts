@@ -6,11 +6,13 @@ import { EventsCard } from "./events_card.tsx";
 import { MessagesCard } from "./messages_card.tsx";
 import { MiscCard } from "./misc_card.tsx";
 import { NetworthCard } from "./networth_card.tsx";
+import { ShortcutsCard } from "./shortcuts_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
 /** The dashboard's cards by the names that the player's order has; a name without a card is left out. */
 export const sections: Readonly<Record<string, CardView>> = {
+  Shortcuts: ShortcutsCard,
   Status: StatusCard,
   Travel: TravelCard,
   Bars: BarsCard,

@@ -6,7 +6,7 @@ import { clock } from "../../../utils/clock.ts";
 import { formatBigNumbers, grouped } from "../../../utils/numbers.ts";
 import { sharesOf, statLines } from "./stats_history.ts";
 
-const day = new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short" });
+const day = new Intl.DateTimeFormat("en-US", { day: "numeric", month: "short" });
 
 /** The page reads the saved history again each minute; only another one is drawn. */
 const isSame = (a: readonly Datum[], b: readonly Datum[]) =>
@@ -16,7 +16,8 @@ function dateOf(point: Datum | undefined, withYear: boolean): string {
   if (!point?.timestamp) return "";
   const date = new Date(point.timestamp * 1000);
   const year = date.getFullYear();
-  return withYear || year !== clock.date().getFullYear() ? `${day.format(date)} ${year}` : day.format(date);
+  if (withYear) return `${day.format(date)} ${year}`;
+  return year === clock.date().getFullYear() ? day.format(date) : `${day.format(date)} '${String(year).slice(-2)}`;
 }
 
 export const StatsLines = memo(
@@ -42,7 +43,7 @@ export const StatsLines = memo(
           {
             scaleType: "point",
             data: data.map((_, place) => place),
-            height: 44,
+            height: 56,
             tickLabelStyle: { angle: -40, textAnchor: "end", fontSize: 11 },
             tickInterval: (_, place) => place > 0 && place % Math.ceil(data.length / 7) === 0,
             valueFormatter: (place: number, { location }) =>
@@ -55,6 +56,7 @@ export const StatsLines = memo(
           {
             max: top * 1.1,
             width: 50,
+            tickNumber: 5,
             tickLabelStyle: { fontSize: 11 },
             valueFormatter: (value: number) => (value === 0 ? "" : formatBigNumbers(value)),
           },

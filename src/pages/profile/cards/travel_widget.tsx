@@ -56,7 +56,11 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
             className="p-plane"
             style={{ "--p": part, opacity: part >= 0.2 && part <= 0.7 ? 0.3 : 1 } as CSSProperties}
           >
-            <Icon path={isChristmasPeriod(clock.date()) ? mdiSledding : mdiAirplane} />
+            {isChristmasPeriod(clock.date()) ? (
+              <Icon path={mdiSledding} />
+            ) : (
+              <Icon path={mdiAirplane} className="p-nose" />
+            )}
           </span>
         </LinkButton>
         <Flag ball={22} country={isHomeward ? flownFrom(profile.status?.description ?? "") : destination} />

@@ -127,9 +127,13 @@ export class WebViewFullState implements WebViewPage {
   /** A view that an earlier page of the app left in the host goes on as it was, with what the player typed into it. */
   private async _start(takeOver?: Promise<string | undefined>) {
     const { webViews } = platform();
-    this._setMissing(await webViews.missing());
-    if (this.missing !== null || this._disposed) return;
-    await webViews.prewarm();
+    try {
+      this._setMissing(await webViews.missing());
+      if (this.missing === null && !this._disposed) await webViews.prewarm();
+    } catch (error) {
+      this._setMissing(errorText(error));
+    }
+    if (this.missing !== null) return;
     if (this._disposed) return;
     this._watchdog = setTimeout(() => this._neverCreated(), createdWithinMs);
 

@@ -1,0 +1,13 @@
+// Draws the app's icons anew from images/icon.svg: "node scripts/icons.mjs CHROMIUM". Home screens want them as PNG.
+import { readFileSync, writeFileSync } from "node:fs";
+import { chromium } from "playwright-core";
+
+const folder = new URL("../public/images/", import.meta.url);
+const drawing = readFileSync(new URL("icon.svg", folder), "utf8");
+const browser = await chromium.launch({ executablePath: process.argv[2] });
+for (const size of [180, 192, 512]) {
+  const page = await browser.newPage({ viewport: { width: size, height: size } });
+  await page.setContent(`<style>body{margin:0}svg{display:block}</style>${drawing}`);
+  writeFileSync(new URL(`icon-${size}.png`, folder), await page.screenshot({ omitBackground: true }));
+}
+await browser.close();

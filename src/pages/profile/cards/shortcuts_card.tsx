@@ -1,0 +1,46 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import { ShortcutPagedGrid } from "../../../widgets/shortcuts/shortcut_paged_grid.tsx";
+import { EditShortcutTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
+import type { CardProps } from "./card_props.ts";
+
+/** The player's short ways into the game, laid out as they like. */
+export const ShortcutsCard = observer(({ page }: CardProps) => {
+  const { shortcutsEnabledProfile, showShortcutEditIcon } = the("SettingsProvider");
+  const { activeShortcuts, shortcutMenu, shortcutTile } = the("ShortcutsProvider");
+  if (!shortcutsEnabledProfile) return null;
+  if (activeShortcuts.length === 0) return <NoShortcuts canEdit={showShortcutEditIcon} />;
+
+  const tiles = activeShortcuts.map((shortcut) => (
+    <ShortcutTile
+      key={shortcut.originalName || shortcut.url + shortcut.name}
+      shortcut={shortcut}
+      tileType={shortcutTile}
+      onOpen={page.launchBrowser}
+    />
+  ));
+  if (showShortcutEditIcon) tiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
+  return (
+    <section aria-label="Shortcuts">
+      {shortcutMenu === "gridcarousel" ? (
+        <ShortcutPagedGrid
+          tiles={tiles}
+          width={shortcutTile === "icon" ? 3.125 : 4.75}
+          height={shortcutTile === "icon" || shortcutTile === "text" ? 3.125 : 4.125}
+        />
+      ) : (
+        <div className={`s-row-of ${shortcutMenu === "carousel" ? "" : "wrap"}`}>{tiles}</div>
+      )}
+    </section>
+  );
+});
+
+const NoShortcuts = ({ canEdit }: { canEdit: boolean }) => (
+  <section className="s-none k-orange" aria-label="Shortcuts">
+    <p>
+      No shortcuts configured, add some!
+      <small>{canEdit ? "Tap the icon to configure" : "Use the profile options to configure them"}</small>
+    </p>
+    {canEdit && <EditShortcutTile tileType="icon" />}
+  </section>
+);

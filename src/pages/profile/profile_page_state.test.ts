@@ -1,0 +1,215 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { register, the } from "../../config/registry.ts";
+import type { HttpReply } from "../../platform/http.ts";
+import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { manualPurpose } from "./profile_alerts.ts";
+import { completeOrder, defaultSections, ProfilePageState } from "./profile_page_state.ts";
+
+let folder: string;
+let game: SandboxInfo;
+let platform: TestPlatform;
+let page: ProfilePageState;
+let start: number;
+let asked: string[];
+let toasts: string[];
+/** Answers in the game's place; undefined: the small game does. */
+let instead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
+const watcher = { statusSource: "provider", getOrSetStatus: vi.fn(async () => undefined) };
+
+const reply = (body: string, status = 200): HttpReply => ({
+  status,
+  reason: "",
+  headers: {},
+  cookies: [],
+  body: new TextEncoder().encode(body),
+});
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
+  game = await startSandbox({ stateFolder: folder });
+  platform = await testPlatform({ game });
+  start = Math.floor(Date.now() / 1000) * 1000;
+  clock.stopAt(start);
+  asked = [];
+  toasts = [];
+  instead = undefined;
+  const { http } = platform;
+  const request: typeof http.request = (sent) => {
+    asked.push(sent.url);
+    return instead?.(sent.url) ?? http.request(sent);
+  };
+  Object.defineProperty(platform, "http", { value: { request } });
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  register("UserController", new UserController()).apiKey = game.key;
+  await register("SettingsProvider", new SettingsProvider()).loadPreferences();
+  register("ApiCallerController", new ApiCallerController());
+  watcher.statusSource = "provider";
+  register("ChainStatusController", watcher as never);
+  page = new ProfilePageState();
+});
+afterEach(async () => {
+  page.dispose();
+  the("ApiCallerController").onClose();
+  await prefs.getDelayApiCalls();
+  await platform.end();
+  await game.close();
+  rmSync(folder, { recursive: true, force: true });
+  clock.reset();
+});
+
+const control = (path: string, sent: object) =>
+  fetch(`http://127.0.0.1:${game.port}/control/${path}`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(sent),
+  });
+
+const count = (part: string) => asked.filter((url) => url.includes(part)).length;
+const own = "cooldowns,notifications";
+
+async function opened() {
+  page.initState();
+  await vi.waitFor(() =>
+    expect([page.miscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
+  );
+}
+
+function after(seconds: number) {
+  clock.step(seconds * 1000);
+  ticker.beat();
+}
+
+test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
+  await opened();
+  expect([page.profile?.name, page.goodData, watcher.statusSource]).toEqual(["MaraQuill", true, "profile"]);
+  const [players, events, miscs] = [count(own), count("selections=events"), count("workstats")];
+  const news = () => [count(own) - players, count("selections=events") - events, count("workstats") - miscs];
+  after(19);
+  expect(news()).toEqual([0, 0, 0]);
+  after(1);
+  await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
+  for (let n = 0; n < 40; n++) after(1);
+  await vi.waitFor(() => expect(news()).toEqual([3, 3, 1]));
+  page.pause();
+  after(100);
+  expect([news(), watcher.statusSource]).toEqual([[3, 3, 1], "provider"]);
+  page.resetApiTimer({ initCall: true });
+  await vi.waitFor(() => expect(news()).toEqual([4, 4, 2]));
+});
+
+test("eight failures leave the page as it was, the ninth shows the game's words, a good reading brings it back", async () => {
+  await opened();
+  instead = async () => reply('{"error":{"code":9,"error":"API disabled"}}');
+  for (let n = 0; n < 8; n++) await page.fetchApi();
+  expect([page.goodData, page.profile?.name]).toEqual([true, "MaraQuill"]);
+  await page.fetchApi();
+  expect([page.goodData, page.error.errorId]).toEqual([false, 9]);
+  instead = undefined;
+  await page.fetchApi();
+  expect(page.goodData).toBe(true);
+});
+
+test("an older reading never hides a newer one, and none counts once the page is gone", async () => {
+  await opened();
+  const held: (() => void)[] = [];
+  const old = page.profile;
+  instead = (url) => {
+    if (!url.includes(own)) return undefined;
+    return new Promise((done) => held.push(() => done(reply('{"name":"Ghost","server_time":1}'))));
+  };
+  const slow = page.fetchApi();
+  await vi.waitFor(() => expect(held).toHaveLength(1));
+  instead = undefined;
+  await page.fetchApi();
+  held[0]!();
+  await slow;
+  expect(page.profile).toMatchObject({ name: old?.name });
+
+  instead = (url) =>
+    url.includes(own) ? new Promise((done) => held.push(() => done(reply('{"name":"Ghost"}')))) : undefined;
+  const late = page.fetchApi();
+  await vi.waitFor(() => expect(held).toHaveLength(2));
+  page.dispose();
+  held[1]!();
+  await late;
+  after(100);
+  expect([page.profile?.name, watcher.statusSource]).toEqual(["MaraQuill", "provider"]);
+});
+
+const planned = async () =>
+  (await platform.notifications.pending()).map(({ purpose, id, at, payload }) => [
+    purpose,
+    id,
+    (at - start) / 1000,
+    payload,
+  ]);
+
+test("an alert is set, follows its event, is cancelled by a tap and goes when the event does", async () => {
+  await control("player", { player: "MaraQuill", hospital: 3000 });
+  await opened();
+  await page.alerts.toggle("hospital");
+  const of = (seconds: number) => [[manualPurpose, 107, seconds, "hospital"]];
+  // 40 s before the release.
+  expect(await planned()).toEqual(of(2960));
+  expect([page.alerts.isPending("hospital"), toasts.at(-1)]).toEqual([
+    true,
+    expect.stringMatching(/^Hospital notification set for /),
+  ]);
+
+  const release = async (seconds: number) => {
+    await control("player", { player: "MaraQuill", hospital: seconds });
+    await page.fetchApi();
+  };
+  await release(2880);
+  expect(await planned()).toEqual(of(2960));
+  await release(2879);
+  expect(await planned()).toEqual(of(2839));
+  await page.alerts.toggle("hospital");
+  expect([await planned(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
+
+  await page.alerts.toggle("hospital");
+  await release(0);
+  expect(await planned()).toEqual([]);
+});
+
+test("alarms and timers are alerts as well; one whose time is over isn't set", async () => {
+  await prefs.setHospitalNotificationType("1");
+  await control("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
+  await opened();
+  await page.alerts.toggle("hospital");
+  await page.alerts.toggle("drugs", "timer");
+  const alarms = async () =>
+    (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - start) / 1000, message]).sort();
+  const drug = page.profile?.cooldowns?.drug ?? 0;
+  expect(await alarms()).toEqual([
+    ["alarm", 2940, "ZENDRA KUVO Hospital"],
+    ["timer", drug, "ZENDRA KUVO Drugs"],
+  ]);
+  await control("player", { player: "MaraQuill", hospital: 30 });
+  await page.fetchApi();
+  await page.alerts.toggle("hospital", "notification");
+  expect([await planned(), toasts.at(-1)]).toEqual([[], expect.stringMatching(/^Too late for this notification/)]);
+  // The player now wants notifications for it: the alarm of the other type goes.
+  await prefs.setHospitalNotificationType("0");
+  await page.alerts.applyOptions();
+  expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]);
+});
+
+test("the card order keeps the player's and gains what it lacks", () => {
+  expect(completeOrder([])).toEqual(defaultSections);
+  const order = completeOrder(["Networth", "Bars", "Own"]);
+  expect(order.slice(0, 7)).toEqual(["Shortcuts", "Status", "Travel", "Networth", "Cooldowns", "Bars", "Own"]);
+});

@@ -1,0 +1,57 @@
+import { mdiPencilOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { type FormEvent, useId, useState } from "react";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { triggerFault } from "./profile_notifications_state.ts";
+
+interface Props {
+  onSet(level: number): void;
+  onClose(): void;
+  currentValue: number;
+  maxValue: number;
+  minValue: number;
+}
+
+/** The exact level, where a slider is too coarse. */
+export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValue, minValue }: Props) {
+  const [text, setText] = useState(String(currentValue));
+  const [fault, setFault] = useState("");
+  const form = useId();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const found = triggerFault(text, minValue, maxValue);
+    setFault(found);
+    if (found) return;
+    onClose();
+    onSet(Number(text));
+  };
+  return (
+    <KuvoDialog
+      title="Set new trigger"
+      badge={{ path: mdiPencilOutline }}
+      onClose={onClose}
+      actions={
+        <>
+          <Button type="submit" form={form}>
+            Set
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+        </>
+      }
+    >
+      <form id={form} noValidate onSubmit={submit}>
+        <TextField
+          fullWidth
+          margin="dense"
+          value={text}
+          error={fault !== ""}
+          helperText={fault}
+          autoComplete="off"
+          slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 6, "aria-label": "Trigger" } }}
+          onChange={(event) => setText(event.target.value.replace(/\D/g, ""))}
+        />
+      </form>
+    </KuvoDialog>
+  );
+}

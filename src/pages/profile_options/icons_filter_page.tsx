@@ -1,0 +1,58 @@
+import { mdiOpenInNew } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
+import { the } from "../../config/registry.ts";
+import { allowedIconIds, allowedIcons } from "../../models/profile/allowed_icons.ts";
+import type { IconKey } from "../../models/profile/zendra_icons.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { StatusIcon } from "../../widgets/profile/status_icon.tsx";
+
+/** Which of the game's status icons stand above the dashboard's cards. */
+export default function IconsFilterPage() {
+  useEffect(() => analytics.screen("icons_filter"), []);
+  return (
+    <PageFrame title="Filter icons">
+      <div className="k-form">
+        <p style={{ padding: "4px 0 12px" }}>
+          Select which icons you would like to include as part of the Profile section's header
+        </p>
+        {allowedIconIds.map((id) => (
+          <IconRow key={id} id={id} />
+        ))}
+      </div>
+    </PageFrame>
+  );
+}
+
+const tellOfLink = () =>
+  showToast({
+    text: "This icon will open a browser (on double or long tap) to the appropriate section in game",
+    seconds: 5,
+  });
+
+const IconRow = observer(({ id }: { id: IconKey }) => {
+  const settings = the("SettingsProvider");
+  const hidden = settings.iconsFiltered;
+  const { name, url } = allowedIcons[id];
+  const show = (on: boolean) => settings.changeIconsFiltered(on ? hidden.filter((one) => one !== id) : [...hidden, id]);
+  const label = (
+    <span className="k-line">
+      <StatusIcon id={id} />
+      {name}
+    </span>
+  );
+  return (
+    <div className="k-line" style={{ gap: 0 }}>
+      <div className="k-grow">
+        <SwitchRow label={label} value={!hidden.includes(id)} onChange={show} />
+      </div>
+      <span style={{ width: 44, order: -1 }}>
+        {url && <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={tellOfLink} />}
+      </span>
+    </div>
+  );
+});

@@ -1,0 +1,307 @@
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect, useState } from "react";
+import type { Pages } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { FormSection, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
+import { Loading } from "../../widgets/common/states.tsx";
+import { OpenRow } from "./open_row.tsx";
+import { type ChartRange, chartRanges, ProfileOptionsPageState, showStatsChart } from "./profile_options_page_state.ts";
+
+type Props = Pages["ProfileOptionsPage"];
+
+/** The dashboard's options. Each change is stored at once. */
+const ProfileOptionsPage = observer((props: Props) => {
+  const [state] = useState(() => new ProfileOptionsPageState());
+  useEffect(() => analytics.screen("profile_options"), []);
+  return (
+    <PageFrame title="Profile Options">
+      {state.restored ? (
+        <div className="k-form">
+          <Alerts {...props} />
+          <hr />
+          <Header state={state} />
+          <hr />
+          <Cards state={state} />
+          <hr />
+          <StatsChart chart={props.statsChart} />
+          <hr />
+          <Panels state={state} />
+          <hr />
+          <FormSection title="CARDS ORDER">
+            <SortableList ids={[...state.sectionOrder]} onMove={state.moveSection}>
+              {state.sectionOrder.map((name) => (
+                <CardName key={name} name={name} />
+              ))}
+            </SortableList>
+            <p className="k-help">Drag card names to sort them accordingly in the Profile section</p>
+          </FormSection>
+        </div>
+      ) : (
+        <Loading />
+      )}
+    </PageFrame>
+  );
+});
+
+function Alerts({ apiGood, user, notificationOptionsCallback }: Props) {
+  return (
+    <FormSection title="MANUAL NOTIFICATIONS">
+      <OpenRow
+        label="Timings and triggers"
+        disabled={!apiGood}
+        open={() =>
+          the("Navigation").open("ProfileNotificationsAndroid", {
+            callback: notificationOptionsCallback,
+            energyMax: user?.energy?.maximum ?? 0,
+            nerveMax: user?.nerve?.maximum ?? 0,
+          })
+        }
+      />
+    </FormSection>
+  );
+}
+
+type StateProps = { state: ProfileOptionsPageState };
+
+const Header = observer(({ state: { values, change } }: StateProps) => (
+  <FormSection title="HEADER">
+    <SwitchRow
+      label="Show wallet"
+      value={values.showHeaderWallet}
+      onChange={(on) => change("showHeaderWallet", on)}
+      help="Show your current wallet cash at the top"
+    />
+    <SwitchRow
+      label="Show main icons"
+      value={values.showHeaderIcons}
+      onChange={(on) => change("showHeaderIcons", on)}
+      help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
+    />
+    {values.showHeaderIcons && (
+      <OpenRow inner label="Filter icons" open={() => the("Navigation").open("IconsFilterPage", {})} />
+    )}
+  </FormSection>
+));
+
+const barHelp =
+  "This information is also available in MISC, but you can choose to have it shown in the cool downs section with dedicated manual notifications or alarms.";
+
+const Cards = observer(({ state: { values, change } }: StateProps) => {
+  const settings = the("SettingsProvider");
+  return (
+    <>
+      <FormSection title="COOLDOWNS">
+        <SwitchRow
+          label="Show education"
+          value={settings.educationBarEnabled}
+          onChange={(on) => {
+            settings.educationBarEnabled = on;
+          }}
+          help={barHelp}
+        />
+        <SwitchRow
+          label="Show virus coding"
+          value={settings.virusBarEnabled}
+          onChange={(on) => {
+            settings.virusBarEnabled = on;
+          }}
+          help={barHelp}
+        />
+      </FormSection>
+      <hr />
+      <FormSection title="STATUS CARD">
+        <SwitchRow
+          label="Colored status card"
+          value={settings.colorCodedStatusCard}
+          onChange={(on) => {
+            settings.colorCodedStatusCard = on;
+          }}
+          help="If active, you'll see a colored shadow under the status card depending on the actual player status color in Zendra"
+        />
+      </FormSection>
+      <hr />
+      <FormSection title="TRAVEL">
+        <SwitchRow
+          label="Dedicated Travel card"
+          value={values.dedicatedTravelCard}
+          onChange={(on) => change("dedicatedTravelCard", on)}
+          help="If active, you'll get an extra card for travel information, access to foreign stocks and notifications (reduced version of the Travel section). If inactive, you'll still have basic travel information in the Status card"
+        />
+      </FormSection>
+      <hr />
+      <FormSection title="RANKED WAR WIDGET">
+        <SwitchRow
+          label="Show next Ranked War"
+          value={settings.rankedWarsInProfile}
+          onChange={(on) => settings.changeRankedWarsInProfile(on)}
+          help="Show a mini widget in the Status card with information regarding the approaching Ranked War, including notifications. When the Ranked War is active, a scoreboard is shown. It can be clicked to access the war in Zendra."
+        />
+        {settings.rankedWarsInProfile && (
+          <SwitchRow
+            inner
+            label="Show total hours (hide days)"
+            value={settings.rankedWarsInProfileShowTotalHours}
+            onChange={(on) => settings.changeRankedWarsInProfileShowTotalHours(on)}
+            help="This will hide the days from the countdown to the ranked war and show total remaining hours instead (e.g.: you will be shown 75 hours instead of 3 days and 2 hours)"
+          />
+        )}
+      </FormSection>
+      <hr />
+      <FormSection title="BARS BEHAVIOR">
+        <SelectRow
+          label="Life bar"
+          value={settings.lifeBarOption}
+          options={[
+            ["ask", "Ask"],
+            ["inventory", "Inventory"],
+            ["faction", "Faction"],
+          ]}
+          onChange={(option) => settings.changeLifeBarOption(option)}
+          help="Choose which medical section to open when tapping on the life bar. If 'ask' is chosen a dialog will appear every time"
+        />
+      </FormSection>
+      <hr />
+      <FormSection title="ORGANIZED CRIMES">
+        <SwitchRow
+          label="Show organized crimes"
+          value={settings.oCrimesEnabled}
+          onChange={(on) => settings.changeOCrimesEnabled(on)}
+          help="Shown in the miscellaneous card and in status when the time approaches. NOTE: if you have faction API access permission, the OC calculation will be exact and include the participants' status. Otherwise, it will be calculated based on received events"
+        />
+      </FormSection>
+      <hr />
+      <FormSection title="PROPERTIES RENTAL">
+        <SwitchRow
+          label="Show also rented out properties"
+          value={settings.showAllRentedOutProperties}
+          onChange={(on) => {
+            settings.showAllRentedOutProperties = on;
+          }}
+          help="If active, you will see all the properties you rent out to other players in the Rented Properties section in the Miscellaneous card. If inactive, you will only see the properties you rent (the ones you pay rent for)"
+        />
+      </FormSection>
+    </>
+  );
+});
+
+const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
+  const settings = the("SettingsProvider");
+  return (
+    <FormSection title="ZENDRASTATS CHART">
+      <SwitchRow
+        label="Show stats chart"
+        value={settings.zendraStatsChartEnabled}
+        onChange={showStatsChart}
+        help="Show Zendra Stats's stats chart in the Basic Info card. Stats are updated every 24 hours, but you can force a manual update request by tapping the Zendra Stats logo in the chart legend. If there is an issue, you can try to force a manual update by switching this option off and back to on."
+      />
+      {settings.zendraStatsChartEnabled && (
+        <>
+          <SelectRow
+            inner
+            label="Chart type"
+            value={settings.zendraStatsChartType}
+            options={[
+              ["line", "Line"],
+              ["pie", "Pie"],
+            ]}
+            onChange={(type) => settings.setZendraStatsChartType(type)}
+          />
+          <SwitchRow
+            inner
+            label="Show both charts"
+            value={settings.zendraStatsChartShowBoth}
+            onChange={(on) => settings.setZendraStatsChartShowBoth(on)}
+          />
+          <RangeRow {...chartRanges(chart)} />
+          <SwitchRow
+            inner
+            label="Show with card collapsed"
+            value={settings.zendraStatsChartInCollapsedMiscCard}
+            onChange={(on) => settings.setZendraStatsChartInCollapsedMiscCard(on)}
+            help="Show stats chart also when the Basic Info card is collapsed (it will be always available with the card expanded"
+          />
+        </>
+      )}
+    </FormSection>
+  );
+});
+
+const RangeRow = observer(({ options, known }: { options: ChartRange[]; known: boolean }) => {
+  const settings = the("SettingsProvider");
+  const stored = settings.zendraStatsChartRange;
+  return (
+    <SelectRow
+      inner
+      label="Chart range"
+      value={options.some(([months]) => months === stored) ? stored : options.at(-1)![0]}
+      options={options}
+      disabled={options.length === 1}
+      onChange={(months) => settings.setZendraStatsChartRange(months)}
+      help={known && "The available range options depend on the data provided by Zendra Stats"}
+    />
+  );
+});
+
+const counts = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
+
+const Panels = observer(({ state: { values, change } }: StateProps) => {
+  const settings = the("SettingsProvider");
+  const expand = (label: string, name: "expandEvents" | "expandMessages" | "expandBasicInfo" | "expandNetworth") => (
+    <SwitchRow label={label} value={values[name]} onChange={(on) => change(name, on)} />
+  );
+  const count = (label: string, name: "eventsShowNumber" | "messagesShowNumber") => (
+    <SelectRow label={label} value={values[name]} options={counts} onChange={(number) => change(name, number)} />
+  );
+  return (
+    <>
+      <FormSection title="EXPANDABLE PANELS">
+        <Note>
+          Choose whether you want to automatically expand or collapse certain sections. You can always toggle manually
+          by tapping
+        </Note>
+        {expand("Expand events", "expandEvents")}
+        {count("Events to show", "eventsShowNumber")}
+        {expand("Expand messages", "expandMessages")}
+        {count("Messages to show", "messagesShowNumber")}
+        {expand("Expand basic info", "expandBasicInfo")}
+        {expand("Expand networth", "expandNetworth")}
+      </FormSection>
+      <hr />
+      <FormSection title="MISC">
+        <SwitchRow
+          label="Show jobless warning"
+          value={settings.joblessWarningEnabled}
+          onChange={(on) => settings.changeJoblessWarningEnabled(on)}
+          help="If active, a warning will be shown in the Misc card if you don't have a job"
+        />
+        <SwitchRow
+          label="Hide navigation FAB"
+          value={values.hideProfileFab}
+          onChange={(on) => change("hideProfileFab", on)}
+          help="Hides the floating action button in the Profile page that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"
+        />
+      </FormSection>
+    </>
+  );
+});
+
+const Note = ({ children }: { children: ReactNode }) => (
+  <p className="k-help" style={{ marginTop: 4 }}>
+    {children}
+  </p>
+);
+
+function CardName({ name }: { name: string }) {
+  const { row, handle } = useSortableRow(name, name);
+  return (
+    <div {...row} className="k-card k-opt" style={{ ...row.style, marginBottom: 4, paddingLeft: 12 }}>
+      <span>{name}</span>
+      {handle}
+    </div>
+  );
+}
+
+export default ProfileOptionsPage;

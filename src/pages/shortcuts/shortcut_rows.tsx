@@ -1,0 +1,76 @@
+import { mdiPencil, mdiTrashCanOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { CSSProperties, HTMLAttributes, ReactNode } from "react";
+import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
+import { cssColor } from "../../utils/stored_color.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
+import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
+import { type Side, useSwipe } from "../../widgets/shortcuts/use_swipe.ts";
+import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
+
+const ids = new WeakMap<Shortcut, string>();
+let lastId = 0;
+
+/** Shortcuts may be equal in everything, so lists tell them apart by this. */
+export function idOf(shortcut: Shortcut): string {
+  const id = ids.get(shortcut) ?? `shortcut${++lastId}`;
+  ids.set(shortcut, id);
+  return id;
+}
+
+interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
+  iconColor?: number | null;
+  faded?: boolean;
+  /** At the right end. */
+  children: ReactNode;
+  handlers?: HTMLAttributes<HTMLElement>;
+}
+
+export function ShortcutRow({ iconUrl, iconColor, color, name, faded, children, handlers }: RowProps) {
+  const style = { "--edge": cssColor(color), opacity: faded ? 0 : undefined } as CSSProperties;
+  return (
+    <div className="s-row k-opt" style={style} {...handlers}>
+      <span>
+        <ShortcutIcon iconUrl={iconUrl} color={iconColor} />
+        <span>{name}</span>
+      </span>
+      {children}
+    </div>
+  );
+}
+
+interface ActiveProps {
+  state: ShortcutsPageState;
+  shortcut: Shortcut;
+}
+
+/** One of the player's own: pushed aside it can be removed or edited, held it can be moved. */
+export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => {
+  const { row, handle, isDragging } = useSortableRow(idOf(shortcut), shortcut.name);
+  const open = state.uncovered?.shortcut === shortcut ? state.uncovered.side : null;
+  const { shift, handlers } = useSwipe({ open, onOpen: (side) => state.uncover(shortcut, side), off: isDragging });
+  const resting = open === null ? "0px" : open === "start" ? "25%" : "-25%";
+  const style = { ...row.style, "--dx": shift === null ? resting : `${shift}px` } as CSSProperties;
+  const action = (side: Side, label: string, path: string, run: (shortcut: Shortcut) => void) => (
+    <button
+      type="button"
+      className={`k-tap s-act ${side} ${open === null && shift === null ? "covered" : ""}`}
+      aria-label={`${label} ${shortcut.name}`}
+      title={label}
+      onFocus={() => state.uncover(shortcut, side)}
+      onClick={() => run(shortcut)}
+    >
+      <Icon path={path} size="l" />
+    </button>
+  );
+  return (
+    <div {...row} className={`s-swipe ${shift === null ? "still" : ""}`} style={style}>
+      {action("start", "Remove", mdiTrashCanOutline, state.remove)}
+      {action("end", "Edit", mdiPencil, state.openEditDialog)}
+      <ShortcutRow {...shortcut} handlers={handlers}>
+        {handle}
+      </ShortcutRow>
+    </div>
+  );
+});

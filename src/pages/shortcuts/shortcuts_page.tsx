@@ -1,0 +1,127 @@
+import "../../widgets/shortcuts/shortcuts.css";
+import { mdiDelete, mdiDeleteForever, mdiInformationOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { kuvoIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormSection } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SortableList } from "../../widgets/common/sortable_list.tsx";
+import { ShortcutDialog } from "../../widgets/shortcuts/shortcut_dialog.tsx";
+import { ActiveShortcutRow, idOf, ShortcutRow } from "./shortcut_rows.tsx";
+import { ShortcutsPageState } from "./shortcuts_page_state.ts";
+
+/** Chooses the shortcuts of dashboard, browser and home-screen widget, their order and their look. */
+const ShortcutsPage = observer(() => {
+  const [state] = useState(() => new ShortcutsPageState());
+  useEffect(() => analytics.screen("shortcuts"), []);
+  return (
+    <PageFrame
+      title="Shortcuts"
+      actions={<IconButton path={mdiDelete} label="Reset all shortcuts" onTap={state.openWipeDialog} />}
+    >
+      <div className="k-form">
+        <FormSection title="ACTIVE SHORTCUTS">
+          <ActiveShortcuts state={state} />
+        </FormSection>
+        <hr />
+        <FormSection title="ALL SHORTCUTS">
+          <ShortcutRow iconUrl={kuvoIcon} color={0xffff9800} name="Custom shortcut">
+            <Button variant="contained" aria-label="Add a custom shortcut" onClick={state.openCustomDialog}>
+              ADD
+            </Button>
+          </ShortcutRow>
+          <AllShortcuts state={state} />
+        </FormSection>
+      </div>
+      <OpenDialog state={state} />
+    </PageFrame>
+  );
+});
+
+type Props = { state: ShortcutsPageState };
+
+const ActiveShortcuts = observer(({ state }: Props) => {
+  const { activeShortcuts, reorderShortcut } = the("ShortcutsProvider");
+  if (activeShortcuts.length === 0) {
+    return (
+      <p className="k-orange" style={{ textAlign: "center", fontStyle: "italic", padding: "12px 0" }}>
+        No active shortcuts, add some below!
+      </p>
+    );
+  }
+  return (
+    <>
+      <p className="k-line k-t11 k-quiet" style={{ justifyContent: "center", margin: "4px 0 8px" }}>
+        <Icon path={mdiInformationOutline} />
+        <span>
+          SWIPE RIGHT TO REMOVE, LEFT TO EDIT
+          <br />
+          LONG-PRESS TO SORT
+        </span>
+      </p>
+      <SortableList
+        ids={activeShortcuts.map(idOf)}
+        onMove={(from, to) => reorderShortcut(activeShortcuts[from]!, from, to)}
+      >
+        {activeShortcuts.map((shortcut) => (
+          <ActiveShortcutRow key={idOf(shortcut)} state={state} shortcut={shortcut} />
+        ))}
+      </SortableList>
+    </>
+  );
+});
+
+const AllShortcuts = observer(({ state }: Props) =>
+  the("ShortcutsProvider")
+    .allShortcuts.filter(({ active }) => !active)
+    .map((shortcut) => (
+      <ShortcutRow key={shortcut.originalName} {...shortcut} faded={!shortcut.activeAnimation}>
+        <Button
+          variant="contained"
+          aria-label={`Add ${shortcut.name}`}
+          disabled={!shortcut.activeAnimation}
+          onClick={() => unawaited(state.add(shortcut), "add shortcut")}
+        >
+          ADD
+        </Button>
+      </ShortcutRow>
+    )),
+);
+
+const OpenDialog = observer(({ state }: Props) => {
+  const { dialog, startLook, save, closeDialog, wipe } = state;
+  if (!dialog) return null;
+  if (dialog.is !== "wipe") {
+    const own =
+      dialog.is === "edit"
+        ? ({ action: "Save", longestName: 20 } as const)
+        : ({ action: "Add", longestName: 30 } as const);
+    return <ShortcutDialog start={startLook} {...own} onDone={save} onClose={closeDialog} />;
+  }
+  return (
+    <KuvoDialog
+      onClose={closeDialog}
+      dismissible={false}
+      badge={{ path: mdiDeleteForever }}
+      actions={
+        <>
+          <Button color="error" onClick={wipe}>
+            Reset!
+          </Button>
+          <Button onClick={closeDialog}>Oh no!</Button>
+        </>
+      }
+    >
+      This will reset all your active shortcuts and order, are you sure?
+    </KuvoDialog>
+  );
+});
+
+export default ShortcutsPage;

@@ -1,0 +1,81 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { the } from "../../config/registry.ts";
+import { customShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
+import { kuvoIcon, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import type { Side } from "../../widgets/shortcuts/use_swipe.ts";
+
+/** How long a shortcut takes to fade out of the list. */
+const fadeMs = 300;
+const orange = 0xffff9800;
+
+const freshLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: orange, iconColor: null };
+
+export type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
+
+export class ShortcutsPageState {
+  dialog: ShortcutsDialog | null = null;
+  /** The card that is pushed aside, and what it uncovers. */
+  uncovered: { shortcut: Shortcut; side: Side } | null = null;
+
+  constructor() {
+    makeAutoObservable(this, { dialog: observableRef, uncovered: observableRef }, { autoBind: true });
+  }
+
+  uncover(shortcut: Shortcut, side: Side | null) {
+    this.uncovered = side && { shortcut, side };
+  }
+
+  /** It fades out of the one list, then joins the other. */
+  async add(shortcut: Shortcut) {
+    if (!shortcut.activeAnimation) return;
+    shortcut.activeAnimation = false;
+    await new Promise((done) => setTimeout(done, fadeMs));
+    runInAction(() => {
+      the("ShortcutsProvider").activateShortcut(shortcut);
+      shortcut.activeAnimation = true;
+    });
+  }
+
+  remove(shortcut: Shortcut) {
+    this.uncovered = null;
+    the("ShortcutsProvider").deactivateShortcut(shortcut);
+  }
+
+  openCustomDialog() {
+    this.dialog = { is: "custom" };
+  }
+  openEditDialog(shortcut: Shortcut) {
+    this.uncovered = null;
+    this.dialog = { is: "edit", shortcut };
+  }
+  openWipeDialog() {
+    if (the("ShortcutsProvider").activeShortcuts.length > 0) {
+      this.dialog = { is: "wipe" };
+      return;
+    }
+    showToast({ text: "You have no active shortcuts, activate some!", color: toastColors.orange });
+  }
+  closeDialog() {
+    this.dialog = null;
+  }
+
+  /** What the open dialog's fields begin with. */
+  get startLook(): ShortcutLook {
+    if (this.dialog?.is !== "edit") return freshLook;
+    const { nickname, url, iconUrl, color, iconColor } = this.dialog.shortcut;
+    const isKnown = shortcutIconOptions.some(({ path }) => path === iconUrl);
+    return { name: nickname, url, iconUrl: isKnown ? iconUrl : kuvoIcon, color, iconColor };
+  }
+
+  save(look: ShortcutLook) {
+    const provider = the("ShortcutsProvider");
+    if (this.dialog?.is === "edit") provider.editShortcut(this.dialog.shortcut, look);
+    else provider.activateShortcut(customShortcut(look));
+  }
+
+  wipe() {
+    the("ShortcutsProvider").wipeAllShortcuts();
+    this.dialog = null;
+  }
+}

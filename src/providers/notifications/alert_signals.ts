@@ -1,0 +1,37 @@
+import { the } from "../../config/registry.ts";
+import type { ShownNotification } from "../../platform/notifications.ts";
+import { platform } from "../../platform/platform.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+const standardSound = "alerts/slow_spring_board.wav";
+
+let hinted = false;
+
+/** Browsers give a page no sound before its first tap. Said once. */
+function hintAtSound(sound: string) {
+  if (hinted) return;
+  hinted = true;
+  showToast({
+    text: "Your browser keeps alerts silent until you touch the page",
+    seconds: 20,
+    action: { text: "Tap for sound", run: () => platform().hand.play(sound) },
+  });
+}
+
+/** Lets the player see, hear and feel a new notification, as its channel wants it. */
+export function signal(one: ShownNotification) {
+  const { hand } = platform();
+  const device = the("DeviceNotices");
+  const { sound = true, vibration = [], importance } = one.channel;
+  const isQuiet = importance === "min" || importance === "low";
+  const file = sound === true ? standardSound : sound;
+  // A page can't vibrate while it is hidden, and has no sound before the first tap; the device's notification can.
+  const isLeftToDevice = device.isOn && (!hand.soundAllowed() || (device.pageIsHidden && hand.canVibrate()));
+  if (device.isOn) unawaited(device.show(one, isQuiet || !file || !isLeftToDevice), "device notification");
+  if (isQuiet || isLeftToDevice) return;
+  if (hand.canVibrate() && vibration.some((ms) => ms > 0)) hand.vibrate(vibration);
+  if (!file) return;
+  if (hand.soundAllowed()) hand.play(file);
+  else hintAtSound(file);
+}

@@ -1,0 +1,58 @@
+import type { PushMessage } from "../../platform/background.ts";
+import { platform } from "../../platform/platform.ts";
+import { clock } from "../../utils/clock.ts";
+import { notificationOf, pushPurpose, showNotification } from "../../utils/push_notifications.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+const closeMs = 2000;
+const spacingMs = 8000;
+const firstNumber = 900;
+const lastNumber = 990;
+
+/** Turns the pushes that come while a page is open into notifications: repeats are dropped, bursts are drawn out. */
+export class PushIntake {
+  private _last: { text: string; at: number } | undefined;
+  private _burst = 0;
+  private _number: number | undefined;
+  private _work: Promise<unknown> = Promise.resolve();
+
+  start() {
+    platform().on("push", (push) => {
+      // One after another, so that each gets its own number.
+      this._work = this._work.catch(() => undefined).then(() => this.take(push));
+      unawaited(this._work, "push");
+    });
+  }
+
+  async take({ data, notification }: PushMessage) {
+    const { title = "", body = "" } = notification ?? {};
+    const content = Object.keys(data).length === 0 ? { title, body } : data;
+    // Chat pushes have their text elsewhere, and two different ones must not count as the same.
+    const text = content.body || content.message || "";
+    const last = this._last;
+    const now = clock.now();
+    this._last = { text, at: now };
+    const isClose = last !== undefined && Math.abs(now - last.at) < closeMs;
+    if (isClose && text !== "" && text === last.text) return;
+    this._burst = isClose ? this._burst + 1 : 0;
+    const id = await this._nextNumber();
+    if (this._burst === 0) {
+      showNotification(content, id);
+      return;
+    }
+    // The host waits, not the page: the player may close it before the time has come.
+    const later = await notificationOf(content, id);
+    await platform().notifications.schedule({ ...later, at: now + this._burst * spacingMs });
+  }
+
+  /** Goes on where the last page left off, so that a reload replaces no alert that nobody has read. */
+  private async _nextNumber() {
+    if (this._number === undefined) {
+      const { notifications } = platform();
+      const held = [...(await notifications.shown()), ...(await notifications.pending())];
+      this._number = held.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? firstNumber;
+    }
+    this._number = this._number >= lastNumber ? firstNumber : this._number + 1;
+    return this._number;
+  }
+}

@@ -1,0 +1,37 @@
+import { provide, the } from "../../config/registry.ts";
+import type { DeviceNotices } from "../../platform/device_notices.ts";
+import { platform } from "../../platform/platform.ts";
+import { setAlarmPermissionsDialog } from "../../utils/exact_alarms.ts";
+import { configureNotificationChannels, rebuildNotificationChannels } from "../../utils/notification_channels.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { signal } from "./alert_signals.ts";
+import { NotificationTray } from "./notification_tray.ts";
+import { PushIntake } from "./push_intake.ts";
+import { RingingAlarms } from "./ringing_alarms.ts";
+
+/** Listens for all that may alert the player. Call it as soon as the platform is there, so that nothing is missed. */
+export function listenForAlerts(device: DeviceNotices) {
+  provide("DeviceNotices", () => device);
+  provide("NotificationTray", () => new NotificationTray());
+  provide("RingingAlarms", () => new RingingAlarms());
+  platform().on("notification.shown", signal);
+  platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
+  device.onTap((response) => unawaited(platform().notifications.respond(response), "notification"));
+  unawaited(the("NotificationTray").start(), "notification tray");
+  the("RingingAlarms").start();
+  new PushIntake().start();
+  setAlarmPermissionsDialog(async (settings) => {
+    await the("Navigation").ask("AlarmPermissionsDialog", { settings });
+  });
+}
+
+/** Part of every start. */
+export async function setUpNotifications() {
+  runFlags.exactAlarmsAllowed = (await platform().notifications.canScheduleExact()) ?? false;
+  // From the first start on, pushes reach this device.
+  unawaited(platform().push.token(), "push registration");
+  if (runFlags.appUpdatedThisRun) await rebuildNotificationChannels(await prefs.getVibrationPattern());
+  else unawaited(configureNotificationChannels(), "notification channels");
+}

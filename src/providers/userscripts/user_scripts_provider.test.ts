@@ -1,0 +1,308 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { onLog } from "../../utils/log.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { exportText } from "./script_files.ts";
+import { UserScriptModel } from "./user_script_model.ts";
+import { readScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
+
+const backupName = "backup/userscripts_backup.json";
+const pace = { retryMs: 1, settleMs: 0 };
+let folder: string;
+let platform: TestPlatform;
+let game: SandboxInfo | undefined;
+let toasts: string[];
+let lines: string[];
+let stopLog: () => void;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
+  platform = await testPlatform({ folder });
+  toasts = [];
+  lines = [];
+  stopLog = onLog(({ text }) => lines.push(text));
+  setToaster(({ title = "", text }) => {
+    toasts.push(title + text);
+    return () => undefined;
+  });
+});
+afterEach(async () => {
+  setToaster(undefined);
+  stopLog();
+  runFlags.firstRunThisInstall = false;
+  await platform.end();
+  await game?.close();
+  game = undefined;
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The host and the page start anew on the same folder. */
+async function restart(options: { settleMs?: number } = {}) {
+  await platform.end();
+  platform = await testPlatform({ folder, game });
+  return loaded(options);
+}
+async function loaded(options: { settleMs?: number } = {}) {
+  const scripts = new UserScriptsProvider({ ...pace, ...options });
+  await scripts.loadPreferencesAndScripts();
+  return scripts;
+}
+
+const header = (name: string, rows = "") => `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n`;
+const script = (name: string, rows = "// @match https://www.zendra.com/*", code = "run();") =>
+  UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(header(name, rows) + code));
+const names = (scripts: UserScriptsProvider) => scripts.userScriptList.map(({ name }) => name);
+const change = (source: string, rest = {}) => ({
+  name: "A",
+  time: "end" as const,
+  source,
+  fromRemote: false,
+  edited: true,
+  customApiKey: "",
+  customApiKeyCandidate: false,
+  ...rest,
+});
+/** Saves run in their order, so after this one all before are done. */
+const stored = (scripts: UserScriptsProvider) => scripts.importScriptsFromList(false, []);
+const textOf = async (name: string) => {
+  const bytes = await platform.files.read("documents", name);
+  return bytes && new TextDecoder().decode(bytes);
+};
+
+test("scripts come back as they were, whatever is in them", async () => {
+  const first = await loaded();
+  first.addUserScriptByModel(script("b “ünï”", "// @grant GM_getValue\n// @require x", 'alert("🎲\u2028");'));
+  first.addUserScriptByModel(script("A"));
+  expect(first.addUserScriptByModel(script("a"))).toBe(false);
+  await stored(first);
+  expect(await prefs.getUserScriptsList()).toMatch(/^KUVO_B64:[\w+/]+=*$/);
+  const second = await restart();
+  expect(names(second)).toEqual(["A", "b “ünï”"]);
+  expect(second.userScriptList.map((one) => one.toJson())).toEqual(first.userScriptList.map((one) => one.toJson()));
+  expect(await textOf(backupName)).toBe(await second.getUserScriptsAsJsonString());
+});
+
+test("a change right after loading is stored, and the last of many changes counts", async () => {
+  const scripts = await loaded({ settleMs: 50 });
+  for (const name of ["A", "B", "C"]) scripts.addUserScriptByModel(script(name));
+  scripts.removeUserScript(scripts.userScriptList[1]!);
+  expect(await prefs.getUserScriptsList()).toBe(null);
+  await scripts.importScriptsFromList(false, [script("D")]);
+  expect(names(await restart())).toEqual(["A", "C", "D"]);
+});
+
+test.each([
+  ["base64", (text: string) => `${text.slice(0, 40)}#${text.slice(41)}`],
+  ["cut short", (text: string) => text.slice(0, text.length / 2)],
+  ["not a list", () => '{"oops": 1}'],
+  ["a damaged script", () => '[{"name": "A"}]'],
+  ["gone", () => ""],
+])("a damaged list (%s) is healed from the backup file", async (_, damage) => {
+  const first = await loaded();
+  first.addUserScriptByModel(script("A"));
+  first.addUserScriptByModel(script("B"));
+  await stored(first);
+  const damaged = damage((await prefs.getUserScriptsList())!);
+  await prefs.setUserScriptsList(damaged);
+
+  const second = await restart();
+  expect(names(second)).toEqual(["A", "B"]);
+  expect(second.scriptsLoadedCorrectly).toBe(true);
+  expect(toasts).toEqual(["Scripts were recovered from backup after unsuccessful DB load!"]);
+  expect(await textOf("backup/userscripts_unreadable_list.txt")).toBe(damaged || null);
+  toasts = [];
+  expect(names(await restart())).toEqual(["A", "B"]);
+  expect(toasts).toEqual([]);
+});
+
+test("settings that answer only at the fifth try lose nothing", async () => {
+  const first = await loaded();
+  first.addUserScriptByModel(script("A"));
+  await stored(first);
+  await platform.files.delete("documents", backupName);
+  const read = vi.spyOn(prefs, "getUserScriptsList");
+  for (let n = 0; n < 4; n++) read.mockResolvedValueOnce(null);
+  expect(names(await loaded())).toEqual(["A"]);
+  expect(lines).toContain("📜 Load succeeded on attempt 5");
+  read.mockRestore();
+});
+
+test("without any readable copy nothing is overwritten until the player decides", async () => {
+  await prefs.setUserScriptsSectionNeverVisited();
+  await prefs.setUserScriptsList("[broken");
+  await platform.files.write("documents", backupName, "[broken too");
+  const scripts = await loaded();
+  expect(scripts.scriptsLoadedCorrectly).toBe(false);
+  expect(toasts[0]).toContain("There was a problem retrieving userscripts");
+  scripts.addUserScriptByModel(script("A"));
+  await vi.waitFor(() => expect(toasts.at(-1)).toContain("changes will not be saved"));
+  expect(await prefs.getUserScriptsList()).toBe("[broken");
+
+  // A backup that is none doesn't open the lock.
+  await expect(scripts.restoreScriptsFromServerSave(true, "{}")).rejects.toThrow("JSON is not a list");
+  await expect(scripts.restoreScriptsFromServerSave(true, '[{"name":1}]')).rejects.toThrow("None of the scripts");
+  expect(scripts.scriptsLoadedCorrectly).toBe(false);
+
+  await scripts.importScriptsFromList(true, [script("B")]);
+  expect(names(await restart())).toEqual(["B"]);
+  expect(await textOf("backup/userscripts_unreadable_list.txt")).toBe("[broken");
+  expect(await textOf("backup/userscripts_unreadable_backup.txt")).toBe("[broken too");
+});
+
+test("old stored forms are read", async () => {
+  const old = { name: "Old", exampleCode: 2, source: header("Old", "// @version 3.1.4"), urls: ["https://a.test/*"] };
+  const odd = { exampleCode: 0, source: header("x", "// @downloadURL https://a.test/x.user.js"), time: "start" };
+  await prefs.setUserScriptsList(JSON.stringify([old, odd, { ...old, name: "OLD" }]));
+  const scripts = await loaded();
+  expect(scripts.userScriptList.map((one) => one.toJson())).toMatchObject([
+    { name: "Old", version: "3.1.4", isExample: true, url: null, updateStatus: "noRemote", time: "end", enabled: true },
+    { name: "Unknown", isExample: false, url: "https://a.test/x.user.js", updateStatus: "upToDate", time: "start" },
+  ]);
+  expect(scripts.userScriptList[0]?.matches).toEqual(["https://a.test/*"]);
+});
+
+test("an edit or an update takes all from the new text and never another script's name", async () => {
+  const scripts = await loaded();
+  const a = script("A", "// @version 1\n// @grant old");
+  scripts.addUserScriptByModel(a);
+  scripts.addUserScriptByModel(script("B"));
+  a.updateStatus = "updateAvailable";
+
+  scripts.updateUserScript(a, change(a.source, { time: "start", edited: false }));
+  expect(a).toMatchObject({ time: "start", updateStatus: "updateAvailable" });
+  expect(scripts.updateUserScript(a, change(a.source, { name: "b" }))).toBe(false);
+  scripts.updateUserScript(a, change(header("A", "// @version 2\n// @grant new\n// @match x.test/*")));
+  expect(a).toMatchObject({ name: "A", version: "2", updateStatus: "localModified", edited: true });
+  expect([...a.grants, ...a.matches]).toEqual(["new", "x.test/*"]);
+  scripts.updateUserScript(a, change(header("b"), { name: "b", fromRemote: true, edited: false }));
+  expect(a).toMatchObject({ name: "b (1)", updateStatus: "upToDate", edited: false });
+  await stored(scripts);
+  expect(names(await restart())).toEqual(["B", "b (1)"]);
+});
+
+test("all off and back on, unless something was changed by hand between", async () => {
+  const scripts = await loaded();
+  for (const name of ["1", "B"]) scripts.addUserScriptByModel(script(name));
+  scripts.changeUserScriptEnabled(scripts.userScriptList[1]!, false);
+  const on = (list: UserScriptsProvider) => list.userScriptList.map(({ name, enabled }) => `${name}:${enabled}`);
+
+  scripts.toggleGlobalDisable();
+  expect(on(scripts)).toEqual(["1:false", "B:false"]);
+  await scripts.importScriptsFromList(false, [script("b")]);
+  const again = await restart();
+  again.toggleGlobalDisable();
+  expect(on(again)).toEqual(["1:true", "B:false", "b (1):true"]);
+
+  again.toggleGlobalDisable();
+  again.changeUserScriptEnabled(again.userScriptList[1]!, true);
+  expect(toasts).toEqual(["Global disable reset due to manual changes"]);
+  expect(on(again)).toEqual(["1:false", "B:true", "b (1):false"]);
+  await stored(again);
+  expect((await restart()).globalDisableState).toBe(null);
+});
+
+test("an exported file holds no key and comes in beside or instead of what is there", async () => {
+  const scripts = await loaded();
+  const keyed = script("Foo", "", 'use("###KUVO-APIKEY###");');
+  keyed.customApiKey = "SecretKey1234567";
+  scripts.addUserScriptByModel(keyed);
+  const file = exportText(scripts.userScriptList);
+  expect(file).not.toContain("SecretKey");
+  await scripts.importScriptsFromList(false, [...readScripts(file), ...readScripts(file)]);
+  expect(names(scripts)).toEqual(["Foo", "Foo (1)", "Foo (2)"]);
+  expect(scripts.userScriptList[1]).toMatchObject({ customApiKey: "", customApiKeyCandidate: true });
+  await scripts.importScriptsFromList(true, [...readScripts(file), ...readScripts(file)]);
+  expect(names(scripts)).toEqual(["Foo"]);
+  expect(() => readScripts(`[${file.slice(1, -1)},{"name":"bad"}]`)).toThrow("enabled");
+  expect(() => readScripts("{}")).toThrow("JSON is not a list");
+});
+
+test("a backup from elsewhere is merged without touching what is there", async () => {
+  const scripts = await loaded();
+  scripts.addUserScriptByModel(script("A"));
+  const text = exportText([script("a"), script("B", "// @grant x")]);
+  await scripts.restoreScriptsFromServerSave(false, `[{"broken":1},${text.slice(1)}`, true);
+  expect(scripts.userScriptList.map(({ name, enabled }) => [name, enabled])).toEqual([
+    ["A", true],
+    ["B", false],
+  ]);
+  expect(scripts.userScriptList[1]?.grants.slice()).toEqual(["x"]);
+});
+
+test("what a page gets: its scripts, each closed in itself, with the right key", async () => {
+  const scripts = await loaded();
+  const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
+  scripts.addUserScriptByModel(script("Own", "// @match *.zendra.com/*", code));
+  scripts.addUserScriptByModel(script("Start", "// @match *\n// @run-at document-start"));
+  scripts.userScriptList[0]!.customApiKey = "$&own";
+  const url = "https://www.zendra.com/x";
+  const [own, ...others] = scripts.getCondSources("AppKey", "end", url);
+  expect(others).toEqual([]);
+  const run = (origin: string): unknown =>
+    new Function("location", `let key; ${own!.source}\n return key;`)({ origin, href: `${origin}/x` });
+  expect(run("https://www.zendra.com")).toBe("$&own$&own");
+  expect(run("https://evil.test")).toBe(undefined);
+  scripts.userScriptList[0]!.customApiKey = "";
+  expect(scripts.getCondSources("AppKey", "end", url)[0]?.source).toContain("AppKey");
+  expect(scripts.getCondSources("AppKey", "start", "https://a.test/").map(({ group }) => group)).toEqual(["Start"]);
+  expect(scripts.getScriptsToRemove("https://a.test/")).toEqual(["Own"]);
+
+  scripts.setUserScriptsEnabled(false);
+  expect(scripts.getCondSources("AppKey", "end", url)).toEqual([]);
+  expect([...scripts.getActiveScriptsForUrl(url), ...scripts.getScriptsToRemove(url)]).toEqual([]);
+  expect(scripts.getHandlerSources("tab")).toEqual([]);
+});
+
+test("the first start brings the examples; updates are found; a failed download takes nothing away", async () => {
+  await platform.end();
+  game = await startSandbox({ stateFolder: join(folder, "game") });
+  platform = await testPlatform({ folder, game });
+  runFlags.firstRunThisInstall = true;
+  const scripts = await loaded();
+  await vi.waitFor(() => expect(scripts.userScriptList).toHaveLength(5));
+  await stored(scripts);
+  runFlags.firstRunThisInstall = false;
+  expect(names(await restart())).toEqual(names(scripts));
+
+  const [first, second] = scripts.userScriptList;
+  first!.version = "0.9.0";
+  second!.url = "http://elsewhere.test/x.user.js";
+  expect(await scripts.checkForUpdates()).toBe(1);
+  expect(scripts.userScriptList.map(({ updateStatus }) => updateStatus)).toEqual([
+    "updateAvailable",
+    "error",
+    "upToDate",
+    "upToDate",
+    "upToDate",
+  ]);
+  scripts.removeUserScript(second!);
+  expect(await scripts.addDefaultScripts()).toEqual({ added: 1, failed: 0, removed: 0 });
+  expect(await scripts.addDefaultScripts(true)).toEqual({ added: 5, failed: 0, removed: 5 });
+  await game.close();
+  expect(await scripts.addDefaultScripts(true)).toEqual({ added: 0, failed: 5, removed: 0 });
+  expect(scripts.userScriptList).toHaveLength(5);
+});
+
+test("scripts are loaded from safe addresses, and a failure says why", async () => {
+  const answer = vi.spyOn(platform.http, "request");
+  for (const url of ["http://a.test/x.user.js", "file:///x", "javascript:1", "nonsense"]) {
+    expect((await UserScriptModel.fromURL(url)).message).toContain("Error: ");
+  }
+  expect(answer).not.toHaveBeenCalled();
+  expect((await UserScriptModel.fromURL("https://127.0.0.1/x.user.js")).message).toContain("Local addresses");
+  const reply = { status: 404, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+  answer.mockResolvedValueOnce(reply);
+  expect(await UserScriptModel.fromURL("https://a.test/x")).toEqual({
+    message: "Server responded with error code: 404",
+    script: null,
+    success: false,
+  });
+  answer.mockResolvedValueOnce({ ...reply, status: 200 });
+  expect((await UserScriptModel.fromURL("https://a.test/x")).message).toBe("Error: No header found in userscript.");
+});

@@ -1,0 +1,42 @@
+import { type ReactNode, useState } from "react";
+import "./bounce_tab_bar.css";
+
+interface Props {
+  /** Each with its name for screen readers. */
+  items: readonly { label: string; view: ReactNode }[];
+  /** Read once. */
+  initialIndex?: number;
+  /** It stands at the top of the page. */
+  atTop?: boolean;
+  onTabChanged(index: number): void;
+}
+
+/** Tabs whose chosen item jumps shortly. */
+export function BounceTabBar({ items, initialIndex = 0, atTop = false, onTabChanged }: Props) {
+  const [chosen, setChosen] = useState(initialIndex);
+  const [taps, setTaps] = useState(0);
+  const choose = (index: number) => {
+    onTabChanged(index);
+    setChosen(index);
+    setTaps(taps + 1);
+  };
+  return (
+    <div className={`k-bounce ${atTop ? "top" : ""}`} role="tablist">
+      {items.map(({ label, view }, index) => (
+        <button
+          key={label}
+          type="button"
+          role="tab"
+          aria-selected={index === chosen}
+          aria-label={label}
+          className="k-tap"
+          onClick={() => choose(index)}
+        >
+          <span key={index === chosen ? taps : "still"} className={index === chosen && taps > 0 ? "jumps" : ""}>
+            {view}
+          </span>
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,76 @@
+import {
+  closestCenter,
+  DndContext,
+  type DragEndEvent,
+  KeyboardSensor,
+  MouseSensor,
+  TouchSensor,
+  useSensor,
+  useSensors,
+} from "@dnd-kit/core";
+import {
+  SortableContext,
+  sortableKeyboardCoordinates,
+  useSortable,
+  verticalListSortingStrategy,
+} from "@dnd-kit/sortable";
+import { mdiDragHorizontalVariant } from "@mdi/js";
+import type { CSSProperties, ReactNode } from "react";
+import { Icon } from "./icon.tsx";
+
+interface Props {
+  /** One for each row, in their order. */
+  ids: string[];
+  /** `to` counts in the list without the moved row. */
+  onMove(from: number, to: number): void;
+  children: ReactNode;
+}
+
+/** Rows that the player sorts: by a long press, by the mouse or from the keyboard. */
+export function SortableList({ ids, onMove, children }: Props) {
+  const sensors = useSensors(
+    // Sideways movements are left to the rows.
+    useSensor(MouseSensor, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
+    useSensor(TouchSensor, { activationConstraint: { delay: 250, tolerance: 8 } }),
+    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
+  );
+  const drop = ({ active, over }: DragEndEvent) => {
+    if (over && active.id !== over.id) onMove(ids.indexOf(String(active.id)), ids.indexOf(String(over.id)));
+  };
+  return (
+    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop}>
+      <SortableContext items={ids} strategy={verticalListSortingStrategy}>
+        {children}
+      </SortableContext>
+    </DndContext>
+  );
+}
+
+/** For the row: spread `row` on its element and put `handle` at its end. */
+export function useSortableRow(id: string, name: string) {
+  const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
+    id,
+  });
+  const style: CSSProperties = {
+    transform: transform ? `translateY(${transform.y}px)` : undefined,
+    transition,
+    position: "relative",
+    zIndex: isDragging ? 1 : undefined,
+    boxShadow: isDragging ? "var(--mui-lift-float)" : undefined,
+    touchAction: "pan-y",
+    userSelect: "none",
+  };
+  const handle = (
+    <button
+      type="button"
+      ref={setActivatorNodeRef}
+      className="k-tap k-ib"
+      style={{ cursor: "grab" }}
+      {...attributes}
+      aria-label={`Move ${name}`}
+    >
+      <Icon path={mdiDragHorizontalVariant} />
+    </button>
+  );
+  return { isDragging, handle, row: { ref: setNodeRef, style, ...listeners } };
+}

@@ -1,0 +1,59 @@
+import { mdiAlarm } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { platform } from "../../platform/platform.ts";
+import type { ExactAlarmSettings } from "../../utils/exact_alarms.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+
+const askAgain = 1;
+const neverAskAgain = 2;
+
+/** Why notifications need exact alarms, for a device that doesn't allow them yet. */
+export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
+  const { close } = useOpenPage();
+  const leave = (answer: number) => {
+    settings.exactPermissionDialogShownAndroid = answer;
+    close();
+  };
+  const openSettings = async () => {
+    try {
+      await platform().notifications.requestExactAlarms();
+    } finally {
+      leave(neverAskAgain);
+    }
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiAlarm }}
+      title="Exact Alarm Permissions"
+      dismissible={false}
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={() => unawaited(openSettings(), "alarm permission")}>
+            Notification
+            <br />
+            settings
+          </Button>
+          <Button onClick={() => leave(askAgain)}>
+            Remind me
+            <br />
+            next time
+          </Button>
+          <Button onClick={() => leave(neverAskAgain)}>Disregard</Button>
+        </>
+      }
+    >
+      <p>
+        In order for in-app notifications to work properly, Zendra Kuvo needs permissions to schedule 'exact alarms and
+        reminders', including when the app is in the background, completely closed or your phone is in a deep idle or
+        sleep state.
+      </p>
+      <p style={{ marginTop: 12 }}>
+        Otherwise, Zendra Kuvo can't guarantee that these manual notifications, which are sometimes scheduled with a few
+        seconds of margin, will pop up when you expect them (as your Android system will throttle them down).
+      </p>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,22 @@
+import { mdiBellOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { find } from "../../config/registry.ts";
+import { IconButton } from "../common/icon_button.tsx";
+import "./notifications.css";
+
+/** Opens the notifications and counts those that came since the last look. `onlyNews`: not there without any. */
+export const NotificationBell = observer(({ onlyNews = false }: { onlyNews?: boolean }) => {
+  const tray = find("NotificationTray");
+  if (!tray || (onlyNews && tray.news === 0)) return null;
+  const { news } = tray;
+  return (
+    <span className="k-bell">
+      <IconButton
+        path={mdiBellOutline}
+        label={news > 0 ? `Notifications, ${news} new` : "Notifications"}
+        onTap={tray.open}
+      />
+      {news > 0 && <b aria-hidden="true">{news}</b>}
+    </span>
+  );
+});

@@ -1,0 +1,123 @@
+import { mdiBellOffOutline, mdiClose, mdiSend } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { type FormEvent, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
+import { clock } from "../../utils/clock.ts";
+import { cssColor } from "../../utils/stored_color.ts";
+import { partsOf, TimeFormatter } from "../../utils/time_formatter.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Badge } from "../common/badge.tsx";
+import { Icon } from "../common/icon.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { Sheet } from "../common/sheet.tsx";
+import { Empty } from "../common/states.tsx";
+import { DeviceNoticesRow } from "./device_notices_row.tsx";
+import { notificationIcon } from "./notification_icons.ts";
+import "./notifications.css";
+
+/** The app's own notification tray. */
+export const NotificationSheet = observer(() => {
+  const tray = the("NotificationTray");
+  const { shown } = tray;
+  return (
+    <Sheet open={tray.isOpen} onClose={tray.close} label="Notifications">
+      <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
+        <h2 className="k-grow" style={{ fontSize: "1rem" }}>
+          Notifications
+        </h2>
+        {shown.some(({ ongoing }) => !ongoing) && (
+          <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
+        )}
+      </div>
+      {shown.length === 0 ? (
+        <Empty icon={mdiBellOffOutline} text="No notifications are waiting for you" />
+      ) : (
+        <ul className="k-tray">
+          {shown.map((one) => (
+            <Notice key={`${one.purpose} ${one.id}`} one={one} />
+          ))}
+        </ul>
+      )}
+      <DeviceNoticesRow onlyUnlessOn />
+    </Sheet>
+  );
+});
+
+function Notice({ one }: { one: ShownNotification }) {
+  const tray = the("NotificationTray");
+  const [answering, setAnswering] = useState<NotificationAction>();
+  const { title, body, late, shownAt, ongoing, icon, color, actions = [] } = one;
+  const choose = (action: NotificationAction) => {
+    if (action.inputLabel) setAnswering(answering ? undefined : action);
+    else unawaited(tray.act(one, action.id), "notification");
+  };
+  return (
+    <li>
+      <div style={{ display: "flex" }}>
+        <button type="button" className="k-tap k-notice" onClick={() => unawaited(tray.tap(one), "notification")}>
+          <span className="k-subject" style={color === undefined ? undefined : { borderColor: cssColor(color) }}>
+            <Icon path={notificationIcon(icon)} />
+          </span>
+          <span className="k-grow">
+            <b>{title || "Zendra Kuvo"}</b>
+            {body.trim() && <span className="k-words">{body}</span>}
+            <span className="k-line k-t12 k-quiet">
+              {timeText(shownAt)}
+              {late && <Badge tone="orange">Late</Badge>}
+            </span>
+          </span>
+        </button>
+        {!ongoing && (
+          <IconButton
+            path={mdiClose}
+            label={`Dismiss ${title}`}
+            className="k-quiet"
+            onTap={() => unawaited(tray.dismiss(one), "notification")}
+          />
+        )}
+      </div>
+      {actions.length > 0 && (
+        <div style={{ paddingLeft: 40 }}>
+          {actions.map((action) => (
+            <Button key={action.id} onClick={() => choose(action)}>
+              {action.title}
+            </Button>
+          ))}
+        </div>
+      )}
+      {answering && <Answer one={one} action={answering} />}
+    </li>
+  );
+}
+
+function Answer({ one, action }: { one: ShownNotification; action: NotificationAction }) {
+  const [text, setText] = useState("");
+  const send = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim() !== "") unawaited(the("NotificationTray").act(one, action.id, text), "reply");
+  };
+  return (
+    <form onSubmit={send}>
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+        autoFocus
+        value={text}
+        placeholder={action.inputLabel}
+        aria-label={action.inputLabel}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <button type="submit" className="k-tap k-ib" aria-label="Send" disabled={text.trim() === ""}>
+        <Icon path={mdiSend} />
+      </button>
+    </form>
+  );
+}
+
+function timeText(ms: number): string {
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  const time = new TimeFormatter(new Date(ms), currentTimeFormat, currentTimeZone);
+  const dayOf = (date: Date) => partsOf(date, currentTimeZone).calendarDay;
+  return dayOf(new Date(ms)) === dayOf(clock.date()) ? time.formatHour : time.formatHourAndDayMonth;
+}

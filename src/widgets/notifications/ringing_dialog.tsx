@@ -1,0 +1,42 @@
+import { mdiAlarm, mdiTimerOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
+import { the } from "../../config/registry.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+
+/** Alarms and timers that ring now. It stays until the player stops them, here or in the notification tray. */
+const RingingDialog = observer(() => {
+  const { close } = useOpenPage();
+  const alarms = the("RingingAlarms");
+  const { ringing } = alarms;
+  const isOver = ringing.length === 0;
+  useEffect(() => {
+    if (isOver) close();
+  }, [isOver, close]);
+  if (isOver) return null;
+
+  const isTimer = ringing.every(({ kind }) => kind === "timer");
+  return (
+    <KuvoDialog
+      badge={{ path: isTimer ? mdiTimerOutline : mdiAlarm }}
+      title={isTimer ? "Time is up" : "Alarm"}
+      dismissible={false}
+      onClose={alarms.stop}
+      actions={
+        <Button variant="contained" fullWidth size="large" onClick={alarms.stop}>
+          Stop
+        </Button>
+      }
+    >
+      {ringing.map(({ id, message }) => (
+        <p key={id} style={{ textAlign: "center", fontSize: "1.25rem", fontWeight: 700, overflowWrap: "anywhere" }}>
+          {message}
+        </p>
+      ))}
+    </KuvoDialog>
+  );
+});
+
+export default RingingDialog;

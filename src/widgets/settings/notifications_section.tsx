@@ -1,0 +1,83 @@
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { SettingsPageState } from "../../pages/settings_page_state.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SelectRow, SwitchRow } from "../common/form.tsx";
+import { DeviceNoticesRow, deviceNoticesLabel } from "../notifications/device_notices_row.tsx";
+import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+
+const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
+
+/** How alerts and alarms reach the player. */
+export function notificationsSection(query: string, state: SettingsPageState) {
+  const settings = the("SettingsProvider");
+  const { vibration, channelsAreRebuilt } = state;
+  const showDiscreet = () => unawaited(the("Navigation").ask("DiscreetInfo", {}), "discreet notifications");
+  const rows: SearchableRow[] = [
+    { label: deviceNoticesLabel, view: <DeviceNoticesRow /> },
+    {
+      label: "Discreet local notifications",
+      view: (
+        <SwitchRow
+          label="Discreet local notifications"
+          onInfo={hasPage("DiscreetInfo") ? showDiscreet : undefined}
+          value={settings.discreetNotifications}
+          onChange={(on) => {
+            settings.discreetNotifications = on;
+          }}
+        />
+      ),
+    },
+    {
+      label: "Remove notifications on launch",
+      view: (
+        <SwitchRow
+          label="Remove notifications on launch"
+          value={settings.removeNotificationsOnLaunch}
+          onChange={settings.changeRemoveNotificationsOnLaunch.bind(settings)}
+          help="This will remove all Zendra Kuvo notifications from your notifications bar when you launch the app. Deactivate it if you prefer to clear them manually."
+        />
+      ),
+    },
+    {
+      label: "Alerts vibration",
+      view: (
+        <SelectRow
+          label="Alerts vibration"
+          value={vibration}
+          options={[
+            ["no-vib", "Off"],
+            ["short", "Short"],
+            ["medium", "Medium"],
+            ["long", "Long"],
+          ]}
+          onChange={state.changeVibration}
+          help={
+            <>
+              {vibrationHelp}
+              {channelsAreRebuilt && <span role="status"> Rebuilding the notification channels...</span>}
+            </>
+          }
+        />
+      ),
+    },
+    {
+      label: "Manual alarm sound",
+      view: (
+        <SwitchRow label="Manual alarm sound" value={state.manualAlarmSound} onChange={state.changeManualAlarmSound} />
+      ),
+    },
+    {
+      label: "Manual alarm vibration",
+      view: (
+        <SwitchRow
+          label="Manual alarm vibration"
+          value={state.manualAlarmVibration}
+          onChange={state.changeManualAlarmVibration}
+          help="Applies to manually activated alarms in all sections (Travel, Loot, Profile, etc.)."
+        />
+      ),
+    },
+  ];
+  return buildSectionWithRows(rows, query, "NOTIFICATIONS");
+}

@@ -1,0 +1,110 @@
+import { mdiContentPaste } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { type FormEvent, useId, useState } from "react";
+import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
+import { platform } from "../../platform/platform.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../common/icon_button.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { ShortcutIcon } from "./shortcut_icon.tsx";
+import { ShortcutIconPicker } from "./shortcut_icon_picker.tsx";
+
+const isBlank = (text: string) => text.replaceAll(" ", "") === "";
+
+export const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
+
+/** An address without a scheme is the player's own affair. */
+export function urlFault(url: string): string {
+  if (isBlank(url)) return "Cannot be empty!";
+  const text = url.toLowerCase();
+  return text.includes("http://") && !text.includes("https://") ? "Invalid, HTTPS needed!" : "";
+}
+
+interface Props {
+  /** What the fields begin with. */
+  start: ShortcutLook;
+  /** On the button that ends it. */
+  action: "Add" | "Save";
+  longestName: number;
+  onDone(look: ShortcutLook): void;
+  onClose(): void;
+}
+
+/** Name, address, icon and colours of a shortcut. */
+export function ShortcutDialog({ start, action, longestName, onDone, onClose }: Props) {
+  const [look, setLook] = useState(start);
+  const [faults, setFaults] = useState({ name: "", url: "" });
+  const form = useId();
+  const change = (part: Partial<ShortcutLook>) => setLook((now) => ({ ...now, ...part }));
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const name = nameFault(look.name);
+    const url = name ? "" : urlFault(look.url);
+    setFaults({ name, url });
+    if (name || url) return;
+    onDone(look);
+    onClose();
+  };
+  const paste = async () => {
+    const text = await platform().hand.paste();
+    if (text) change({ url: text.slice(0, 300) });
+  };
+
+  return (
+    <KuvoDialog
+      onClose={onClose}
+      dismissible={false}
+      badge={<ShortcutIcon iconUrl={look.iconUrl} color={look.iconColor} size="l" />}
+      actions={
+        <>
+          <Button type="submit" form={form}>
+            {action}
+          </Button>
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      <form id={form} noValidate onSubmit={submit}>
+        <p className="k-t12">Add a name and URL for your custom shortcut. Note: ensure URL begins with 'https://'</p>
+        <TextField
+          label="Name"
+          fullWidth
+          margin="dense"
+          value={look.name}
+          error={faults.name !== ""}
+          helperText={faults.name}
+          autoComplete="off"
+          slotProps={{ htmlInput: { maxLength: longestName, autoCapitalize: "sentences" } }}
+          onChange={(event) => change({ name: event.target.value })}
+        />
+        <div className="k-line" style={{ gap: 0, marginRight: -12 }}>
+          <TextField
+            label="URL"
+            fullWidth
+            margin="dense"
+            value={look.url}
+            error={faults.url !== ""}
+            helperText={faults.url}
+            autoComplete="off"
+            slotProps={{ htmlInput: { maxLength: 300, autoCapitalize: "none", inputMode: "url", spellCheck: false } }}
+            onChange={(event) => change({ url: event.target.value })}
+          />
+          <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(paste, "paste")} />
+        </div>
+        <p className="k-help" style={{ margin: "4px 0 12px" }}>
+          Tip: long-press the app bar in the browser to copy the current URL you are visiting. Then paste it here.
+        </p>
+        <ShortcutIconPicker
+          icon={look.iconUrl}
+          iconColor={look.iconColor}
+          color={look.color}
+          onIcon={({ path }) => change({ iconUrl: path })}
+          onIconColor={(iconColor) => change({ iconColor })}
+          onColor={(color) => change({ color })}
+        />
+      </form>
+    </KuvoDialog>
+  );
+}

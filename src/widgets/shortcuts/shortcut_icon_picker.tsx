@@ -1,0 +1,123 @@
+import "./shortcuts.css";
+import { type CSSProperties, useId } from "react";
+import {
+  isFullColorShortcutIcon,
+  type ShortcutIconOption,
+  shortcutIconOptions,
+} from "../../models/shortcuts/shortcut_icon_option.ts";
+import { cssColor } from "../../utils/stored_color.ts";
+import { SwitchRow } from "../common/form.tsx";
+import { ShortcutIcon } from "./shortcut_icon.tsx";
+
+const darkest = 0xff212121;
+
+const colors: readonly (readonly [color: number, name: string])[] = [
+  [darkest, "Black"],
+  [0xfff5f5f5, "White"],
+  [0xffff8f00, "Amber"],
+  [0xff757575, "Grey"],
+  [0xff388e3c, "Green"],
+  [0xff1976d2, "Blue"],
+  [0xff7b1fa2, "Purple"],
+  [0xffd32f2f, "Red"],
+  [0xffef9a9a, "Light red"],
+  [0xffce93d8, "Light purple"],
+  [0xff90caf9, "Light blue"],
+  [0xffa5d6a7, "Light green"],
+  [0xffffcc80, "Light orange"],
+  [0xffbcaaa4, "Light brown"],
+];
+
+interface Props {
+  icon: string;
+  /** Over the icon; null: none. */
+  iconColor: number | null;
+  /** Of the border. */
+  color: number;
+  onIcon(option: ShortcutIconOption): void;
+  onIconColor(color: number | null): void;
+  onColor(color: number): void;
+}
+
+/** A shortcut's icon and colours. It only shows the choice and reports taps. */
+export function ShortcutIconPicker({ icon, iconColor, color, onIcon, onIconColor, onColor }: Props) {
+  const choose = (option: ShortcutIconOption) => {
+    onIcon(option);
+    if (option.isFullColor) onIconColor(null);
+  };
+  const tiles = (fullColor: boolean) =>
+    shortcutIconOptions
+      .filter(({ isFullColor }) => isFullColor === fullColor)
+      .map((option) => (
+        <button
+          key={option.path}
+          type="button"
+          role="radio"
+          className="k-tap s-pick"
+          aria-checked={option.path === icon}
+          aria-label={option.label}
+          title={option.label}
+          onClick={() => choose(option)}
+        >
+          <span>
+            <ShortcutIcon iconUrl={option.path} color={iconColor} size="l" />
+          </span>
+        </button>
+      ));
+  return (
+    <>
+      <p className="k-t12">Choose an icon:</p>
+      <div className="s-icons" role="radiogroup" aria-label="Icon">
+        <div className="s-grid">{tiles(false)}</div>
+        <p className="k-t11 k-quiet">Full color:</p>
+        <div className="s-grid">{tiles(true)}</div>
+      </div>
+      {!isFullColorShortcutIcon(icon) && (
+        <>
+          <SwitchRow
+            label="Icon color overlay:"
+            value={iconColor !== null}
+            onChange={(on) => onIconColor(on ? darkest : null)}
+          />
+          {iconColor !== null && <Colors label="Icon color" value={iconColor} onChange={onIconColor} />}
+        </>
+      )}
+      <Colors label="Border color:" shown value={color} onChange={onColor} />
+    </>
+  );
+}
+
+interface ColorsProps {
+  label: string;
+  /** The label stands above. */
+  shown?: boolean;
+  value: number;
+  onChange(color: number): void;
+}
+
+function Colors({ label, shown, value, onChange }: ColorsProps) {
+  const id = useId();
+  return (
+    <>
+      <p id={id} className="k-t12" hidden={!shown}>
+        {label}
+      </p>
+      <div className="s-grid" role="radiogroup" aria-labelledby={id}>
+        {colors.map(([color, name]) => (
+          <button
+            key={color}
+            type="button"
+            role="radio"
+            className="k-tap s-pick"
+            aria-checked={color === value}
+            aria-label={name}
+            title={name}
+            onClick={() => onChange(color)}
+          >
+            <span className="s-color" style={{ "--c": cssColor(color) } as CSSProperties} />
+          </button>
+        ))}
+      </div>
+    </>
+  );
+}

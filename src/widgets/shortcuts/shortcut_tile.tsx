@@ -1,0 +1,54 @@
+import "./shortcuts.css";
+import { mdiHeartPlusOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { CSSProperties } from "react";
+import { the } from "../../config/registry.ts";
+import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
+import { cssColor } from "../../utils/stored_color.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { useLongPress } from "../common/use_long_press.ts";
+import { ShortcutIcon } from "./shortcut_icon.tsx";
+
+interface Props {
+  shortcut: Shortcut;
+  /** The player's tile style: "both", "icon" or "text". */
+  tileType: string;
+  /** Gets the address with the player's ids in it. */
+  onOpen(link: { url: string; shortTap: boolean }): void;
+}
+
+/** A shortcut to tap or to hold. */
+export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => {
+  const open = (shortTap: boolean) => onOpen({ url: the("ShortcutsProvider").addressOf(shortcut), shortTap });
+  const hold = useLongPress(() => open(false));
+  return (
+    <button
+      type="button"
+      className={`k-tap s-tile ${tileType}`}
+      style={{ "--edge": cssColor(shortcut.color) } as CSSProperties}
+      aria-label={`Shortcut to ${shortcut.name}`}
+      title={shortcut.name}
+      onClick={() => open(true)}
+      {...hold}
+    >
+      {tileType !== "text" && <ShortcutIcon iconUrl={shortcut.iconUrl} color={shortcut.iconColor} />}
+      {tileType !== "icon" && <span>{shortcut.nickname}</span>}
+    </button>
+  );
+});
+
+/** Leads to where shortcuts are chosen. */
+export function EditShortcutTile({ tileType }: { tileType: string }) {
+  return (
+    <button
+      type="button"
+      className={`k-tap s-tile edit ${tileType}`}
+      aria-label="Open shortcuts menu"
+      title="Open shortcuts menu"
+      onClick={() => unawaited(the("Navigation").open("ShortcutsPage", {}), "shortcuts")}
+    >
+      <Icon path={mdiHeartPlusOutline} />
+    </button>
+  );
+}

@@ -1,0 +1,270 @@
+import { createServer, type IncomingMessage, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, the } from "../../../config/registry.ts";
+import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
+import { forgetControllers, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { clock } from "../../../utils/clock.ts";
+import { onLog } from "../../../utils/log.ts";
+import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
+import { WebviewHandlers } from "./webview_handlers.ts";
+
+const now = new Date(2026, 4, 4, 12, 30).getTime();
+const foreign = "https://elsewhere.test";
+let platform: TestPlatform;
+let controller: WebViewController;
+let toasts: ToastRequest[];
+let game: { origin: string; url: string; isMainFrame: boolean };
+let theme: { currentTheme: string; changeTheme(theme: string): void };
+let settings: { syncZendraWebTheme: boolean; darkThemeToSync: string };
+let stopLog: () => void;
+let server: Server | undefined;
+
+/** Calls as the engine passes them on: through the port, with the caller's place. */
+const callFrom = (place: typeof game, name: string, ...args: unknown[]) =>
+  platform.ask("webView.handler", ["tab", { name, args, ...place }] as never, 1000, null as never) as Promise<unknown>;
+const call = (name: string, ...args: unknown[]) => callFrom(game, name, ...args);
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(now);
+  stopLog = onLog(() => undefined);
+  toasts = [];
+  setToaster((request) => {
+    toasts.push(request);
+    return () => undefined;
+  });
+  provide("UserScriptsProvider", () => new UserScriptsProvider({ retryMs: 0, settleMs: 0 }));
+  const origin = platform.config.gameSite;
+  game = { origin, url: `${origin}/index.php`, isMainFrame: true };
+  theme = {
+    currentTheme: "light",
+    changeTheme(next) {
+      this.currentTheme = next;
+    },
+  };
+  settings = { syncZendraWebTheme: true, darkThemeToSync: "dark" };
+  controller = new WebViewController("tab");
+  const tabs = { isTabUidActive: (uid: string) => uid === "uid", browserShowInForeground: false };
+  WebviewHandlers.addTabStateHandler("uid", tabs, controller);
+  WebviewHandlers.addZendraKuvoCheckHandler(controller);
+  WebviewHandlers.addCopyToClipboardHandler(controller);
+  WebviewHandlers.addPageReloadHandler(controller);
+  WebviewHandlers.addThemeChangeHandler(() => undefined, settings as never, theme as never, controller);
+  WebviewHandlers.addNotificationHandlers(async () => undefined, platform.notifications, controller);
+  WebviewHandlers.addLoadoutChangeHandler(controller);
+  WebviewHandlers.addScriptApiHandlers(controller);
+  WebviewHandlers.addToastHandler(controller);
+  WebviewHandlers.addLaunchIntentHandler(controller);
+  WebviewHandlers.addExitFullScreenHandler(() => undefined, controller);
+  WebviewHandlers.addShareFileHandler(controller);
+});
+afterEach(async () => {
+  forgetControllers();
+  setToaster(undefined);
+  stopLog();
+  clock.reset();
+  server?.closeAllConnections();
+  server?.close();
+  server = undefined;
+  await platform.end();
+});
+
+test("every handler answers the game's main frame and scripted pages, nobody else", async () => {
+  const names = [...controller.handlers.keys()];
+  expect(names).toHaveLength(22);
+  const strangers = [
+    { origin: foreign, url: `${foreign}/`, isMainFrame: true },
+    { ...game, isMainFrame: false },
+    { origin: game.origin.replace("www.", "www.evil."), url: game.url, isMainFrame: true },
+    // An address may name another place than the one that the page comes from.
+    { origin: "null", url: "https://scripted.test/a", isMainFrame: true },
+  ];
+  const scripts = the("UserScriptsProvider");
+  const source = "// ==UserScript==\n// @name A\n// @match https://scripted.test/a*\n// ==/UserScript==";
+  scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
+  for (const stranger of strangers) {
+    for (const name of names) {
+      await expect(callFrom(stranger, name), `${name} ${stranger.url}`).rejects.toThrow("may not call");
+    }
+  }
+  const scripted = { origin: "https://scripted.test", url: "https://scripted.test/abc", isMainFrame: true };
+  expect(await callFrom(scripted, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
+  await expect(callFrom({ ...scripted, url: "https://scripted.test/b" }, "isZendraKuvo")).rejects.toThrow();
+  scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
+  await expect(callFrom(scripted, "isZendraKuvo")).rejects.toThrow();
+});
+
+test("small requests of pages", async () => {
+  expect(await call("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
+  await call("copyToClipboard", "[a], b");
+  await call("copyToClipboard", "a", 1, { b: 2 });
+  expect(platform.did.copied).toEqual(["[a], b", 'a, 1, {"b":2}']);
+  await call("webThemeChange", "dark");
+  expect(theme.currentTheme).toBe("dark");
+  settings.syncZendraWebTheme = false;
+  await call("webThemeChange", "light");
+  expect(theme.currentTheme).toBe("dark");
+  expect(await call("zendraKuvoExitFullScreen", "exit")).toEqual({ success: true });
+  expect(await call("zendraKuvoExitFullScreen")).toEqual({ success: false, error: "Invalid command" });
+  await call("loadoutChangeHandler", '{"equippedSet":3}');
+  await call("loadoutChangeHandler", "{}");
+  expect(toasts.map(({ text }) => text)).toEqual([
+    "Loadout 3 activated!",
+    "There was a problem activating the loadout, are you already using it?",
+  ]);
+});
+
+test("a toast in the page's colours", async () => {
+  expect(await call("showToast", { text: "  " })).toMatchObject({ status: "error" });
+  await call("showToast", { text: "Hi", bgColor: { r: 300 }, textColor: { g: 0 }, clickClose: true });
+  await call("showToast", { text: "Ho", seconds: "9" });
+  expect(toasts).toMatchObject([
+    { color: 0xff2c00ff, textColor: 0xffff00ff, closesOnTap: true, seconds: 3 },
+    { color: 0xff1976d2, closesOnTap: false, seconds: 3 },
+  ]);
+});
+
+test("only what is safe opens outside", async () => {
+  for (const url of ["javascript:alert(1)", "data:text/html,x", "file:///etc/passwd", "JavaScript:1"]) {
+    expect(await call("launchIntent", url)).toMatchObject({ success: false });
+  }
+  expect(await call("launchIntent", "no address")).toEqual({ success: false, error: "Invalid URL format" });
+  expect(platform.did.opened).toEqual([]);
+  expect(await call("launchIntent", "mailto:a@b.test")).toEqual({ success: true });
+  expect(platform.did.opened).toEqual(["mailto:a@b.test"]);
+});
+
+test("a shared file keeps only the last part of its name", async () => {
+  const base64Data = "data:text/plain;base64,aGk=";
+  expect(await call("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({ status: "success" });
+  expect(platform.did.shared).toEqual(["a.txt"]);
+  expect(await call("shareFile", { base64Data, fileName: "a/.." })).toMatchObject({ status: "error" });
+  expect(await call("shareFile", { base64Data: "%", fileName: "a" })).toMatchObject({ status: "error" });
+  expect(await call("shareFile", { fileName: "a" })).toMatchObject({ message: "Missing base64Data or fileName" });
+});
+
+test("requests for scripts", async () => {
+  const asked: { method?: string; body: string; type?: string }[] = [];
+  server = createServer(async (request: IncomingMessage, response) => {
+    let body = "";
+    for await (const part of request) body += part;
+    asked.push({ method: request.method, body, type: request.headers["content-type"] });
+    if (request.url === "/away") response.writeHead(302, { location: "http://127.0.0.1:9/" }).end();
+    else
+      response
+        .writeHead(404, { "x-a": ["1", "2"], "set-cookie": ["a=1", "b=2"] })
+        .end(Buffer.from("caf\xe9\x80", "latin1"));
+  });
+  await new Promise<void>((done) => server!.listen(0, "127.0.0.1", done));
+  const { port } = server.address() as AddressInfo;
+  const folder = platform.folder;
+  await platform.end();
+  // A service of the configuration's own may lie on this machine.
+  platform = await testPlatform({
+    folder,
+    config: (config) => ({ ...config, page: { ...config.page, services: { own: `http://127.0.0.1:${port}` } } }),
+  });
+  forgetControllers();
+  controller = new WebViewController("tab");
+  WebviewHandlers.addScriptApiHandlers(controller);
+
+  const url = `http://127.0.0.1:${port}/`;
+  const reply = (await call("KUVO_httpPost", url, {}, { a: "1 2", b: "ü" })) as Record<string, unknown>;
+  expect(reply).toMatchObject({ status: 404, statusText: "Not Found", responseText: "café\x80" });
+  expect(String(reply.responseHeaders).split("\r\n")).toContain("set-cookie: a=1,b=2");
+  await call("KUVO_httpPatch", url, { "Content-Type": "application/json" }, "{}");
+  await call("KUVO_httpPut", url, {}, "x");
+  await call("KUVO_httpDelete", url, {});
+  expect(asked).toEqual([
+    { method: "POST", body: "a=1+2&b=%C3%BC", type: "application/x-www-form-urlencoded; charset=utf-8" },
+    { method: "PATCH", body: "{}", type: "application/json" },
+    { method: "PUT", body: "x", type: "text/plain; charset=utf-8" },
+    { method: "DELETE", body: "", type: undefined },
+  ]);
+  const refused: unknown[][] = [
+    ["http://127.0.0.1:9/", {}],
+    ["http://localhost:9/", {}],
+    ["http://[::1]:9/", {}],
+    [`${url}away`, {}],
+    ["file:///etc/passwd", {}],
+    [url, { a: 1 }],
+    [url],
+  ];
+  for (const args of refused) await expect(call("KUVO_httpGet", ...args), String(args[0])).rejects.toThrow();
+  expect(asked).toHaveLength(5);
+});
+
+test("code to evaluate is for the caller's own site, also when the view has moved on", async () => {
+  const evaluate = vi.fn(async (_view: string, _source: string) => null);
+  vi.spyOn(platform, "webViews", "get").mockReturnValue({ evaluate } as never);
+  await call("KUVO_evaluateJavascript", "mark('}')");
+  const evaluated = (origin: string) => {
+    const own = vi.fn();
+    new Function("location", "eval", evaluate.mock.calls[0]![1])({ origin }, own);
+    return own.mock.calls;
+  };
+  expect(evaluated(foreign)).toEqual([]);
+  expect(evaluated(game.origin)).toEqual([["mark('}')"]]);
+});
+
+test.each([
+  [[], "No arguments provided for scheduleNotification"],
+  [[{ id: 1 }], "Missing required parameter(s): title, timestamp"],
+  [[{ id: 10_000, title: "a", timestamp: now }], 'Parameter "id" must be an integer between 0 and 9999'],
+  [
+    [{ id: 1, title: "a", timestamp: now - 1000 }],
+    'Parameter "timestamp" must be a future Unix timestamp in milliseconds',
+  ],
+  [[{ id: 1, title: "a", timestamp: now, urlCallback: 5 }], 'Parameter "urlCallback" must be a string'],
+  ...["ftp://a.test", "www.a.test", "javascript:1"].map((urlCallback): [unknown[], string] => [
+    [{ id: 1, title: "a", timestamp: now + 1, urlCallback }],
+    "Error: Provided payload does not contain a valid URL",
+  ]),
+])("refused notification %j", async (args, message) => {
+  expect(await call("scheduleNotification", ...args)).toEqual({ status: "error", message });
+  expect(await platform.notifications.pending()).toEqual([]);
+});
+
+test("a page's notifications: scheduled, found, replaced, cancelled", async () => {
+  const at = now + 60_000;
+  const wanted = { id: 7, title: "Race", timestamp: at, urlCallback: "http://a.test/b" };
+  expect(await call("scheduleNotification", wanted)).toEqual({
+    status: "success",
+    message: "Notification scheduled successfully with ID 7",
+  });
+  expect(toasts[0]?.text).toBe("Notification scheduled for 2026-05-04 12:31:00.000");
+  expect(await platform.notifications.pending()).toMatchObject([
+    { id: 887, title: "Race", payload: `${at}##-88-##https://a.test/b`, channel: { id: "Manual webview medium" } },
+  ]);
+  expect(await call("scheduleNotification", wanted)).toMatchObject({ status: "error" });
+  const other = { ...wanted, title: "Gym", urlCallback: "", overwriteID: true, launchNativeToast: false };
+  expect(await call("scheduleNotification", other)).toMatchObject({ status: "success" });
+  expect(await call("getNotification", { id: 7 })).toMatchObject({
+    status: "success",
+    data: { id: 7, timestamp: at, title: "Gym", body: "" },
+  });
+  expect(await call("cancelNotification", { id: 7 })).toMatchObject({ status: "success" });
+  expect(await call("getNotification", { id: 7 })).toMatchObject({ status: "error" });
+  await expect(call("cancelNotification", { id: "7" })).rejects.toThrow();
+  expect(toasts).toHaveLength(1);
+});
+
+test("alarms ring at the next such time of day, timers after their span", async () => {
+  const tomorrow = new Date(2026, 4, 5, 23, 59).getTime();
+  expect(await call("setAlarm", { timestamp: tomorrow, sound: false })).toEqual({
+    status: "success",
+    message: "Alarm set successfully for 2026-05-05 23:59:00.000",
+  });
+  await call("setAlarm", { timestamp: now - 60_000, message: "Early" });
+  await call("setTimer", { seconds: 90 });
+  expect(await call("setTimer", {})).toMatchObject({ message: "Missing required parameter: seconds" });
+  const pending = await platform.alarms.pending();
+  expect(pending.sort((a, b) => a.at - b.at)).toMatchObject([
+    { kind: "timer", at: now + 90_000, message: "ZENDRA KUVO Timer" },
+    { kind: "alarm", at: new Date(2026, 4, 4, 23, 59).getTime(), silent: true, vibrate: true },
+    { kind: "alarm", at: new Date(2026, 4, 5, 12, 29).getTime(), silent: false, message: "Early" },
+  ]);
+});
