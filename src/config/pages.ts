@@ -4,10 +4,10 @@
  */
 import type { ComponentType } from "react";
 import type { TabDetails } from "../models/browser/tab_details.ts";
+import type { WebViewPage } from "../models/browser/web_view_page.ts";
 import type { OwnProfileExtended } from "../models/profile/own_profile_extended.ts";
 import type { StatsChartZendraStats } from "../models/profile/stats_chart_model.ts";
 import type { HitResult } from "../platform/web_views.ts";
-import type { WebViewPage } from "../providers/web_view/web_view_page.ts";
 import type { BrowserScreen } from "../providers/web_view/web_view_provider.ts";
 import type { ExactAlarmSettings } from "../utils/exact_alarms.ts";
 import type { ReviveServiceName } from "../utils/external/revive_services.ts";

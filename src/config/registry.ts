@@ -2,6 +2,8 @@
  * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
  * that imports run one way. Until a class exists, its line says what others call; such calls do nothing until then.
  */
+
+import type { WebViewPages } from "../models/browser/web_view_page.ts";
 import type { DeviceNotices } from "../platform/device_notices.ts";
 import type { ApiCallerController } from "../providers/api/api_caller_controller.ts";
 import type { ApiCallsV2 } from "../providers/api/api_calls_v2.ts";
@@ -18,7 +20,6 @@ import type { ShortcutsProvider } from "../providers/shortcuts_provider.ts";
 import type { ThemeProvider } from "../providers/theme_provider.ts";
 import type { UserController } from "../providers/user_controller.ts";
 import type { UserScriptsProvider } from "../providers/userscripts/user_scripts_provider.ts";
-import type { WebViewPages } from "../providers/web_view/web_view_page.ts";
 import type { WebViewProvider } from "../providers/web_view/web_view_provider.ts";
 import type { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import type {

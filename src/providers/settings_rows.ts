@@ -1,4 +1,5 @@
 /** What `SettingsProvider` holds: one row a field, in the order in which they are loaded. */
+import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_setting.ts";
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { type Kind, listOf, text } from "../models/record.ts";
@@ -9,7 +10,6 @@ import { type SettingKey, type SettingType, settings } from "../utils/prefs_tabl
 
 /** The in-app browser or the system's. */
 export type BrowserSetting = "app" | "external";
-export type BrowserRefreshSetting = "icon" | "pull" | "both";
 export type NaturalNerveBarSource = "off" | "zendraStats" | "ovik";
 
 export interface Row<T, S extends string | null> {

@@ -21,6 +21,7 @@ let platform: TestPlatform;
 let page: ProfilePageState;
 let start: number;
 let asked: string[];
+let underWay: number;
 let toasts: string[];
 /** Answers in the game's place; undefined: the small game does. */
 let instead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
@@ -41,12 +42,14 @@ beforeEach(async () => {
   start = Math.floor(Date.now() / 1000) * 1000;
   clock.stopAt(start);
   asked = [];
+  underWay = 0;
   toasts = [];
   instead = undefined;
   const { http } = platform;
   const request: typeof http.request = (sent) => {
     asked.push(sent.url);
-    return instead?.(sent.url) ?? http.request(sent);
+    underWay++;
+    return (instead?.(sent.url) ?? http.request(sent)).finally(() => underWay--);
   };
   Object.defineProperty(platform, "http", { value: { request } });
   setToaster(({ text }) => {
@@ -103,6 +106,7 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
   for (let n = 0; n < 40; n++) after(1);
   await vi.waitFor(() => expect(news()).toEqual([3, 3, 1]));
+  await vi.waitFor(() => expect(underWay).toBe(0));
   page.pause();
   after(100);
   expect([news(), watcher.statusSource]).toEqual([[3, 3, 1], "provider"]);
@@ -187,10 +191,11 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
 
 test("alarms and timers are alerts as well; one whose time is over isn't set", async () => {
   await prefs.setHospitalNotificationType("1");
+  await prefs.setDrugNotificationType("2");
   await control("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
   await opened();
   await page.alerts.toggle("hospital");
-  await page.alerts.toggle("drugs", "timer");
+  await page.alerts.toggle("drugs");
   const alarms = async () =>
     (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - start) / 1000, message]).sort();
   const drug = page.profile?.cooldowns?.drug ?? 0;
@@ -210,6 +215,6 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
 
 test("the card order keeps the player's and gains what it lacks", () => {
   expect(completeOrder([])).toEqual(defaultSections);
-  const order = completeOrder(["Networth", "Bars", "Own"]);
-  expect(order.slice(0, 7)).toEqual(["Shortcuts", "Status", "Travel", "Networth", "Cooldowns", "Bars", "Own"]);
+  const stored = defaultSections.filter((name) => name !== "Travel").toReversed();
+  expect(completeOrder(stored)).toEqual(stored.toSpliced(2, 0, "Travel"));
 });

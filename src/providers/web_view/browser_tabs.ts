@@ -4,6 +4,7 @@ import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { TabDetails } from "../../models/browser/tab_details.ts";
 import { tabSaveModelFromJson, tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
+import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
@@ -18,7 +19,6 @@ import { newTabOf, savedForm } from "./saved_tabs.ts";
 import { restoreSession } from "./session_cookie.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
-import type { WebViewFull, WebViewPage } from "./web_view_page.ts";
 
 /** A new tab. What is absent starts as `TabDetails` says; `chatRemovalActive` as the player's default. */
 export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "chatRemovalActive">> {

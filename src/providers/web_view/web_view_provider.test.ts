@@ -3,6 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import type { Cookie } from "../../platform/web_views.ts";
 import { clock } from "../../utils/clock.ts";
 import { gameUrl } from "../../utils/open_link.ts";
@@ -10,7 +11,6 @@ import { prefs } from "../../utils/prefs.ts";
 import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
 import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import type { WebViewFull, WebViewPage } from "./web_view_page.ts";
 import { WebViewProvider } from "./web_view_provider.ts";
 
 const hour = 3_600_000;

@@ -1,5 +1,6 @@
 import { makeObservable, observableRef, runInAction, when } from "mobx";
 import { find, the } from "../../config/registry.ts";
+import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../models/browser/healing_pages.ts";
@@ -13,7 +14,6 @@ import { gameUrl } from "../../utils/open_link.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import type { BrowserRefreshSetting } from "../settings_rows.ts";
 import { BrowserTabs } from "./browser_tabs.ts";
 import { hideChats, showChats } from "./chat_scripts.ts";
 import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";

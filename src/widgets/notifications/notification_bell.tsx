@@ -9,12 +9,16 @@ export const NotificationBell = observer(({ onlyNews = false }: { onlyNews?: boo
   const tray = find("NotificationTray");
   if (!tray || (onlyNews && tray.news === 0)) return null;
   const { news } = tray;
+  const open = () => {
+    find("DrawerPageState")?.setDrawerOpen(false);
+    tray.open();
+  };
   return (
     <span className="k-bell">
       <IconButton
         path={mdiBellOutline}
         label={news > 0 ? `Notifications, ${news} new` : "Notifications"}
-        onTap={tray.open}
+        onTap={open}
       />
       {news > 0 && <b aria-hidden="true">{news}</b>}
     </span>

@@ -38,7 +38,13 @@ export function Flag({ country, ball }: Props) {
   const style = ball
     ? { width: ball, height: ball, borderRadius: ball / 2, objectFit: "cover" as const }
     : { width: 40, height: 30, borderRadius: 2 };
-  return <img src={src} alt={country} style={{ display: "block", flex: "none", boxShadow: "0 0 0 1px var(--line)", ...style }} />;
+  return (
+    <img
+      src={src}
+      alt={country}
+      style={{ display: "block", flex: "none", boxShadow: "0 0 0 1px var(--line)", ...style }}
+    />
+  );
 }
 
 /** The country that a flight home comes from, by the status text: "Returning to Zendra from Japan". */

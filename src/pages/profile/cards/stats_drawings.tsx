@@ -4,9 +4,8 @@ import { memo } from "react";
 import type { Datum } from "../../../models/profile/stats_chart_model.ts";
 import { clock } from "../../../utils/clock.ts";
 import { formatBigNumbers, grouped } from "../../../utils/numbers.ts";
+import { partsOf } from "../../../utils/time_formatter.ts";
 import { sharesOf, statLines } from "./stats_history.ts";
-
-const day = new Intl.DateTimeFormat("en-US", { day: "numeric", month: "short" });
 
 /** The page reads the saved history again each minute; only another one is drawn. */
 const isSame = (a: readonly Datum[], b: readonly Datum[]) =>
@@ -16,8 +15,9 @@ function dateOf(point: Datum | undefined, withYear: boolean): string {
   if (!point?.timestamp) return "";
   const date = new Date(point.timestamp * 1000);
   const year = date.getFullYear();
-  if (withYear) return `${day.format(date)} ${year}`;
-  return year === clock.date().getFullYear() ? day.format(date) : `${day.format(date)} '${String(year).slice(-2)}`;
+  const { day, month } = partsOf(date, "localTime");
+  if (withYear) return `${day} ${month} ${year}`;
+  return year === clock.date().getFullYear() ? `${day} ${month}` : `${day} ${month} '${String(year).slice(-2)}`;
 }
 
 export const StatsLines = memo(

@@ -52,7 +52,7 @@ beforeEach(async () => {
   WebviewHandlers.addZendraKuvoCheckHandler(controller);
   WebviewHandlers.addCopyToClipboardHandler(controller);
   WebviewHandlers.addPageReloadHandler(controller);
-  WebviewHandlers.addThemeChangeHandler(() => undefined, settings as never, theme as never, controller);
+  WebviewHandlers.addThemeChangeHandler(settings as never, theme as never, controller);
   WebviewHandlers.addNotificationHandlers(async () => undefined, platform.notifications, controller);
   WebviewHandlers.addLoadoutChangeHandler(controller);
   WebviewHandlers.addScriptApiHandlers(controller);

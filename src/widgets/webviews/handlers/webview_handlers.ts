@@ -92,12 +92,7 @@ export const WebviewHandlers = {
   },
 
   /** The app follows the theme that the player chooses on the game's website. */
-  addThemeChangeHandler(
-    rebuild: () => void,
-    settings: SettingsProvider,
-    theme: ThemeProvider,
-    controller: WebViewController,
-  ) {
+  addThemeChangeHandler(settings: SettingsProvider, theme: ThemeProvider, controller: WebViewController) {
     addPageHandler(controller, "webThemeChange", (args) => {
       if (!settings.syncZendraWebTheme) return;
       if (args.includes("dark")) {
@@ -107,7 +102,6 @@ export const WebviewHandlers = {
       } else if (args.includes("light")) {
         theme.changeTheme("light");
       }
-      rebuild();
     });
   },
 

@@ -1,13 +1,31 @@
 import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { assessExactAlarmsPermissionsAndroid } from "../../../utils/exact_alarms.ts";
+import { log } from "../../../utils/log.ts";
+import { WebviewHandlers } from "../handlers/webview_handlers.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
+
+function exitFullScreen() {
+  const browser = the("WebViewProvider");
+  log(`[_exitFullScreenFromJS] Current mode: ${browser.currentUiMode}`);
+  if (browser.currentUiMode === "fullScreen") browser.setCurrentUiMode("window");
+}
 
 /** What pages and the player's scripts may call, in the order in which it is offered. */
 export function addPageHandlers(page: WebViewFullState, controller: WebViewController) {
-  const { tabUid } = page.widget;
-  controller.addHandler("KUVO_getTabState", () => ({
-    uid: tabUid,
-    isActiveTab: the("WebViewProvider").isTabUidActive(tabUid),
-    isWebViewVisible: the("WebViewProvider").browserShowInForeground,
-  }));
+  const settings = the("SettingsProvider");
+  const assessPermissions = () => assessExactAlarmsPermissionsAndroid(settings);
+  WebviewHandlers.addTabStateHandler(page.widget.tabUid, the("WebViewProvider"), controller);
+  WebviewHandlers.addZendraKuvoCheckHandler(controller);
+  WebviewHandlers.addCopyToClipboardHandler(controller);
+  WebviewHandlers.addPageReloadHandler(controller);
+  WebviewHandlers.addThemeChangeHandler(settings, the("ThemeProvider"), controller);
+  WebviewHandlers.addNotificationHandlers(assessPermissions, platform().notifications, controller);
+  WebviewHandlers.addLoadoutChangeHandler(controller);
+  WebviewHandlers.addScriptApiHandlers(controller);
+  WebviewHandlers.addToastHandler(controller);
+  WebviewHandlers.addLaunchIntentHandler(controller);
+  WebviewHandlers.addExitFullScreenHandler(exitFullScreen, controller);
+  WebviewHandlers.addShareFileHandler(controller);
 }

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
-import type { WebViewPage } from "../../../providers/web_view/web_view_page.ts";
+import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../utils/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";

@@ -1,13 +1,13 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../../config/registry.ts";
+import type { BrowserRefreshSetting } from "../../../models/browser/browser_refresh_setting.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
+import type { WebViewFull, WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { HitResult, ViewSettings, WebViewEvent } from "../../../platform/web_views.ts";
-import type { BrowserRefreshSetting } from "../../../providers/settings_rows.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import type { WebViewFull, WebViewPage } from "../../../providers/web_view/web_view_page.ts";
 import { clock } from "../../../utils/clock.ts";
 import { logErrorToCrashlytics } from "../../../utils/crash_reports.ts";
 import { errorText, log } from "../../../utils/log.ts";

@@ -1,5 +1,5 @@
+import type { WebViewFull, WebViewPages } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import type { WebViewFull, WebViewPages } from "../../../providers/web_view/web_view_page.ts";
 import { log } from "../../../utils/log.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 

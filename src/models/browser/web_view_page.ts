@@ -1,6 +1,6 @@
-import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import type { HealingPages } from "../../models/browser/healing_pages.ts";
-import type { BrowserRefreshSetting } from "../settings_rows.ts";
+import type { BrowserRefreshSetting } from "./browser_refresh_setting.ts";
+import type { ChainingPayload } from "./chaining_payload.ts";
+import type { HealingPages } from "./healing_pages.ts";
 
 /** What a tab's page is made with. It never changes. */
 export interface WebViewFull {

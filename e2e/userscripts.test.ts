@@ -1,0 +1,148 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
+import { provide, the } from "../src/config/registry.ts";
+import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_provider.ts";
+import { forgetControllers, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
+import { onLog } from "../src/utils/log.ts";
+import { setToaster } from "../src/utils/toasts.ts";
+import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
+
+const settings = {
+  textZoom: 100,
+  initialScale: 0,
+  background: 0xffffffff,
+  cache: true,
+  agentSuffix: "",
+  allowDownloads: true,
+};
+let folder: string;
+let game: SandboxInfo;
+let platform: TestPlatform;
+let controller: WebViewController;
+let scripts: UserScriptsProvider;
+let toasts: string[];
+let loaded: string[];
+let stopLog: () => void;
+
+/** Adds a script by its text, as the player does. */
+function add(name: string, rows: string, code: string) {
+  const source = `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n${code}`;
+  scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
+}
+
+/** Loads the address with the scripts that belong to it, as a tab's page does. */
+async function open(url: string) {
+  const { view } = controller;
+  await view.removeAllScripts();
+  await view.addScripts([...scripts.getHandlerSources("tab 1"), ...scripts.getCondSources(game.key, "start", url)]);
+  loaded = [];
+  await view.load(url);
+  await vi.waitFor(() => expect(loaded).toContain(url), 10_000);
+  for (const { source } of scripts.getHandlerSources("tab 1")) await view.evaluate(source);
+  for (const { source } of scripts.getCondSources(game.key, "end", url)) await view.evaluate(source);
+}
+const inPage = (body: string, args = {}) => controller.view.callAsync(body, args);
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
+  stopLog = onLog(() => undefined);
+  game = await startSandbox({ stateFolder: join(folder, "game") });
+  platform = await testPlatform({ folder, game });
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  scripts = new UserScriptsProvider({ retryMs: 0, settleMs: 0 });
+  provide("UserScriptsProvider", () => scripts);
+  expect(the("UserScriptsProvider")).toBe(scripts);
+  controller = new WebViewController("tab");
+  controller.onEvent = (event) => event.is === "loadStop" && loaded.push(event.url);
+  WebviewHandlers.addZendraKuvoCheckHandler(controller);
+  WebviewHandlers.addNotificationHandlers(async () => undefined, platform.notifications, controller);
+  WebviewHandlers.addScriptApiHandlers(controller);
+  WebviewHandlers.addToastHandler(controller);
+  await controller.create({ scripts: [], settings });
+});
+afterAll(async () => {
+  controller.dispose();
+  forgetControllers();
+  setToaster(undefined);
+  await platform.end();
+  await game.close();
+  stopLog();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("a script at the start is there before the page, one at the end calls the app", async () => {
+  const site = platform.config.gameSite;
+  const match = `// @match ${site}/*`;
+  add("Start", `${match}\n// @run-at document-start`, "window.seen = document.scripts.length; // no line break");
+  add(
+    "End",
+    match,
+    `GM_addStyle("h4 { letter-spacing: 7px }");
+    GM_setValue("kept", { a: [1] });
+    const api = location.origin.replace("//www.", "//api.");
+    window.asked = GM.xmlHttpRequest({ url: api + "/user/?selections=basic&key=###KUVO-APIKEY###" });
+    ${platform.config.bridge.object}.callHandler("showToast", { text: "Hello" });`,
+  );
+  await open(`${site}/index.php`);
+  expect(await inPage("return [seen, document.scripts.length > 0]")).toEqual([0, true]);
+  expect(await inPage("return JSON.parse((await asked).responseText).name")).toEqual(expect.any(String));
+  expect(toasts).toEqual(["Hello"]);
+  expect(await inPage('return [GM_getValue("kept").a[0], localStorage.kept, GM_getValue("none", 5)]')).toEqual([
+    1,
+    'GMV2_{"a":[1]}',
+    5,
+  ]);
+  expect(await inPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
+  expect(await inPage("return __zendrakuvo.tab.uid")).toBe("tab 1");
+
+  // The page's own rules forbid eval; the app may.
+  await inPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
+  expect(await inPage("return window.evaluated")).toBe(2);
+});
+
+test("repeated requests are answered once, different ones each, late ones end in time", async () => {
+  const site = platform.config.gameSite;
+  await open(`${site}/city.php`);
+  const statuses = await inPage(
+    `const post = (body) => KUVO_httpPost(url, {}, body);
+    const replies = await Promise.all([post({ a: "1" }), post({ a: "2" }), post({ a: "1" })]);
+    return replies.map((reply) => reply?.status ?? null);`,
+    { url: `${site}/index.php` },
+  );
+  expect(statuses).toEqual([200, 200, null]);
+  const ends = `const ends = [];
+    const details = { url, onabort: (e) => ends.push(e.name), ontimeout: (e) => ends.push(e.name), onerror: (e) => ends.push(e.message) };
+    await GM.xmlHttpRequest({ ...details, timeout: 1 });
+    GM_xmlhttpRequest({ ...details, url: url + "?2" }).abort();
+    await GM.xmlHttpRequest({ ...details, url: "" });
+    return ends;`;
+  expect(await inPage(ends, { url: `${site}/gym.php` })).toEqual([
+    "TimeoutError",
+    "AbortError",
+    "Failed to fetch: No URL supplied",
+  ]);
+});
+
+test("a page that no script matches gets no script and no answer", async () => {
+  const elsewhere = platform.config.gameSite.replace("//www.", "//control.");
+  // Its start script is still in the view when the page moves on by itself.
+  await controller.view.load(`${platform.config.gameSite}/index.php`);
+  loaded = [];
+  await controller.view.load(`${elsewhere}/`);
+  await vi.waitFor(() => expect(loaded).toContain(`${elsewhere}/`), 10_000);
+  const asking = `try { return await bridge.callHandler("isZendraKuvo") } catch (error) { return error.message }`;
+  const source = asking.replace("bridge", platform.config.bridge.object);
+  expect(await inPage("return window.seen === undefined")).toBe(true);
+  expect(await inPage(source)).toBe("This page may not call the app");
+  add("Control", `// @match ${elsewhere}/*`, "");
+  expect(await inPage(source)).toEqual({ isZendraKuvo: true });
+});
