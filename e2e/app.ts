@@ -67,6 +67,8 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     isMobile: isPhone,
     deviceScaleFactor: isPhone ? 2 : 1,
   });
+  // A step that hangs says which one it was, before the whole test runs out of time.
+  context.setDefaultTimeout(10_000);
   const page = await context.newPage();
   await page.goto(first);
   const app: App = {

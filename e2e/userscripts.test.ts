@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { createWebViews } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
@@ -11,6 +12,7 @@ import { forgetControllers, WebViewController } from "../src/providers/web_view/
 import { onLog } from "../src/utils/log.ts";
 import { setToaster } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
+import { handlerScripts } from "../src/widgets/webviews/page_scripts/handler_scripts.ts";
 
 const settings = {
   textZoom: 100,
@@ -53,12 +55,13 @@ beforeAll(async () => {
   stopLog = onLog(() => undefined);
   game = await startSandbox({ stateFolder: join(folder, "game") });
   platform = await testPlatform({ folder, game });
+  Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];
   setToaster(({ text }) => {
     toasts.push(text);
     return () => undefined;
   });
-  scripts = new UserScriptsProvider({ retryMs: 0, settleMs: 0 });
+  scripts = new UserScriptsProvider(handlerScripts, { retryMs: 0, settleMs: 0 });
   provide("UserScriptsProvider", () => scripts);
   expect(the("UserScriptsProvider")).toBe(scripts);
   controller = new WebViewController("tab");
@@ -89,7 +92,7 @@ test("a script at the start is there before the page, one at the end calls the a
     `GM_addStyle("h4 { letter-spacing: 7px }");
     GM_setValue("kept", { a: [1] });
     const api = location.origin.replace("//www.", "//api.");
-    window.asked = GM.xmlHttpRequest({ url: api + "/user/?selections=basic&key=###KUVO-APIKEY###" });
+    window.asked = GM.xmlHttpRequest({ url: api + "/user/?selections=profile&key=###KUVO-APIKEY###" });
     ${platform.config.bridge.object}.callHandler("showToast", { text: "Hello" });`,
   );
   await open(`${site}/index.php`);
@@ -119,10 +122,18 @@ test("repeated requests are answered once, different ones each, late ones end in
     { url: `${site}/index.php` },
   );
   expect(statuses).toEqual([200, 200, null]);
+  // Chromium lets the timers of a page that isn't on the screen run once a second.
+  await fetch(`http://127.0.0.1:${game.port}/control/fault`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ on: "gym.php", seconds: 3 }),
+  });
   const ends = `const ends = [];
     const details = { url, onabort: (e) => ends.push(e.name), ontimeout: (e) => ends.push(e.name), onerror: (e) => ends.push(e.message) };
-    await GM.xmlHttpRequest({ ...details, timeout: 1 });
-    GM_xmlhttpRequest({ ...details, url: url + "?2" }).abort();
+    await GM.xmlHttpRequest({ ...details, timeout: 50 });
+    const stopped = GM.xmlHttpRequest({ ...details, url: url + "?2" });
+    stopped.abort();
+    await stopped;
     await GM.xmlHttpRequest({ ...details, url: "" });
     return ends;`;
   expect(await inPage(ends, { url: `${site}/gym.php` })).toEqual([

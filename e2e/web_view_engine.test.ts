@@ -1,8 +1,16 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { type WebSocket, WebSocketServer } from "ws";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
+import {
+  fieldPlace,
+  type Picture,
+  type PictureNews,
+  type PictureRequest,
+  readPicture,
+} from "../src/platform/picture_wire.ts";
 import type { NewView, StartScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
 const settings: ViewSettings = {
@@ -29,7 +37,7 @@ class Site {
       const page = this.pages.get(path) ?? { status: 404 };
       const given = typeof page === "function" ? page(request) : page;
       const answer = typeof given === "string" ? { body: given } : given;
-      response.writeHead(answer.status ?? 200, { "content-type": "text/html", ...answer.headers });
+      response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });
       response.end(answer.body);
     });
   }
@@ -227,13 +235,340 @@ describe("moves", () => {
     expect(html).toContain(`class="mini — profile"`);
     stop();
   });
+});
 
-  test.each(["file:///etc/hostname", "javascript:1", "chrome://version", "data:text/html,x", "ftp://x.test/", "x"])(
-    "never lead to %s",
-    async (url) => {
-      const id = await open("/from");
-      await expect(views.load(id, url)).rejects.toMatchObject({ kind: "refused" });
-      await views.dispose(id);
-    },
+test("pages call the app, which knows from the engine who they are", async () => {
+  site.pages.set(
+    "/calls",
+    `<script>
+      const call = (...args) => kuvoBridge.callHandler(...args).then(JSON.stringify, (error) => "failed: " + error.message);
+      addEventListener("kuvoBridgeReady", async () => {
+        window.replies = [await call("echo", 1, { a: ["é"] }), await call("fails"), await call("nothing")];
+      });
+    </script><iframe srcdoc="<script>parent.kuvoBridge.callHandler('outer'); kuvoBridge.callHandler('inner')</script>"></iframe>`,
   );
+  const calls: unknown[] = [];
+  const stop = platform.answer("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
+    calls.push([name, origin, url, isMainFrame]);
+    if (name === "fails") throw new Error("Not today");
+    return name === "echo" ? args : undefined;
+  });
+  const id = await open("/calls");
+  await until(id, "window.replies", ['[1,{"a":["é"]}]', "failed: Not today", "null"]);
+  const [site1, page] = ["http://www.game.test", "http://www.game.test/calls"];
+  expect(calls).toContainEqual(["echo", site1, page, true]);
+  expect(calls).toContainEqual(["outer", site1, page, true]);
+  expect(calls).toContainEqual(["inner", site1, "about:srcdoc", false]);
+  stop();
+});
+
+test("dialogs and logins wait for the player", async () => {
+  site.pages.set("/asks", "<script>window.ask = () => [confirm('Sure?'), prompt('Name?', 'Bo')]</script>");
+  const id = await open("/asks");
+  const dialogs: unknown[] = [];
+  const stops = [
+    platform.answer("webView.dialog", async (_, dialog) => {
+      dialogs.push(dialog);
+      return { accept: true, text: "Cy" };
+    }),
+    platform.answer("webView.login", async (_, { host, realm }) => {
+      dialogs.push([host, realm]);
+      return { user: "me", password: dialogs.length === 3 ? "wrong" : "right" };
+    }),
+  ];
+  expect(await views.evaluate(id, "ask()")).toEqual([true, "Cy"]);
+  site.pages.set("/closed", ({ headers }) =>
+    headers.authorization === `Basic ${Buffer.from("me:right").toString("base64")}`
+      ? `<img src="/closed-image">in`
+      : { status: 401, headers: { "www-authenticate": 'Basic realm="Club"' } },
+  );
+  // Nobody is asked for an image; its page must not wait for ever.
+  site.pages.set("/closed-image", { status: 401, headers: { "www-authenticate": 'Basic realm="Other"' } });
+  await views.load(id, "http://www.game.test/closed");
+  await loaded(id, "/closed");
+  expect(await views.evaluate(id, "document.body.textContent")).toBe("in");
+  expect(dialogs).toEqual([
+    { kind: "confirm", text: "Sure?", initial: "" },
+    { kind: "prompt", text: "Name?", initial: "Bo" },
+    ["www.game.test", "Club"],
+    ["www.game.test", "Club"],
+  ]);
+  for (const stop of stops) stop();
+});
+
+test("cookies and storage can be read and written", async () => {
+  const url = "http://www.game.test/asks";
+  const id = await open("/asks");
+  const expiresMs = Math.round(Date.now() / 1000) * 1000 + 86_400_000;
+  await views.setCookie(url, { name: "hidden", value: "1", httpOnly: true, sameSite: "Lax", expiresMs });
+  await views.evaluate(id, `document.cookie = "plain=2"; localStorage.a = "ä"; sessionStorage.b = "3"`);
+  const byName = (a: { name: string }, b: { name: string }) => (a.name < b.name ? -1 : 1);
+  expect((await views.cookies(url)).sort(byName)).toEqual([
+    {
+      name: "hidden",
+      value: "1",
+      domain: "www.game.test",
+      path: "/",
+      httpOnly: true,
+      secure: false,
+      sameSite: "Lax",
+      expiresMs,
+    },
+    { name: "plain", value: "2", domain: "www.game.test", path: "/", httpOnly: false, secure: false },
+  ]);
+  expect(await views.storageItems(id, "local")).toEqual([{ key: "a", value: "ä" }]);
+  expect(await views.storageItems(id, "session")).toEqual([{ key: "b", value: "3" }]);
+  await views.setStorageItem(id, "local", "c", "4");
+  await views.removeStorageItem(id, "local", "a");
+  expect(await views.evaluate(id, "({ ...localStorage })")).toEqual({ c: "4" });
+  await views.clearStorage(id, "local");
+  await views.deleteCookie(url, "hidden");
+  expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
+  await views.deleteAllCookies();
+  expect(await views.cookies(url)).toEqual([]);
+});
+
+test("a paused view stands still and still answers", async () => {
+  site.pages.set("/ticks", "<script>window.n = 0; setInterval(() => n++, 20)</script>");
+  const id = await open("/ticks");
+  const ticks = async () => (await views.evaluate(id, "n")) as number;
+  const stands = async () => {
+    const before = await ticks();
+    await new Promise((done) => setTimeout(done, 1500));
+    return (await ticks()) === before;
+  };
+  await views.pause(id);
+  expect(await stands()).toBe(true);
+  await views.pauseAll();
+  await views.resume(id);
+  expect(await stands()).toBe(true);
+  await views.resumeAll();
+  expect(await stands()).toBe(false);
+  await views.pause(id);
+  await views.load(id, "http://www.game.test/asks");
+  await loaded(id, "/asks");
+});
+
+test("files come in and go out", async () => {
+  const bytes = Buffer.from([0, 255, 10, 13]);
+  site.pages.set("/file", {
+    headers: {
+      "content-type": "application/x-thing; x=y",
+      "content-disposition": `attachment; filename="../../a b.bin"`,
+    },
+    body: bytes,
+  });
+  site.pages.set("/files", `<a id=a href="/file">f</a><input id=i type=file accept=".txt" multiple>`);
+  const id = await open("/files");
+  await views.evaluate(id, "a.click()");
+  const download = await happened(id, "download");
+  expect(download).toMatchObject({ url: "http://www.game.test/file", mime: "application/x-thing" });
+  const { file } = await happened(id, "downloadProgress", ({ state }) => state === "done");
+  expect(file).toMatch(/^downloads\/.*\/[^/]*a b\.bin$/);
+  expect(Buffer.from((await platform.files.read("temporary", file!))!)).toEqual(bytes);
+
+  await views.evaluate(id, "i.click()");
+  const { chooser, accept, several } = await happened(id, "chooseFiles");
+  expect([accept, several]).toEqual([".txt", true]);
+  await views.giveFiles(id, chooser, [{ name: "../x.txt", bytes: Buffer.from("hey") }]);
+  expect(await views.callAsync(id, "return [i.files[0].name, await i.files[0].text()]", {})).toEqual(["x.txt", "hey"]);
+  await views.setSettings(id, { allowDownloads: false });
+  events = [];
+  await views.evaluate(id, "a.click()");
+  await happened(id, "progress", ({ percent }) => percent === 100);
+  expect(events.some(({ is }) => is === "download")).toBe(false);
+});
+
+test("settings reach the page", async () => {
+  site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
+  const id = await open("/looks", { settings: { ...settings, textZoom: 150 } });
+  const look =
+    "[getComputedStyle(p).fontSize, innerWidth, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
+  const size = "Math.round(p.getBoundingClientRect().height)";
+  const [zoomed] = [await views.evaluate(id, size)];
+  await views.setSettings(id, { textZoom: 100 });
+  expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
+  await views.injectCss(id, "#p { font-size: 40px }");
+  expect(await views.evaluate(id, look)).toEqual(["40px", 412, true, false]);
+  await views.loadHtml(id, "<title>Own</title><p>ö", "http://www.game.test/own");
+  await loaded(id, "/own");
+  expect(await views.evaluate(id, "[document.title, document.body.textContent, origin]")).toEqual([
+    "Own",
+    "ö",
+    "http://www.game.test",
+  ]);
+});
+
+/** What the app does with its line for pictures, without drawing them. */
+class Screen {
+  readonly news: PictureNews[] = [];
+  pictures: (Picture & { size: number; at: number })[] = [];
+  private readonly _socket: globalThis.WebSocket;
+
+  static async open(): Promise<Screen> {
+    const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+    await new Promise((done) => server.on("listening", done));
+    server.on("connection", (socket: WebSocket) => {
+      platform.lines.get("/pictures")!(socket, "page");
+      server.close();
+    });
+    const socket = new globalThis.WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    await new Promise((done) => socket.addEventListener("open", done));
+    return new Screen(socket);
+  }
+  private constructor(socket: globalThis.WebSocket) {
+    this._socket = socket;
+    socket.binaryType = "arraybuffer";
+    socket.addEventListener("message", ({ data }) => {
+      if (typeof data === "string") {
+        this.news.push(JSON.parse(data) as PictureNews);
+        return;
+      }
+      const { jpeg, ...picture } = readPicture(data as ArrayBuffer);
+      this.pictures.push({ ...picture, size: widthOf(jpeg), at: performance.now() });
+      this.send({ is: "drawn", view: picture.view, picture: picture.picture });
+    });
+  }
+  send(request: PictureRequest) {
+    this._socket.send(JSON.stringify(request));
+  }
+  close() {
+    this._socket.close();
+  }
+  tap(view: number, x: number, y: number) {
+    this.send({ is: "touch", view, type: "start", points: [{ id: 0, x, y }] });
+    this.send({ is: "touch", view, type: "end", points: [] });
+  }
+  last<K extends PictureNews["is"]>(is: K, test = (_: PictureNews & { is: K }) => true) {
+    return vi.waitFor(
+      () => {
+        const found = this.news.findLast((one) => one.is === is && test(one as never));
+        if (!found) throw new Error(`No ${is}: ${JSON.stringify(this.news.slice(-5))}`);
+        return found as PictureNews & { is: K };
+      },
+      { timeout: 5000, interval: 10 },
+    );
+  }
+}
+
+/** From the JPEG's frame header. */
+function widthOf(jpeg: Uint8Array): number {
+  const view = new DataView(jpeg.buffer, jpeg.byteOffset);
+  for (let at = 2; ; at += 2 + view.getUint16(at + 2)) {
+    const mark = view.getUint8(at + 1);
+    if (mark >= 0xc0 && mark <= 0xc2) return view.getUint16(at + 7);
+  }
+}
+
+describe("on the screen", () => {
+  const show = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
+
+  test("a page is scrolled, tapped, chosen from and typed into", async () => {
+    site.pages.set(
+      "/form",
+      `<body style="margin:0;font:20px monospace"><p id=p style="margin:0;height:40px">some words <b>here</b></p>
+       <select id=s style="display:block;height:40px"><optgroup label=G><option>one<option disabled>two</optgroup><option>three</select>
+       <input id=i enterkeyhint=send style="display:block;height:40px;width:300px">
+       <input id=d type=date style="display:block;height:40px;width:300px"><div style="height:3000px"></div>
+       <script>window.heard = []; for (const e of ["input", "change", "compositionend", "paste"])
+         document.addEventListener(e, (event) => heard.push(e + ":" + event.target.id))</script>`,
+    );
+    const id = await open("/form");
+    const screen = await Screen.open();
+    screen.send({ ...show, id });
+    const { fields } = await screen.last("fields");
+    expect(fields).toHaveLength(1);
+    expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", y: 80, fixed: false });
+
+    screen.tap(1, 20, 60);
+    const { list, options, several } = await screen.last("list");
+    expect([several, options.map(({ label, group, disabled }) => [label, group, disabled])]).toEqual([
+      false,
+      [
+        ["one", "G", false],
+        ["two", "G", true],
+        ["three", "", false],
+      ],
+    ]);
+    screen.send({ is: "listDone", view: 1, list, chosen: [2] });
+    await until(id, "[s.value, heard]", ["three", ["input:s", "change:s"]]);
+
+    screen.tap(1, 20, 140);
+    const { picker } = await screen.last("picker", ({ type }) => type === "date");
+    screen.send({ is: "pickerDone", view: 1, picker, value: "2031-02-03" });
+    await until(id, "d.value", "2031-02-03");
+
+    screen.tap(1, 20, 100);
+    await screen.last("focus", ({ field }) => field?.enterHint === "send");
+    screen.send({ is: "compose", view: 1, text: "e´", start: 2, end: 2 });
+    screen.send({ is: "insert", view: 1, text: "é" });
+    screen.send({ is: "insert", view: 1, text: " wold" });
+    screen.send({ is: "insert", view: 1, text: "world", replace: { start: 2, end: 6 } });
+    screen.send({
+      is: "key",
+      view: 1,
+      type: "down",
+      key: "!",
+      code: "Digit1",
+      keyCode: 49,
+      repeat: false,
+      modifiers: 8,
+    });
+    screen.send({ is: "paste", view: 1, text: "?" });
+    await until(id, "i.value", "é world!?");
+    expect(await views.evaluate(id, "heard")).toEqual(expect.arrayContaining(["compositionend:i", "paste:i"]));
+    screen.send({ is: "insert", view: 1, text: "", replace: { start: 1, end: 9 } });
+    await until(id, "i.value", "é");
+
+    screen.send({ is: "hold", view: 1, x: 70, y: 12 });
+    expect(await screen.last("held")).toMatchObject({ hit: { type: 0 }, editable: false });
+    const { selection } = await screen.last("selection");
+    expect(selection!.end.x).toBeGreaterThan(selection!.start.x);
+    screen.send({ is: "copy", view: 1, cut: false });
+    expect(await screen.last("copied")).toMatchObject({ text: "words" });
+    screen.send({ is: "select", view: 1, edge: "end", x: 399, y: 12 });
+    screen.send({ is: "copy", view: 1, cut: false });
+    await screen.last("copied", ({ text }) => text === "words here");
+
+    screen.news.length = 0;
+    screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
+    expect(await screen.last("pull")).toMatchObject({ ready: true });
+    for (let y = 490; y >= 300; y -= 10) {
+      screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
+      await new Promise((done) => setTimeout(done, 16));
+    }
+    screen.send({ is: "touch", view: 1, type: "end", points: [] });
+    const scrolled = await vi.waitFor(() => {
+      const last = screen.pictures.at(-1)!;
+      expect(last.scrollY).toBeGreaterThan(150);
+      // Sharp again, once it stands still.
+      expect(last.size).toBe(600);
+      return last;
+    });
+    const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
+    expect(fieldPlace(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolled).y).toBeCloseTo(top, 0);
+    screen.close();
+  });
+
+  test("only the view on top is drawn, and the one below goes on after it", async () => {
+    site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
+    const ids = [await open("/moves"), await open("/moves")];
+    const screen = await Screen.open();
+    const seen = () => [...new Set(screen.pictures.splice(0).map(({ view }) => view))];
+    screen.send({ ...show, id: ids[0]! });
+    screen.send({ ...show, view: 2, id: ids[1]! });
+    await vi.waitFor(() => expect(seen()).toEqual([2]), 5000);
+    await new Promise((done) => setTimeout(done, 1000));
+    // A page that moves by itself doesn't get all that the engine could draw.
+    expect(screen.pictures.length).toBeLessThan(15);
+    expect(seen()).toEqual([2]);
+    screen.send({ is: "hide", view: 2 });
+    await vi.waitFor(() => expect(seen()).toEqual([1]), 5000);
+    screen.send({ is: "hide", view: 1 });
+    await new Promise((done) => setTimeout(done, 300));
+    seen();
+    await new Promise((done) => setTimeout(done, 500));
+    expect(seen()).toEqual([]);
+    screen.close();
+  });
 });

@@ -175,4 +175,9 @@ const localServices = [
   "revive_wtf",
   "revive_wolverines",
   "revive_combat_ready",
+  "revive_nuke_chat",
+  "revive_uhc_chat",
+  "revive_wtf_chat",
+  "revive_midnight_chat",
+  "revive_wolverines_chat",
 ];

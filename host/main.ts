@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
@@ -21,6 +22,7 @@ import { printQrCode } from "./qr_code.ts";
 import { restoreTimeZone } from "./services/device.ts";
 import { createServices } from "./services.ts";
 import { startSmallGame } from "./small_game.ts";
+import { findChromium } from "./web_view/executable.ts";
 
 const standardPort = 8377;
 const longestEndMs = 3000;
@@ -176,6 +178,13 @@ async function main() {
     printQrCode(wayIn());
   }
   if (!options["no-open"]) openInBrowser(first);
+  if (!config.chromium && !findChromium("")) bringChromium();
+}
+
+/** The browser inside the app needs a Chromium; the rest doesn't wait for it. */
+function bringChromium() {
+  const script = resolve(import.meta.dirname, "../scripts/chromium.mjs");
+  spawn(process.execPath, [script], { stdio: "inherit" }).on("error", (error) => log(errorText(error), "host"));
 }
 
 const say = (line: string) => process.stdout.write(`${line}\n`);

@@ -15,6 +15,7 @@ import { createSettings } from "./services/settings_file.ts";
 import { createTasks } from "./services/tasks.ts";
 import { createTelemetry } from "./services/telemetry.ts";
 import { createWidgets } from "./services/widgets.ts";
+import { createWebViews } from "./web_view/web_views.ts";
 
 /** Answers for every service that this host doesn't have: each call says so at once. */
 function missing(service: string): object {
@@ -46,6 +47,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   cloud: createCloud,
   remoteConfig: createRemoteConfig,
   telemetry: createTelemetry,
+  webViews: createWebViews,
 };
 
 const names = [

@@ -21,7 +21,15 @@ function service(
 const message = (text: string) => ({ message: text });
 const vendor = service("/request", "zendraid", () => ({ body: { contract: false } }), { status: 403, body: {} });
 
+/** Where an invite to a service's chat server leads. */
+const chat = (): ServiceReply => ({ body: message("Here would be the chat server. The small game has none.") });
+
 export const revives = {
+  revive_nuke_chat: chat,
+  revive_uhc_chat: chat,
+  revive_wtf_chat: chat,
+  revive_midnight_chat: chat,
+  revive_wolverines_chat: chat,
   revive_nuke: service("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
     status: 400,
     body: {},

@@ -33,6 +33,7 @@ import { setToaster } from "./utils/toasts.ts";
 import { findToken, tabId } from "./way_in.ts";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
 import { drawToast } from "./widgets/common/toasts.tsx";
+import { handlerScripts } from "./widgets/webviews/page_scripts/handler_scripts.ts";
 import { StatsController } from "./zendra-kuvo-native/stats/stats_controller.ts";
 
 async function main() {
@@ -62,7 +63,7 @@ async function main() {
   provide("DrawerPageState", () => new DrawerPageState());
   provide("StatsController", () => new StatsController());
   provide("GameCalendar", () => new GameCalendar());
-  provide("UserScriptsProvider", () => new UserScriptsProvider());
+  provide("UserScriptsProvider", () => new UserScriptsProvider(handlerScripts));
   registerPages();
   listenForAlerts(deviceNotices);
   the("DrawerPageState").listenForEntries();

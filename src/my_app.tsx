@@ -89,7 +89,10 @@ const Layout = observer(() => {
     <div style={{ height: "100%", display: "flex", flexDirection: position === "left" ? "row-reverse" : "row" }}>
       <div style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split ? "none" : "block" }}>
         <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
-          <DrawerPage />
+          {/* What the section lifts above its own content stays below the pages over it. */}
+          <div style={{ height: "100%", isolation: "isolate" }}>
+            <DrawerPage />
+          </div>
           <OpenPages />
         </div>
       </div>

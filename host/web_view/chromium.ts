@@ -87,7 +87,10 @@ export class Chromium {
     const url = `about:blank#kuvo-${++this._count}`;
     const attached = new Promise<Page>((done) => this._awaited.set(url, done));
     await this.browser.send("Target.createTarget", { url, background: true });
-    return attached;
+    const page = await attached;
+    // A move that starts earlier than this is through leaves the page without its scripts and events.
+    await page.settled();
+    return page;
   }
 
   close(page: Page) {
@@ -127,7 +130,7 @@ export class Chromium {
   private _attached({ sessionId, targetInfo }: EventOf<"Target.attachedToTarget">) {
     const { targetId, openerId, canAccessOpener, url } = targetInfo;
     const session = this._launched.line.session(sessionId);
-    const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""));
+    const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
     this._options.onPage(page);
     // Without this a window of the same site keeps the blank page's world, and no start script runs in its first document.

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
 
 /** In order of preference. The headless shell comes last: it draws the same pages, but lacks some comforts. */
@@ -28,6 +29,10 @@ function usualPlaces(): string[] {
   );
 }
 
+/** Where `scripts/chromium.mjs` puts the one that it fetches when the machine has none. */
+export const fetchedChromium = () =>
+  join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zendra-kuvo", "chromium", "chromium");
+
 /** Looked up each time: the player may install one while the host runs. */
 export function findChromium(configured: string): string | null {
   const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
@@ -39,7 +44,7 @@ export function findChromium(configured: string): string | null {
     // Packages that are shut in can't use a profile in the app's folder.
     if (path && !realpathSync(path).includes("/snap")) return path;
   }
-  return usualPlaces().find((path) => existsSync(path)) ?? null;
+  return [...usualPlaces(), fetchedChromium()].find((path) => existsSync(path)) ?? null;
 }
 
 export function howToInstall(configured: string): string {

@@ -34,6 +34,8 @@ export class Page {
   readonly target: string;
   readonly session: Session;
   readonly opener: Page | undefined;
+  /** Its opener and it can see each other. */
+  readonly canAccessOpener: boolean;
   /** The view that shows this page, or "". */
   view = "";
   url = "about:blank";
@@ -70,11 +72,12 @@ export class Page {
   private _isFresh = true;
   private _told: Promise<unknown> = Promise.resolve();
 
-  constructor(context: HostContext, target: string, session: Session, opener: Page | undefined) {
+  constructor(context: HostContext, target: string, session: Session, opener?: Page, canAccessOpener = false) {
     this._context = context;
     this.target = target;
     this.session = session;
     this.opener = opener;
+    this.canAccessOpener = canAccessOpener;
     this._listen();
   }
 
@@ -165,6 +168,11 @@ export class Page {
     this.isAsking = false;
     // The answer only comes with the document, and a failure is told by an event of its own.
     this.session.post(method, params);
+  }
+
+  /** Waits until all that was sent to the page took effect. On its way to another document it would wait for that. */
+  async settled() {
+    if (!this.isMoving) await this.session.send("Runtime.evaluate", { expression: "0" });
   }
 
   /** Right after a move to another site the engine says for some moments that there is no page. */

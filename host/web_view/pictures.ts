@@ -58,7 +58,6 @@ class PictureLine {
   private _cast: Cast | undefined;
   private _arranging = false;
   private _again = false;
-  private _hasEnded = false;
 
   private _picture = 0;
   private _drawn = 0;
@@ -86,7 +85,6 @@ class PictureLine {
   }
 
   end() {
-    this._hasEnded = true;
     this._shown = [];
     clearInterval(this._beat);
     clearTimeout(this._timer);

@@ -1,7 +1,8 @@
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { errorText, log } from "../../src/utils/log.ts";
+import { log } from "../../src/utils/log.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -76,7 +77,7 @@ interface Message {
 export class Session {
   readonly id: string;
   private readonly _line: ProtocolLine;
-  private readonly _listeners = new Map<string, ((event: never) => void)[]>();
+  private readonly _listeners = new Map<string, ((event: never) => unknown)[]>();
 
   constructor(line: ProtocolLine, id: string) {
     this._line = line;
@@ -93,7 +94,7 @@ export class Session {
   }
 
   /** Returns how to stop listening. */
-  on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => void): () => void {
+  on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => unknown): () => void {
     const others = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
     this._listeners.set(event, [...others(), listener]);
     return () => void this._listeners.set(event, others());
@@ -105,13 +106,7 @@ export class Session {
   }
 
   happened(event: string, params: unknown) {
-    for (const listener of this._listeners.get(event) ?? []) {
-      try {
-        listener(params as never);
-      } catch (error) {
-        log(`${event}: ${errorText(error)}`, "browser");
-      }
-    }
+    for (const listener of this._listeners.get(event) ?? []) unawaited(async () => listener(params as never), event);
   }
 }
 

@@ -45,6 +45,8 @@ export class Requests {
   private readonly _written = new Map<Page, string>();
   /** Pages whose present move is their own wish, redirects included. */
   private readonly _theirs = new WeakSet<Page>();
+  /** New windows: the app has decided on their first move already. */
+  private readonly _decided = new WeakSet<Page>();
 
   constructor(context: HostContext, chromium: Chromium, owner: RequestOwner) {
     this._context = context;
@@ -128,12 +130,17 @@ export class Requests {
     }
     // Redirects belong to the move that they continue.
     if (!event.redirectedRequestId) {
-      if (page.isAsking) this._theirs.add(page);
+      if (page.isAsking && !this._decided.delete(page)) this._theirs.add(page);
       else this._theirs.delete(page);
       page.isAsking = false;
     }
     if (!page.view) {
       if (!(await this._owner.onWindow(page, request.url + (request.urlFragment ?? "")))) return;
+      if (request.method === "GET") {
+        refuse();
+        this._startAgain(page, request);
+        return;
+      }
     } else if (this._theirs.has(page)) {
       this._owner.holdScripts(page);
       const allowed = await this.askForMove(page, request.url + (request.urlFragment ?? ""), request.method);
@@ -144,6 +151,18 @@ export class Requests {
       }
     }
     browser.post("Fetch.continueRequest", { requestId, interceptResponse: true });
+  }
+
+  /**
+   * A new window's first document takes no start scripts that came after the window itself, but the next one does. From
+   * inside the window the move looks like the opener's own, cookies and referrer included.
+   */
+  private _startAgain(page: Page, { url, urlFragment = "", headers }: Paused["request"]) {
+    this._decided.add(page);
+    const address = url + urlFragment;
+    if (page.canAccessOpener) {
+      page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` });
+    } else page.go("Page.navigate", { url: address, referrer: headers.Referer });
   }
 
   askForMove(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {

@@ -17,10 +17,10 @@ export class StartScripts {
   private _waits = false;
 
   /** A fresh page has none of them yet. */
-  moveTo(page: Page): Promise<void> {
+  moveTo(page: Page) {
     this._page = page;
     this._installed = new Map();
-    return this._sync();
+    void this._sync();
   }
 
   add(scripts: StartScript[]): Promise<void> {

@@ -54,7 +54,8 @@ export class View {
     this._pageSettings = host.pageSettings(page);
     this._pageSettings.apply(this.settings);
     page.onDocument = () => this._pageSettings?.scale();
-    await this.scripts.moveTo(page);
+    this.scripts.moveTo(page);
+    await page.settled();
     this.onPage?.();
   }
 

@@ -8,6 +8,7 @@ import type { WebViewPage } from "../models/browser/web_view_page.ts";
 import type { OwnProfileExtended } from "../models/profile/own_profile_extended.ts";
 import type { StatsChartZendraStats } from "../models/profile/stats_chart_model.ts";
 import type { HitResult } from "../platform/web_views.ts";
+import type { UserScriptModel } from "../providers/userscripts/user_script_model.ts";
 import type { BrowserScreen } from "../providers/web_view/web_view_provider.ts";
 import type { ExactAlarmSettings } from "../utils/exact_alarms.ts";
 import type { ReviveServiceName } from "../utils/external/revive_services.ts";
@@ -27,7 +28,8 @@ export interface Pages {
   UpdateDialog: { details: string };
   /** Without a profile it asks the game for one when the player calls for help. */
   ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
-  UserScriptsPage: object;
+  /** Opened from the browser, it leads back there. */
+  UserScriptsPage: { openedFromBrowser?: boolean };
   /** The scripts could not be loaded, or are not stored because of that; closes with "reset" to begin anew. */
   UserScriptsWarningDialog: { problem: "load" | "locked" };
   ForeignStockPage: object;
@@ -75,7 +77,7 @@ export interface Pages {
   /** An alert, question or prompt of a page; closes with { accept, text }. */
   PageDialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string };
   /** Adds a script, or changes the given one; with `url` it begins at loading from there. */
-  UserScriptsAddDialog: { script?: object; url?: string };
+  UserScriptsAddDialog: { script?: UserScriptModel; url?: string };
   /** The browser's whole screen. */
   WebViewStackView: BrowserScreen;
 }

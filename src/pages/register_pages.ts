@@ -24,6 +24,8 @@ export function registerPages() {
   registerPage("AppLinksBrowserDialog", () => import("../widgets/settings/app_links_browser_dialog.tsx"));
   registerPage("ChangelogDialog", () => import("../widgets/drawer/changelog_dialog.tsx"));
   registerPage("ReviveDialog", () => import("../widgets/revive/revive_dialog.tsx"));
+  registerPage("UserScriptsPage", () => import("./userscripts/user_scripts_page.tsx"));
+  registerPage("UserScriptsAddDialog", () => import("../widgets/userscripts/user_scripts_add_dialog.tsx"));
   registerPage("UserScriptsWarningDialog", () => import("../widgets/userscripts/user_scripts_warning_dialog.tsx"));
   registerPage("UpdateDialog", () => import("../widgets/drawer/update_dialog.tsx"));
   registerPage("RingingDialog", () => import("../widgets/notifications/ringing_dialog.tsx"));

@@ -1,6 +1,7 @@
 import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
+import { hasPage } from "../config/pages.ts";
 import { analytics } from "../utils/analytics.ts";
 import { IconButton } from "../widgets/common/icon_button.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
@@ -15,6 +16,7 @@ import { Sections } from "../widgets/settings/searchable_rows.tsx";
 import { shortcutsSection } from "../widgets/settings/shortcuts_section.tsx";
 import { themeSection } from "../widgets/settings/theme_section.tsx";
 import { troubleshootingSection } from "../widgets/settings/troubleshooting_section.tsx";
+import { userScriptsSection } from "../widgets/settings/user_scripts_section.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
 
 /** The app's settings on one searchable page. */
@@ -53,6 +55,7 @@ const Body = observer(({ state }: { state: SettingsPageState }) => {
   const { searching, query } = state;
   const sections = [
     browserSection(query),
+    hasPage("SettingsBrowserPage") ? null : userScriptsSection(query),
     shortcutsSection(query),
     notificationsSection(query, state),
     screenConfigurationSection(query),

@@ -1,3 +1,4 @@
+import { showToast } from "../utils/toasts.ts";
 import type { Hand } from "./hand.ts";
 
 const safeSchemes = new Set(["http:", "https:", "mailto:", "tel:"]);
@@ -73,7 +74,10 @@ export function createBrowserHand(): Hand {
     openOutside(url) {
       const address = addressOf(url);
       if (!address) return false;
-      window.open(address, "_blank", "noopener,noreferrer");
+      const open = () => void window.open(address, "_blank", "noopener,noreferrer");
+      // Browsers let a page open another only after a tap on it; one on a notification doesn't count.
+      if (navigator.userActivation?.isActive !== false) open();
+      else showToast({ text: "Your page is ready", seconds: 30, action: { text: "Open", run: open } });
       return true;
     },
     async shareText(text) {

@@ -92,6 +92,7 @@ export class UserController {
 
   /** Makes this the user; the caller has set key and validity in the profile. */
   setUserDetails(basic: OwnProfileBasic) {
+    if (this.playerId !== basic.playerId) unawaited(forgetPlayer(), "former player");
     this._become(basic);
     this._save(ownProfileBasicToJson(basic));
   }
@@ -145,6 +146,16 @@ async function noticeChange(what: keyof typeof kinds, id: number) {
   log(`${what} changed from ${known} to ${id}!!`);
   unawaited(keep(id), `last known ${what}`);
   if (id !== 0) await find("SendbirdController")?.[tell]();
+}
+
+/** What the dashboard keeps of a player between two runs must never pass for the next one's. */
+async function forgetPlayer() {
+  await Promise.all([
+    prefs.setEventsSave([]),
+    prefs.setZendraStatsChartSave(""),
+    prefs.setJobAddictionNextCallTime(0),
+    prefs.setOCrimeLastKnown(0),
+  ]);
 }
 
 function secret(key: string): string {

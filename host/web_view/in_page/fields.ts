@@ -39,10 +39,12 @@ export function fields(
     }
     places.tell({ is: "fields", ...tools.scrolled(), fields: found });
   };
-  let looking: ReturnType<typeof setTimeout> | undefined;
+  let isLooking = false;
   const lookSoon = () => {
-    looking ??= setTimeout(() => {
-      looking = undefined;
+    if (isLooking) return;
+    isLooking = true;
+    setTimeout(() => {
+      isLooking = false;
       tellFields();
     }, 200);
   };

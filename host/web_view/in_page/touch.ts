@@ -76,6 +76,8 @@ export function touch(
       ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
     );
     if (!isInside) return;
+    // Else copying would still mean the field.
+    focused()?.blur();
     const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
     const after = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
     const end = caret.offset + Math.max(after, before === 0 ? 1 : 0);

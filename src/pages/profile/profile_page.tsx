@@ -11,6 +11,7 @@ import { Card } from "../../widgets/common/card.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
 import { Ghost, Problem } from "../../widgets/common/states.tsx";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import type { CardProps } from "./cards/card_props.ts";
@@ -19,12 +20,41 @@ import { sections } from "./cards/sections.ts";
 import { ProfileFab } from "./profile_fab.tsx";
 import { defaultSections, ProfilePageState } from "./profile_page_state.ts";
 
+const title = "Did you know?";
+const tour: readonly ShowCase[] = [
+  {
+    id: "profile_bars",
+    target: "#profile-bars",
+    title,
+    text: "Tap any of the bars to launch a browser straight to the gym, crimes or items sections!",
+  },
+  {
+    id: "profile_clock",
+    target: ".p-page .k-sunk",
+    title,
+    text: "This clock shows the game's own time. It turns orange while the game holds an event!",
+  },
+  {
+    id: "profile_kuvoBrowserButton",
+    target: ".p-page [aria-label='Browser']",
+    title,
+    text: "Tap here to go back to the browser as you left it!",
+  },
+];
+const tourDelayMs = 1000;
+
 /** The dashboard, the app's home section. */
 const ProfilePage = observer(() => {
   const [page] = useState(() => new ProfilePageState());
   const scroll = useRef<HTMLDivElement>(null);
   useLife(page);
   const { loaded, goodData, hideProfileFab, launchBrowser } = page;
+  const isShown = goodData && the("DrawerPageState").section === "profile";
+  useEffect(() => {
+    if (!isShown) return;
+    const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
+    return () => window.clearTimeout(timer);
+  }, [isShown]);
   const refresh = () => (goodData ? page.resetApiTimer({ initCall: true }) : unawaited(page.fetchApi(), "dashboard"));
 
   return (

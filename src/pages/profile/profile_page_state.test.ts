@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register, the } from "../../config/registry.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -66,6 +67,7 @@ beforeEach(async () => {
 afterEach(async () => {
   page.dispose();
   the("ApiCallerController").onClose();
+  await vi.waitFor(() => expect(underWay).toBe(0));
   await prefs.getDelayApiCalls();
   await platform.end();
   await game.close();
@@ -213,8 +215,18 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
   expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]);
 });
 
+test("nothing of a player stays when another one enters their key", async () => {
+  the("UserController").playerId = page.profile?.playerId ?? 1;
+  await opened();
+  const theirs = page.events;
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 2, userApiKey: "KuvoLocalPlayer4" });
+  expect([page.profile, page.events, page.misc, page.loaded]).toEqual([null, [], null, false]);
+  await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual(["PietNovice", true]));
+  expect(page.events.filter(({ event }) => theirs.some((one) => one.event === event))).toEqual([]);
+});
+
 test("the card order keeps the player's and gains what it lacks", () => {
   expect(completeOrder([])).toEqual(defaultSections);
-  const stored = defaultSections.filter((name) => name !== "Travel").toReversed();
+  const stored: string[] = defaultSections.filter((name) => name !== "Travel").toReversed();
   expect(completeOrder(stored)).toEqual(stored.toSpliced(2, 0, "Travel"));
 });

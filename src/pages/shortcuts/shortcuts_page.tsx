@@ -33,7 +33,7 @@ const ShortcutsPage = observer(() => {
         <hr />
         <FormSection title="ALL SHORTCUTS">
           <ShortcutRow iconUrl={kuvoIcon} color={0xffff9800} name="Custom shortcut">
-            <Button variant="contained" aria-label="Add a custom shortcut" onClick={state.openCustomDialog}>
+            <Button color="success" aria-label="Add a custom shortcut" onClick={state.openCustomDialog}>
               ADD
             </Button>
           </ShortcutRow>
@@ -84,7 +84,7 @@ const AllShortcuts = observer(({ state }: Props) =>
     .map((shortcut) => (
       <ShortcutRow key={shortcut.originalName} {...shortcut} faded={!shortcut.activeAnimation}>
         <Button
-          variant="contained"
+          color="success"
           aria-label={`Add ${shortcut.name}`}
           disabled={!shortcut.activeAnimation}
           onClick={() => unawaited(state.add(shortcut), "add shortcut")}

@@ -50,7 +50,7 @@ export interface ScriptOptions {
 export type ScriptUpdate = Pick<
   Fields,
   "source" | "name" | "time" | "matches" | "edited" | "customApiKey" | "customApiKeyCandidate" | "updateStatus"
->;
+> & { url?: string };
 
 export interface FetchedScript {
   message: string;

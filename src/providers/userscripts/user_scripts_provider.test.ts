@@ -49,7 +49,7 @@ async function restart(options: { settleMs?: number } = {}) {
   return loaded(options);
 }
 async function loaded(options: { settleMs?: number } = {}) {
-  const scripts = new UserScriptsProvider({ ...pace, ...options });
+  const scripts = new UserScriptsProvider(() => [{ group: "own", source: "" }], { ...pace, ...options });
   await scripts.loadPreferencesAndScripts();
   return scripts;
 }
@@ -252,6 +252,8 @@ test("what a page gets: its scripts, each closed in itself, with the right key",
   expect(scripts.getCondSources("AppKey", "end", url)[0]?.source).toContain("AppKey");
   expect(scripts.getCondSources("AppKey", "start", "https://a.test/").map(({ group }) => group)).toEqual(["Start"]);
   expect(scripts.getScriptsToRemove("https://a.test/")).toEqual(["Own"]);
+
+  expect(scripts.getHandlerSources("tab")).toHaveLength(1);
 
   scripts.setUserScriptsEnabled(false);
   expect(scripts.getCondSources("AppKey", "end", url)).toEqual([]);

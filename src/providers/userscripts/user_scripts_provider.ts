@@ -10,7 +10,6 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { handlerScripts } from "./handler_scripts.ts";
 import { patternsAsSource } from "./match_pattern.ts";
 import { note, reportError, scriptStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
@@ -27,9 +26,11 @@ export interface ScriptChange {
   edited: boolean;
   customApiKey: string;
   customApiKeyCandidate: boolean;
+  /** Where it was loaded from: later updates are looked for there. */
+  url?: string;
 }
 
-type Private = "_lastSave" | "_nextSave" | "_warning" | "_adapted" | "_pace";
+type Private = "_lastSave" | "_nextSave" | "_warning" | "_adapted" | "_pageScripts" | "_pace";
 
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
@@ -61,19 +62,23 @@ export class UserScriptsProvider {
   /** Resolves a moment after loading; changes are stored from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
+  private readonly _pageScripts: (tabUid: string) => StartScript[];
   private readonly _pace: { retryMs: number; settleMs: number };
   private _lastSave: Promise<boolean> = Promise.resolve(true);
   private _nextSave: Promise<boolean> | undefined;
   private _warning: Promise<unknown> | undefined;
   private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: string }>();
 
-  constructor(pace = { retryMs: 500, settleMs: 2000 }) {
+  /** `pageScripts`: the app's own, which offer pages what the player's scripts need. */
+  constructor(pageScripts: (tabUid: string) => StartScript[], pace = { retryMs: 500, settleMs: 2000 }) {
+    this._pageScripts = pageScripts;
     this._pace = pace;
     makeAutoObservable<UserScriptsProvider, Private>(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
+        _pageScripts: false,
         _pace: false,
         _lastSave: false,
         _nextSave: false,
@@ -485,7 +490,7 @@ export class UserScriptsProvider {
 
   /** The app's own scripts for every page, in their order; none while userscripts are off. */
   getHandlerSources(tabUid: string): StartScript[] {
-    return this.userScriptsEnabled ? handlerScripts(tabUid) : [];
+    return this.userScriptsEnabled ? this._pageScripts(tabUid) : [];
   }
 
   /**

@@ -92,7 +92,7 @@ export function SelectRow<T extends string | number>({
         value={options.some(([option]) => option === value) ? value : ""}
         disabled={disabled}
         onChange={(event) => onChange(event.target.value as T)}
-        slotProps={{ input: { "aria-labelledby": id } }}
+        labelId={id}
       >
         {options.map(([option, text]) => (
           <MenuItem key={option} value={option}>

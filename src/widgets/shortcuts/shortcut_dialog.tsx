@@ -4,6 +4,7 @@ import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { platform } from "../../platform/platform.ts";
+import { secureAddress } from "../../utils/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -14,11 +15,12 @@ const isBlank = (text: string) => text.replaceAll(" ", "") === "";
 
 export const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
 
-/** An address without a scheme is the player's own affair. */
+/** An address without a scheme is the player's own affair; only a game on this machine may do without https. */
 export function urlFault(url: string): string {
   if (isBlank(url)) return "Cannot be empty!";
   const text = url.toLowerCase();
-  return text.includes("http://") && !text.includes("https://") ? "Invalid, HTTPS needed!" : "";
+  const isPlain = text.includes("http://") && !text.includes("https://");
+  return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : "";
 }
 
 interface Props {
@@ -36,7 +38,10 @@ export function ShortcutDialog({ start, action, longestName, onDone, onClose }: 
   const [look, setLook] = useState(start);
   const [faults, setFaults] = useState({ name: "", url: "" });
   const form = useId();
-  const change = (part: Partial<ShortcutLook>) => setLook((now) => ({ ...now, ...part }));
+  const change = (part: Partial<ShortcutLook>) => {
+    setLook((now) => ({ ...now, ...part }));
+    setFaults({ name: "", url: "" });
+  };
 
   const submit = (event: FormEvent) => {
     event.preventDefault();

@@ -32,7 +32,7 @@ export const CashWallet = observer(({ page, header }: CardProps & { header?: boo
       <button
         type="button"
         className={`k-tap k-line p-wallet ${header ? "header" : ""}`}
-        title="Wallet"
+        aria-label={`Wallet: $${grouped(money)}`}
         onClick={() => setOpen(true)}
       >
         <Icon path={mdiWallet} className="k-brown" />

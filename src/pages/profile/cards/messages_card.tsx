@@ -88,7 +88,7 @@ function Unread({ messages, shown, serverTime }: { messages: Listed[]; shown: nu
 }
 
 /** Without any message the game sends a list. One that can't be read says so in its place. */
-export function readMessages(messages: JsonValue): Listed[] {
+function readMessages(messages: JsonValue): Listed[] {
   if (!(messages instanceof JsonObject)) return [];
   return [...messages].map(([id, value]) => {
     try {

@@ -21,7 +21,7 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
   ));
   if (showShortcutEditIcon) tiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
   return (
-    <section aria-label="Shortcuts">
+    <section className="s-tiles" aria-label="Shortcuts">
       {shortcutMenu === "gridcarousel" ? (
         <ShortcutPagedGrid
           tiles={tiles}

@@ -113,7 +113,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
           text="User Scripts"
           run={then(() => {
             the("WebViewProvider").browserShowInForeground = false;
-            unawaited(the("Navigation").open("UserScriptsPage", {}), "user scripts");
+            unawaited(the("Navigation").open("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
           })}
         />
       )}

@@ -36,7 +36,7 @@ beforeEach(async () => {
     toasts.push(request);
     return () => undefined;
   });
-  provide("UserScriptsProvider", () => new UserScriptsProvider({ retryMs: 0, settleMs: 0 }));
+  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 }));
   const origin = platform.config.gameSite;
   game = { origin, url: `${origin}/index.php`, isMainFrame: true };
   theme = {

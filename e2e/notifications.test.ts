@@ -1,0 +1,150 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { promisify } from "node:util";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
+import type { Channel } from "../src/platform/notifications.ts";
+import { PageLink } from "../src/platform/page_link.ts";
+import type { Platform } from "../src/platform/platform.ts";
+import { type App, startApp } from "./app.ts";
+
+/** Stands in for the desktop: notes what it is given, and a file named after a title is the player's tap. */
+const notifySend = `#!/bin/sh
+desk=$(dirname "$0")/..
+while [ "$1" != -- ]; do shift; done
+echo "$2" >> "$desk/notices"
+while [ -d "$desk" ]; do
+  if [ -e "$desk/tap $2" ]; then echo open; exit; fi
+  sleep 0.1
+done
+`;
+const open = `#!/bin/sh
+echo "$1" >> "$(dirname "$0")/../opened"
+`;
+
+const channel: Channel = { id: "test", name: "test", description: "" };
+const path = process.env.PATH;
+let desk: string;
+let app: App;
+
+beforeEach(async () => {
+  desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
+  mkdirSync(join(desk, "bin"));
+  for (const [name, script] of [
+    ["notify-send", notifySend],
+    ["xdg-open", open],
+    ["open", open],
+  ] as const) {
+    writeFileSync(join(desk, "bin", name), script, { mode: 0o755 });
+  }
+  process.env.PATH = `${join(desk, "bin")}:${path}`;
+  app = await startApp({ browser: inject("browser") });
+  await app.page.getByRole("button", { name: "Use the local game's key" }).click();
+  await app.page.getByText("MaraQuill").first().waitFor();
+});
+afterEach(async () => {
+  process.env.PATH = path;
+  await app.end();
+  await rm(desk, { recursive: true, force: true });
+});
+
+const lines = async (name: string) =>
+  (await readFile(join(desk, name), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
+
+/** Closes the page and does something with its port, as the page would have; then no page is open. */
+async function withPageClosed(page: Page, work: (platform: Platform) => Promise<void>) {
+  const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
+  await page.close();
+  const headers = { origin: new URL(app.url).origin };
+  const Socket = WebSocket;
+  vi.stubGlobal(
+    "WebSocket",
+    class extends Socket {
+      constructor(url: string) {
+        super(url, { headers } as never);
+      }
+    },
+  );
+  const link = new PageLink({ url: app.url.replace(/^http(.*)$/, "ws$1link"), token, tab: "test", hand: {} as never });
+  try {
+    await work(await link.connect());
+  } finally {
+    link.close();
+    vi.unstubAllGlobals();
+  }
+}
+
+/** The player taps the desktop's notice with that title; the page that opens. */
+async function tap(title: string): Promise<Page> {
+  const before = (await lines("opened")).length;
+  writeFileSync(join(desk, `tap ${title}`), "");
+  await vi.waitFor(async () => expect(await lines("opened")).toHaveLength(before + 1), { timeout: 5000 });
+  const page = await app.context.newPage();
+  await page.goto((await lines("opened")).at(-1)!);
+  await page.getByText("MaraQuill").first().waitFor({ state: "attached" });
+  return page;
+}
+
+test("with the page closed, what is due arrives, and a tap leads to its place once", async () => {
+  await withPageClosed(app.page, async ({ notifications, alarms, settings }) => {
+    await settings.put("kuvo_defaultBrowser", "external");
+    const at = Date.now() + 1500;
+    await notifications.schedule({ purpose: "test", id: 1, title: "Energy", body: "", payload: "energy", channel, at });
+    await alarms.set({ id: "a", kind: "alarm", at, message: "Land", vibrate: true, silent: false });
+  });
+  const push = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
+  await promisify(execFile)(process.execPath, push, { cwd: resolve(import.meta.dirname, "..") });
+  await vi.waitFor(async () => expect((await lines("notices")).sort()).toEqual(["Alarm", "Energy", "Shares"]), {
+    timeout: 10_000,
+  });
+
+  const stocks = await tap("Shares");
+  const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
+  await update.getByText("TCS rose", { exact: true }).click();
+  await update.getByRole("button", { name: "Close" }).click();
+  await stocks.close();
+
+  const energy = await tap("Energy");
+  const [gym] = await Promise.all([
+    energy.waitForEvent("popup"),
+    energy.getByRole("button", { name: "Open", exact: true }).click(),
+  ]);
+  expect(gym.url()).toContain("/gym.php");
+  await gym.close();
+  await energy.close();
+
+  const alarm = await tap("Alarm");
+  await alarm.waitForTimeout(1000);
+  // Neither the gym nor the stock alert comes again, and nothing is left in the tray.
+  expect(await alarm.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
+  expect(await alarm.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
+  await alarm.getByRole("button", { name: "Menu" }).click();
+  await alarm.getByRole("button", { name: "Notifications" }).click();
+  await alarm.getByText("No notifications are waiting for you").waitFor();
+});
+
+test("what came due while the host was down is delivered once, marked late", async () => {
+  await withPageClosed(app.page, async ({ notifications }) => {
+    const at = Date.now() + 1000;
+    await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", payload: "", channel, at });
+  });
+  await app.kill();
+  await new Promise((done) => setTimeout(done, 12_000));
+  expect(await lines("notices")).toEqual([]);
+  for (const _ of [1, 2]) {
+    await app.start();
+    await vi.waitFor(async () => expect(await lines("notices")).toEqual(["Travel"]), { timeout: 5000 });
+    await new Promise((done) => setTimeout(done, 500));
+    await app.kill("SIGTERM");
+  }
+  await app.start();
+  const page = await app.context.newPage();
+  await page.goto(await app.wayIn());
+  await page.getByRole("button", { name: "Notifications, 1 new" }).first().click();
+  const notice = page.getByRole("listitem").filter({ hasText: "Travel" });
+  await notice.getByText("Late").waitFor();
+  expect(await lines("notices")).toEqual(["Travel"]);
+});

@@ -1,0 +1,38 @@
+// npm run bench: measures what the app is meant to reach, and judges nothing. Each file in bench/ exports its `name` and
+// `run`. With arguments only the files whose name holds one of them: npm run bench start
+import { readdirSync } from "node:fs";
+import { cpus } from "node:os";
+import { join } from "node:path";
+import { build, install, ownNode, root, run } from "./set_up.mjs";
+
+const inOwnNode = "--in-own-node";
+
+async function measure(wanted) {
+  const rows = [["", "measured", "aim"]];
+  const files = readdirSync(join(root, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
+  for (const file of files.sort()) {
+    if (wanted.length > 0 && !wanted.some((part) => file.includes(part))) continue;
+    const bench = await import(join(root, "bench", file));
+    process.stderr.write(`${bench.name}...\n`);
+    rows.push([bench.name, "", ""]);
+    try {
+      for (const { what, value, aim } of await bench.run()) rows.push([`  ${what}`, value, aim]);
+    } catch (error) {
+      rows.push([`  not measured: ${error.message.split("\n")[0]}`, "", ""]);
+    }
+  }
+  const widths = [0, 1].map((column) => Math.max(...rows.map((row) => row[column].length)));
+  process.stdout.write(`\n${cpus()[0]?.model.trim()}, ${cpus().length} cores, Node.js ${process.version}\n\n`);
+  for (const [what, value, aim] of rows) {
+    process.stdout.write(`${what.padEnd(widths[0])}  ${value.padStart(widths[1])}  ${aim}`.trimEnd().concat("\n"));
+  }
+  // Some measured part may leave a server or a timer behind.
+  process.exit(0);
+}
+
+const args = process.argv.slice(2);
+if (args[0] === inOwnNode) await measure(args.slice(1));
+else {
+  const code = (await install()) || (await build());
+  process.exitCode = code || (await run(ownNode, [join(root, "scripts", "bench.mjs"), inOwnNode, ...args]));
+}

@@ -1,0 +1,88 @@
+// What every command needs before it can begin. Runs on whatever Node.js is there, from 20, and without any package.
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+
+export const root = resolve(import.meta.dirname ?? new URL(".", import.meta.url).pathname, "..");
+const inRoot = (...names) => join(root, ...names);
+const isWindows = process.platform === "win32";
+
+/** The project's own Node.js, brought by npm. */
+export const ownNode = inRoot("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
+
+/** npm as a program with its first arguments; whoever started us with npm has told where it is. */
+export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
+  ? [process.execPath, process.env.npm_execpath]
+  : [isWindows ? "npm.cmd" : "npm"];
+
+/** Runs a program to its end in this terminal and gives its exit code. */
+export function run(command, args, options = {}) {
+  return new Promise((done) => {
+    const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
+    child.on("error", (error) => {
+      process.stderr.write(`${command} can't be started (${error.code})\n`);
+      done(127);
+    });
+    child.on("exit", (code) => done(code ?? 1));
+  });
+}
+
+function readLock(path) {
+  try {
+    return JSON.parse(readFileSync(path, "utf8")).packages;
+  } catch {
+    return undefined;
+  }
+}
+
+/** True when what is installed is what the lock file asks for; times say nothing after a checkout. */
+function isInstalled() {
+  const wanted = readLock(inRoot("package-lock.json"));
+  const there = readLock(inRoot("node_modules", ".package-lock.json"));
+  if (!wanted || !there || !existsSync(ownNode)) return false;
+  return Object.entries(wanted).every(
+    ([name, { version, optional }]) => name === "" || optional || there[name]?.version === version,
+  );
+}
+
+/** Installs the packages when some are missing or old. Gives an exit code. */
+export async function install() {
+  if (isInstalled()) return 0;
+  process.stdout.write("Installing what Zendra Kuvo needs. The first time this takes about half a minute...\n");
+  const [command, ...args] = npm;
+  const code = await run(command, [...args, "ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"]);
+  if (code !== 0) process.stderr.write("The packages could not be installed; is there an internet connection?\n");
+  return code;
+}
+
+const sources = ["src", "public", "index.html", "vite.config.ts", "package-lock.json"];
+
+/** Changes with every change of a file that the built page is made from. */
+function stateOfSources() {
+  const hash = createHash("sha256");
+  const add = (path) => {
+    const { size, mtimeMs } = statSync(path);
+    hash.update(`${path} ${size} ${mtimeMs}\n`);
+  };
+  for (const name of sources) {
+    if (!existsSync(inRoot(name))) continue;
+    if (!statSync(inRoot(name)).isDirectory()) add(inRoot(name));
+    else {
+      for (const entry of readdirSync(inRoot(name), { recursive: true }).sort()) {
+        if (!/\.test\.tsx?$/.test(entry)) add(inRoot(name, entry));
+      }
+    }
+  }
+  return hash.digest("hex");
+}
+
+/** Builds the page when its sources changed since. Gives an exit code. */
+export async function build() {
+  const stamp = inRoot("dist", ".built");
+  const state = stateOfSources();
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return 0;
+  const code = await run(ownNode, [inRoot("node_modules", "vite", "bin", "vite.js"), "build", "--logLevel", "warn"]);
+  if (code === 0) writeFileSync(stamp, state);
+  return code;
+}

@@ -1,0 +1,59 @@
+// npm test: everything that must hold, from a fresh machine on. All steps run, so that one run shows all that is wrong;
+// the exit code is that of the first that failed.
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build, install, ownNode, root, run } from "./set_up.mjs";
+
+const tool = (...path) => join(root, "node_modules", ...path);
+const node = (...args) => run(ownNode, args);
+const reports = mkdtempSync(join(tmpdir(), "kuvo-reports-"));
+const tests = { passed: 0, failed: 0, skipped: 0 };
+
+async function vitest(name, ...args) {
+  const report = join(reports, `${name}.json`);
+  const output = ["--silent=passed-only", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
+  const code = await node(tool("vitest", "vitest.mjs"), "run", ...args, ...output);
+  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, "utf8"));
+  tests.passed += numPassedTests;
+  tests.failed += numFailedTests;
+  tests.skipped += numPendingTests;
+  return code;
+}
+
+async function checkTypes() {
+  const codes = [];
+  for (const part of ["page", "host", "test"]) {
+    codes.push(await node(tool("typescript", "bin", "tsc"), "-p", join(root, `tsconfig.${part}.json`)));
+  }
+  return codes.find((code) => code !== 0) ?? 0;
+}
+
+const steps = {
+  install,
+  Chromium: () => node(join(root, "scripts", "chromium.mjs"), "--for-tests"),
+  types: checkTypes,
+  lint: () => node(tool("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
+  "unit tests": () => vitest("unit"),
+  build,
+  "browser tests": () => vitest("browser", "--config", "vitest.e2e.ts"),
+};
+
+let first = 0;
+const times = [];
+for (const [name, step] of Object.entries(steps)) {
+  process.stdout.write(`\n== ${name}\n`);
+  const started = performance.now();
+  const code = await step().catch((error) => {
+    process.stderr.write(`${error.message}\n`);
+    return 1;
+  });
+  times.push(`${name} ${((performance.now() - started) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
+  first ||= code;
+  // Nothing works without the packages.
+  if (name === "install" && code !== 0) break;
+}
+rmSync(reports, { recursive: true, force: true });
+process.stdout.write(`\n${times.join("\n")}\n\n`);
+process.stdout.write(`${tests.passed} passed, ${tests.failed} failed, ${tests.skipped} skipped\n`);
+process.exitCode = first;

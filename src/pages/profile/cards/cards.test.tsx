@@ -1,0 +1,71 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { register } from "../../../config/registry.ts";
+import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { ThemeProvider } from "../../../providers/theme_provider.ts";
+import { clock } from "../../../utils/clock.ts";
+import { readJsonObject } from "../../../utils/exact_json.ts";
+import { ProfilePageState } from "../profile_page_state.ts";
+import { BarsCard } from "./bars_card.tsx";
+import { StatusCard } from "./status_card.tsx";
+import { TravelCard } from "./travel_card.tsx";
+
+let platform: TestPlatform;
+let page: ProfilePageState;
+const now = 1_700_000_000;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(now * 1000);
+  register("SettingsProvider", new SettingsProvider());
+  register("ThemeProvider", new ThemeProvider());
+  page = new ProfilePageState();
+  page.dedicatedTravelCard = true;
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  clock.reset();
+});
+
+const become = (profile: object) => {
+  page.profile = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
+};
+
+test("the details of a state are text and one link to the player who caused it", () => {
+  const details = 'Lost 3 fights to <a href="http://x/profiles.php?XID=42">Eve</a><img src=x onerror=alert(1)>';
+  become({ status: { state: "Hospital", color: "red", description: "In hospital for 5 mins ", details } });
+  const { container } = render(<StatusCard page={page} />);
+  expect(container.querySelector("img, a")).toBeNull();
+  fireEvent.click(screen.getByText(/In hospital for 5 mins - Lost 3 fights to Eve/));
+  expect(platform.did.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]);
+});
+
+test.each([
+  ["Traveling", 181, [/Tap to activate alarm travel/], [/Approaching/]],
+  ["Traveling", 180, [/Approaching/], [/Tap to activate alarm travel/]],
+  ["Hospital", 300, [/Tap to activate alarm travel/], [/Travel Agency/]],
+  ["Hospital", 0, [/Travel Agency/], [/Approaching/]],
+  ["Abroad", 0, [/Visit/], [/Travel Agency/]],
+])("travel card: %s with %i s in the air", (state, left, there, missing) => {
+  const travel = { destination: "Japan", timestamp: now + left, departed: now - 3600, time_left: left };
+  become({ status: { state, color: "blue", description: "", details: "" }, travel });
+  render(<TravelCard page={page} />);
+  for (const name of there) expect(screen.getByRole("button", { name })).toBeTruthy();
+  for (const name of missing) expect(screen.queryByRole("button", { name })).toBeNull();
+});
+
+test.each([
+  [10, 0, true, false],
+  [11, 0, true, true],
+  [11, 5, true, false],
+  [11, 0, false, false],
+])("%i hits, cooldown %i, warnings %s: chain shown %s", (current, cooldown, warned, shown) => {
+  become({ energy: { current: 150, maximum: 100 } });
+  page.warnAboutChains = warned;
+  page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
+  render(<BarsCard page={page} />);
+  expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);
+});

@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { eventRuns, processEventMessage } from "./events_timeline_fixes.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform({
+    config: (config) => ({ ...config, page: { ...config.page, gameSite: "https://www.zendra.com" } }),
+  });
+});
+afterEach(() => platform.end());
+
+test.each([
+  ["[ <a href=x>view</a> ]", "(<a href=x>view</a>)"],
+  ["won [view]", "won (view)"],
+  ["[preview]", "[preview]"],
+  ["Ready. Please click here to collect your funds.", "Ready. Collect"],
+  ["[View the details here!]", "(view)"],
+])("%s reads %s", (text, short) => {
+  expect(processEventMessage(text)).toBe(short);
+});
+
+const read = (html: string) =>
+  eventRuns(html)
+    .map(({ text, bold, url }) => `${bold ? "*" : ""}${text}${url ? `<${url}>` : ""}`)
+    .join("|");
+
+test.each([
+  ["Hit by <b>Abc</b> .", "Hit by |*Abc|."],
+  ["A<br>B<BR/>C <span class=x>D</span>", "A\nB\nC D"],
+  ["<b class='x'>Fox &amp; Thistle</b> &lt;3", "*Fox & Thistle| <3"],
+  ["<a href='http://www.zendra.com/profiles.php?XID=1#a'>Ann</a>", "Ann<https://www.zendra.com/profiles.php?XID=1#a>"],
+  ["<a href = http://www.zendra.com/x.php>X</a>", "X<https://www.zendra.com/x.php>"],
+  ['<a href="/x.php"><b>X</b></a> , Y', "*X<https://www.zendra.com/x.php>|, Y"],
+  ['<a href="https://elsewhere.com/www.zendra.com">X</a>', "X<https://elsewhere.com/www.zendra.com>"],
+  // No web page: just text.
+  ['<a href="javascript:alert(1)">X</a>', "X"],
+  ['<a href="java&#9;script:alert(1)">X</a>', "X"],
+  ['<a href="data:text/html,x">X</a><a>Y</a>', "XY"],
+  ['<img src=x onerror="alert(1)">Hi', "Hi"],
+])("%s is told as %s", (html, text) => {
+  expect(read(html)).toBe(text);
+});

@@ -1,0 +1,99 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { observable } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide } from "../../../config/registry.ts";
+import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
+import { ThemeProvider } from "../../../providers/theme_provider.ts";
+import { readJsonObject } from "../../../utils/exact_json.ts";
+import type { ProfilePageState } from "../profile_page_state.ts";
+import { EventsCard } from "./events_card.tsx";
+import { MessagesCard } from "./messages_card.tsx";
+import { occurrenceTimeFormatted } from "./timeline.tsx";
+
+const now = 1_700_000_000;
+const launchBrowser = vi.fn();
+
+/** The dashboard's state with what these cards read of it. */
+function pageOf(reply: string, more: Partial<ProfilePageState> = {}) {
+  const state = {
+    profile: OwnProfileExtended.fromJson(readJsonObject(reply)),
+    events: [],
+    eventsShowNumber: 25,
+    messagesShowNumber: 25,
+    eventsOpen: true,
+    messagesOpen: true,
+    serverTime: new Date(now * 1000),
+    launchBrowser,
+    ...more,
+  };
+  return observable(state, undefined, { deep: false }) as unknown as ProfilePageState;
+}
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  provide("ThemeProvider", () => new ThemeProvider());
+  launchBrowser.mockReset();
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+});
+
+test("of 200 events, some hostile, every link opens its target and nothing else comes to life", () => {
+  const hostile = [
+    "<script>window.hurt = 1</script>",
+    '<img src=x onerror="window.hurt = 1">',
+    '<svg onload="window.hurt = 1"><a href="javascript:window.hurt=1">x</a></svg>',
+    '<iframe srcdoc="<script>parent.hurt = 1</script>"></iframe>',
+    '<b onmouseover="window.hurt = 1" style="position:fixed">over</b>',
+  ];
+  const events = Array.from({ length: 200 }, (_, n) => ({
+    timestamp: now - n * 60,
+    event: `${hostile[n % 8] ?? ""} <a href="/profiles.php?XID=${n}" onclick="window.hurt = 1">Player${n}</a> attacked you`,
+  }));
+  const page = pageOf(`{"notifications":{"events":3}}`, { events, eventsShowNumber: 200 });
+  const { container } = render(<EventsCard page={page} />);
+  expect(screen.getAllByRole("listitem")).toHaveLength(200);
+  expect(container.querySelectorAll(".k-fresh")).toHaveLength(3);
+  expect(container.querySelector("script, img, iframe, [onclick], [onmouseover], [onload], [srcdoc]")).toBeNull();
+  for (let n = 0; n < 200; n++) {
+    fireEvent.click(screen.getByRole("link", { name: `Player${n}` }));
+    const url = `${platform.config.gameSite}/profiles.php?XID=${n}`;
+    expect(launchBrowser).toHaveBeenLastCalledWith({ url, shortTap: true });
+  }
+  expect(window).not.toHaveProperty("hurt");
+});
+
+const message = (id: number, read: number, more = "") =>
+  `"${id}":{"timestamp":${now - 7200},"ID":1,"type":"User message","title":"No ${id}","seen":1,"read":${read}${more}}`;
+
+test("messages stand in the game's order, and one that can't be read doesn't hide the others", () => {
+  const page = pageOf(`{"messages":{${message(30, 0)},${message(20, 1)},"10":{"title":"broken"}}}`);
+  render(<MessagesCard page={page} />);
+  const rows = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
+  expect(rows).toEqual(["2 hrs agoZendraNo 30", "2 hrs agoZendraNo 20", expect.stringContaining("Error parsing")]);
+  fireEvent.click(screen.getByRole("button", { name: "Read the new message" }));
+  const url = `${platform.config.gameSite}/messages.php#/p=read&ID=30&suffix=inbox`;
+  expect(launchBrowser).toHaveBeenCalledWith({ url, shortTap: true });
+});
+
+test("a folded card counts the unread messages that it shows, and then those further back", () => {
+  const list = Array.from({ length: 30 }, (_, n) => message(100 - n, [0, 1, 26].includes(n) ? 0 : 1));
+  const { container } = render(<MessagesCard page={pageOf(`{"messages":{${list}}}`, { messagesOpen: false })} />);
+  expect(container.textContent).toContain("2 unread messages (recent)3 unread messages (since 2 hrs ago)");
+});
+
+test.each([
+  [-5, "Seconds ago"],
+  [59, "Seconds ago"],
+  [60, "1 min ago"],
+  [3599, "59 mins ago"],
+  [3600, "1 hr ago"],
+  [86_399, "23 hrs ago"],
+  [86_400, "1 days ago"],
+  [200_000, "2 days ago"],
+])("%d seconds are %s", (seconds, text) => {
+  expect(occurrenceTimeFormatted(now - seconds, new Date(now * 1000))).toBe(text);
+});

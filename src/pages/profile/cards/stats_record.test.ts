@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, the } from "../../../config/registry.ts";
+import { PlatformError } from "../../../platform/platform_error.ts";
+import { UserController } from "../../../providers/user_controller.ts";
+import { recordStats } from "./stats_record.ts";
+
+const key = "Geheim/Key?1";
+let platform: TestPlatform;
+const http = vi.fn();
+beforeEach(async () => {
+  platform = await testPlatform();
+  platform.http.request = http;
+  http.mockReset();
+  provide("UserController", () => new UserController());
+  the("UserController").alternativeZendraStatsKeyEnabled = true;
+  the("UserController").alternativeZendraStatsKey = key;
+});
+afterEach(() => platform.end());
+
+const reply = (status: number, body: string) => ({
+  status,
+  reason: "",
+  headers: {},
+  cookies: [],
+  body: new TextEncoder().encode(body),
+});
+
+test.each([
+  [200, `{"status":true,"message":"Gained 5"}`, true, "Gained 5"],
+  [200, `{"status":false,"message":"ERROR: too soon"}`, false, "Error updating stats: too soon"],
+  [200, `{"status":true}`, false, "Error updating stats: Unknown error"],
+  [200, "<html>", false, "Error updating stats: Zendra Stats could not be reached"],
+  [404, "User not found", false, "Error updating stats: User not found. Please make sure"],
+  [404, "", false, "Error updating stats: Zendra Stats could not find this resource"],
+])("%d %s", async (status, body, done, message) => {
+  http.mockResolvedValue(reply(status, body));
+  const report = await recordStats();
+  expect(report?.done).toBe(done);
+  expect(report?.message).toContain(message);
+});
+
+test("the key is one part of the path, is never told, and goes out once at a time", async () => {
+  http.mockRejectedValue(new Error(`no way to http://stats/api/v2/${key}/battlestats/record`));
+  const [first, second] = await Promise.all([recordStats(), recordStats()]);
+  expect(second).toBeNull();
+  expect(first?.message).not.toContain("Geheim");
+  expect(http).toHaveBeenCalledTimes(1);
+  expect(http.mock.calls[0]![0].url).toMatch(/\/api\/v2\/Geheim%2FKey%3F1\/battlestats\/record$/);
+  http.mockRejectedValue(new PlatformError("timeout", "slow"));
+  expect((await recordStats())?.message).toContain("did not respond");
+});

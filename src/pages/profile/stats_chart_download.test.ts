@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { clock } from "../../utils/clock.ts";
+import { downloadStatsChart } from "./stats_chart_download.ts";
+
+let platform: TestPlatform;
+let asked: string[];
+let answer: () => { status: number; text: string };
+
+const good = JSON.stringify({ status: true, message: "", data: [{ strength: 5, timestamp: 1 }] });
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  asked = [];
+  const request = async ({ url }: { url: string }) => {
+    asked.push(url);
+    const { status, text } = answer();
+    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+  };
+  Object.defineProperty(platform, "http", { value: { request } });
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", { alternativeZendraStatsKey: "a/../key" } as never);
+});
+afterEach(() => platform.end());
+
+test("a history is kept for 26 hours, and longer while the site fails", async () => {
+  answer = () => ({ status: 200, text: good });
+  for (const hours of [0, 25, 1]) {
+    clock.step(hours * 3_600_000);
+    expect((await downloadStatsChart())?.chart?.data).toHaveLength(1);
+  }
+  // The key can't lead to another address.
+  expect(asked).toEqual(Array(2).fill(expect.stringMatching(/\/api\/v1\/a%2F\.\.%2Fkey\/battlestats\/graph$/)));
+  clock.step(48 * 3_600_000);
+  answer = () => ({ status: 500, text: "" });
+  expect(await downloadStatsChart()).toMatchObject({ chart: { status: true }, error: null });
+});
+
+test.each([
+  ["Zendra Stats had a s...", () => ({ status: 502, text: "" })],
+  [
+    "User not found. Please make sure",
+    () => ({ status: 200, text: '{"status":false,"message":"ERROR: User not found."}' }),
+  ],
+  [
+    "connection timed out",
+    () => {
+      throw new PlatformError("timeout", "https://stats/a/../key");
+    },
+  ],
+])("without a saved history it says why: %s", async (reason, fails) => {
+  answer = fails;
+  const outcome = await downloadStatsChart();
+  expect(outcome?.error).toContain(`Zendra Stats chart error: ${reason}`);
+});

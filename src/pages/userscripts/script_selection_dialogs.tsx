@@ -1,0 +1,99 @@
+import Button from "@mui/material/Button";
+import Switch from "@mui/material/Switch";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import type { ScriptSelection } from "./script_selection.ts";
+import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
+
+interface Props {
+  selection: ScriptSelection;
+  state: UserScriptsPageState;
+}
+
+export const ExportDialog = observer(({ selection, state }: Props) => (
+  <KuvoDialog
+    title="Select Scripts to Export"
+    maxWidth={640}
+    onClose={state.closeDialog}
+    actions={
+      <>
+        <Button onClick={state.closeDialog}>Cancel</Button>
+        <Button
+          disabled={selection.chosen.length === 0}
+          onClick={() => unawaited(state.export(selection.chosen), "export scripts")}
+        >
+          Share File
+        </Button>
+      </>
+    }
+  >
+    <Choices selection={selection} />
+  </KuvoDialog>
+));
+
+export const ImportDialog = observer(({ selection, state }: Props) => {
+  const [overwrite, setOverwrite] = useState(false);
+  const mode = overwrite ? <b className="k-red">Overwrite</b> : <b className="k-green">Append</b>;
+  return (
+    <KuvoDialog
+      title="Import Options"
+      maxWidth={640}
+      onClose={state.closeDialog}
+      actions={
+        <>
+          <Button onClick={state.closeDialog}>Cancel</Button>
+          <Button
+            variant={overwrite ? "contained" : "text"}
+            color={overwrite ? "error" : "primary"}
+            disabled={selection.chosen.length === 0}
+            onClick={() => unawaited(state.import(selection.chosen, overwrite), "import scripts")}
+          >
+            {overwrite ? "Overwrite" : "Import"}
+          </Button>
+        </>
+      }
+    >
+      <SwitchRow label={<>Mode: {mode}</>} value={overwrite} onChange={setOverwrite} />
+      {overwrite && (
+        <p className="k-red k-t12">
+          <b>Warning: this will delete ALL your current scripts!</b>
+        </p>
+      )}
+      <Choices selection={selection} marksConflicts={!overwrite} />
+    </KuvoDialog>
+  );
+});
+
+/** `marksConflicts`: tells which scripts will get another name. */
+const Choices = observer(({ selection, marksConflicts }: { selection: ScriptSelection; marksConflicts?: boolean }) => {
+  const { rows, chosen, choose, chooseAll, chooseNone } = selection;
+  const { isNameTaken } = the("UserScriptsProvider");
+  const isChosen = new Set(chosen);
+  return (
+    <>
+      <div className="u-actions" style={{ borderBottom: "1px solid var(--line)" }}>
+        <Button onClick={chooseAll}>Select All</Button>
+        <Button onClick={chooseNone}>Deselect All</Button>
+      </div>
+      {rows.map((script, place) => (
+        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
+        // biome-ignore lint/suspicious/noArrayIndexKey: two scripts of a file may have the same name; none moves
+        <label key={place} className="u-choice">
+          <Switch color="success" checked={isChosen.has(script)} onChange={(_, on) => choose(script, on)} />
+          <span>
+            {script.name}
+            {marksConflicts && isNameTaken(script.name) && (
+              <span className="k-orange k-t12" style={{ display: "block" }}>
+                Name conflict: Will be renamed
+              </span>
+            )}
+          </span>
+        </label>
+      ))}
+    </>
+  );
+});

@@ -1,0 +1,149 @@
+import "../../widgets/userscripts/user_scripts.css";
+import {
+  mdiAlertCircle,
+  mdiBackupRestore,
+  mdiDeleteOutline,
+  mdiDownload,
+  mdiFileUploadOutline,
+  mdiMinusCircleOutline,
+  mdiPlus,
+  mdiRefresh,
+  mdiScriptTextOutline,
+  mdiSwapVertical,
+} from "@mdi/js";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import type { Pages } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty } from "../../widgets/common/states.tsx";
+import { ScriptCard } from "./script_card.tsx";
+import { ScriptsPageDialog } from "./scripts_page_dialog.tsx";
+import { leaveScripts, UserScriptsPageState } from "./user_scripts_page_state.ts";
+
+/** The player's userscripts. */
+const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScriptsPage"]) => {
+  const { close } = useOpenPage();
+  const leave = () => leaveScripts(close, openedFromBrowser);
+  const store = the("UserScriptsProvider");
+  // Whoever leads here, a list that could not be loaded is not shown as if it were empty.
+  const [isLocked] = useState(!store.scriptsLoadedCorrectly);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
+  useEffect(() => {
+    if (!isLocked) return analytics.screen("userscripts");
+    leave();
+    unawaited(store.showSafeModeWarning(), "scripts warning");
+  }, []);
+  return isLocked ? null : <Scripts leave={leave} openedFromBrowser={openedFromBrowser} />;
+});
+export default UserScriptsPage;
+
+const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedFromBrowser: boolean }) => {
+  const [state] = useState(() => new UserScriptsPageState(leave));
+  const { userScriptList } = the("UserScriptsProvider");
+  return (
+    <PageFrame
+      title="User scripts"
+      onBack={leave}
+      actions={
+        <>
+          {!openedFromBrowser && <KuvoBrowserIcon />}
+          <FileMenu state={state} />
+          <IconButton
+            path={mdiBackupRestore}
+            label="Restore the example scripts"
+            onTap={() => state.open({ is: "examples" })}
+          />
+          <IconButton
+            path={mdiAlertCircle}
+            color="#FF9800"
+            label="Disclaimer"
+            onTap={() => state.open({ is: "disclaimer" })}
+          />
+        </>
+      }
+    >
+      <Keys state={state} />
+      <p className="k-help" style={{ margin: "0 auto", padding: "0 12px", maxWidth: 640, textAlign: "center" }}>
+        Preexisting scripts might require modifications to work with Zendra Kuvo. Please ensure that you use scripts
+        responsibly and understand the hazards. Tap the exclamation mark for more information.
+      </p>
+      {userScriptList.length === 0 ? (
+        <Empty icon={mdiScriptTextOutline} text="You have no user scripts yet" />
+      ) : (
+        <div className="k-cards k-wide">
+          {userScriptList.map((script) => (
+            <ScriptCard key={script.name} script={script} state={state} />
+          ))}
+        </div>
+      )}
+      <ScriptsPageDialog state={state} />
+    </PageFrame>
+  );
+});
+
+type Props = { state: UserScriptsPageState };
+
+const Keys = observer(({ state }: Props) => {
+  const { userScriptList, globalDisableState } = the("UserScriptsProvider");
+  const isEmpty = userScriptList.length === 0;
+  const isOff = globalDisableState !== null;
+  return (
+    <div className="u-keys">
+      <button type="button" className="k-tap" onClick={state.add}>
+        <Icon path={mdiPlus} />
+        Add
+      </button>
+      <button
+        type="button"
+        className="k-tap"
+        disabled={isEmpty || state.isChecking}
+        onClick={() => unawaited(state.checkForUpdates(), "script updates")}
+      >
+        <Icon path={mdiRefresh} />
+        Update check
+      </button>
+      <button type="button" className="k-tap" disabled={isEmpty} aria-pressed={isOff} onClick={state.toggleAll}>
+        <Icon path={mdiMinusCircleOutline} />
+        {isOff ? "Restore all" : "Disable all"}
+      </button>
+      <button type="button" className="k-tap" disabled={isEmpty} onClick={() => state.open({ is: "wipe" })}>
+        <Icon path={mdiDeleteOutline} />
+        Remove all
+      </button>
+    </div>
+  );
+});
+
+function FileMenu({ state }: Props) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const item = (text: string, icon: string, is: "aboutExport" | "aboutImport") => (
+    <MenuItem
+      sx={{ gap: 2, minHeight: 44 }}
+      onClick={() => {
+        setAnchor(null);
+        state.open({ is });
+      }}
+    >
+      <Icon path={icon} />
+      {text}
+    </MenuItem>
+  );
+  return (
+    <>
+      <IconButton path={mdiSwapVertical} label="Export and import" onTap={(event) => setAnchor(event.currentTarget)} />
+      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        {item("Export to JSON", mdiFileUploadOutline, "aboutExport")}
+        {item("Import from JSON", mdiDownload, "aboutImport")}
+      </Menu>
+    </>
+  );
+}

@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide, the } from "../../config/registry.ts";
+import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { UserScriptsPageState } from "./user_scripts_page_state.ts";
+
+let platform: TestPlatform;
+let toasts: string[];
+let store: UserScriptsProvider;
+const leave = vi.fn();
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  provide("UserScriptsProvider", () => new UserScriptsProvider({ retryMs: 1, settleMs: 0 }));
+  store = the("UserScriptsProvider");
+  await store.loadPreferencesAndScripts();
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  leave.mockClear();
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await platform.end();
+});
+
+const names = () => store.userScriptList.map(({ name }) => name);
+function add(name: string, options: object = {}) {
+  const source = `// ==UserScript==\n// @name ${name}\n// ==/UserScript==`;
+  store.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source), options));
+}
+function visited() {
+  store.changeScriptsFirstTime(false);
+  return new UserScriptsPageState(leave);
+}
+const picks = (text: string) =>
+  vi.spyOn(platform.hand, "pickFiles").mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
+
+test("the caution comes back until it is accepted; examples come only to an empty list", () => {
+  const examples = vi.spyOn(store, "addDefaultScripts").mockResolvedValue({ added: 0, failed: 0, removed: 0 });
+  const first = new UserScriptsPageState(leave);
+  expect(first.dialog).toEqual({ is: "caution" });
+  first.refuseCaution();
+  expect(leave).toBeCalledTimes(1);
+  const second = new UserScriptsPageState(leave);
+  expect(second.dialog).toEqual({ is: "caution" });
+  add("Mine");
+  second.acceptCaution();
+  expect(examples).not.toBeCalled();
+  expect(new UserScriptsPageState(leave).dialog).toBe(null);
+});
+
+test("an exported file has no key, and comes back under names that are free", async () => {
+  add("One", { customApiKey: "secret-key" });
+  add("Two");
+  const state = visited();
+  state.chooseExport();
+  if (state.dialog?.is !== "export") throw new Error("Nothing to choose from");
+  const { selection } = state.dialog;
+  selection.choose(selection.rows[0]!, false);
+  selection.choose(selection.rows[0]!, true);
+  expect(selection.chosen.map(({ name }) => name)).toEqual(["Two", "One"]);
+  const share = vi.spyOn(platform.hand, "shareFile").mockResolvedValue("success");
+  await state.export(selection.chosen);
+  const file = String(share.mock.calls[0]![1]);
+  expect(file).not.toContain("secret-key");
+
+  picks(file);
+  await state.pickImport();
+  if (state.dialog?.is !== "import") throw new Error("Nothing to import");
+  await state.import(state.dialog.selection.chosen, false);
+  expect(toasts).toEqual(["Scripts imported successfully!"]);
+  expect(names()).toEqual(["One", "One (1)", "Two", "Two (1)"]);
+});
+
+test.each([
+  ["{}", "JSON is not a list"],
+  ["nonsense", ""],
+  ['[{"enabled":true}]', ""],
+])("%s is refused whole", async (text, fault) => {
+  add("Mine");
+  const state = visited();
+  picks(text);
+  await state.pickImport();
+  expect(state.dialog).toEqual({ is: "invalidFile", fault: expect.stringContaining(fault) });
+  expect(names()).toEqual(["Mine"]);
+});
+
+test("a file that can't be read is told, a cancelled choice is not", async () => {
+  const state = visited();
+  const pick = vi.spyOn(platform.hand, "pickFiles").mockResolvedValueOnce([]);
+  await state.pickImport();
+  expect(toasts).toEqual([]);
+  pick.mockRejectedValueOnce(new Error("gone"));
+  await state.pickImport();
+  expect(toasts).toEqual(["Error picking file: gone"]);
+});
+
+test("updates and reset examples are counted in words", async () => {
+  const state = visited();
+  const check = vi.spyOn(store, "checkForUpdates");
+  for (const found of [0, 1, 2]) {
+    check.mockResolvedValueOnce(found);
+    await state.checkForUpdates();
+  }
+  vi.spyOn(store, "addDefaultScripts").mockResolvedValue({ removed: 5, added: 0, failed: 1 });
+  state.open({ is: "examples" });
+  await state.resetExamples(true);
+  expect(toasts).toEqual([
+    "No updates found",
+    "1 script is ready to update",
+    "2 scripts are ready to update",
+    "5 scripts removed\n0 scripts added\n\n1 script failed to load",
+  ]);
+  expect(state.dialog).toBe(null);
+});
+
+test("disabling all is explained, restoring is not", () => {
+  add("One");
+  const state = visited();
+  state.toggleAll();
+  expect(state.dialog).toEqual({ is: "disableAll" });
+  state.disableAll();
+  expect(store.userScriptList[0]!.enabled).toBe(false);
+  state.toggleAll();
+  expect(state.dialog).toBe(null);
+  expect(store.userScriptList[0]!.enabled).toBe(true);
+});
+
+test("a script's key is never shown whole", () => {
+  add("One", { customApiKey: "abcdefgh1234" });
+  visited().tellKey(store.userScriptList[0]!);
+  expect(toasts[0]).toContain("\n\n********1234\n\n");
+});

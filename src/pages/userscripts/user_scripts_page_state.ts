@@ -1,0 +1,203 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { find, the } from "../../config/registry.ts";
+import { pickScriptFile, shareScripts } from "../../providers/userscripts/script_files.ts";
+import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { readScripts } from "../../providers/userscripts/user_scripts_provider.ts";
+import { errorText } from "../../utils/log.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ScriptSelection } from "./script_selection.ts";
+
+export type ScriptsDialog =
+  | { is: "caution" | "disclaimer" | "wipe" | "disableAll" | "examples" | "aboutExport" | "aboutImport" }
+  | { is: "remove"; script: UserScriptModel }
+  | { is: "export" | "import"; selection: ScriptSelection }
+  | { is: "invalidFile"; fault: string };
+
+const told = (text: string, seconds = 2) => void showToast({ text, seconds });
+const failed = (text: string, error: unknown) =>
+  void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
+
+const counted = (count: number, what: string) => `${count} script${count === 1 ? "" : "s"} ${what}`;
+const masked = (key: string) => key.slice(-4).padStart(key.length, "*");
+
+/** What the player does with the list of userscripts. */
+export class UserScriptsPageState {
+  dialog: ScriptsDialog | null = null;
+  isChecking = false;
+  isResetting = false;
+  private readonly _leave: () => void;
+
+  constructor(leave: () => void) {
+    this._leave = leave;
+    if (the("UserScriptsProvider").scriptsFirstTime) this.dialog = { is: "caution" };
+    makeAutoObservable<this, "_leave">(this, { dialog: observableRef, _leave: false }, { autoBind: true });
+  }
+
+  open(dialog: ScriptsDialog) {
+    this.dialog = dialog;
+  }
+  closeDialog() {
+    this.dialog = null;
+  }
+
+  // The first visit
+
+  acceptCaution() {
+    const store = the("UserScriptsProvider");
+    store.changeScriptsFirstTime(false);
+    if (store.userScriptList.length === 0) unawaited(store.addDefaultScripts(), "example scripts");
+    this.dialog = null;
+  }
+  refuseCaution() {
+    showToast({ text: "Returning...!", color: toastColors.orange });
+    this.dialog = null;
+    this._leave();
+  }
+
+  // All scripts
+
+  async checkForUpdates() {
+    if (this.isChecking) return;
+    this.isChecking = true;
+    const found = await the("UserScriptsProvider")
+      .checkForUpdates()
+      .finally(() => runInAction(() => (this.isChecking = false)));
+    if (found < 1) showToast({ text: "No updates found", color: toastColors.grey });
+    else {
+      const text = `${found} script${found === 1 ? " is" : "s are"} ready to update`;
+      showToast({ text, color: toastColors.green });
+    }
+  }
+
+  /** Restores at once, but explains before it disables. */
+  toggleAll() {
+    if (the("UserScriptsProvider").globalDisableState) the("UserScriptsProvider").toggleGlobalDisable();
+    else this.dialog = { is: "disableAll" };
+  }
+  disableAll() {
+    the("UserScriptsProvider").toggleGlobalDisable();
+    this.dialog = null;
+  }
+  wipe() {
+    the("UserScriptsProvider").wipe();
+    this.dialog = null;
+  }
+
+  async resetExamples(overwriteExisting: boolean) {
+    this.isResetting = true;
+    try {
+      const { removed, added, failed } = await the("UserScriptsProvider").addDefaultScripts(overwriteExisting);
+      told(`${counted(removed, "removed")}\n${counted(added, "added")}\n\n${counted(failed, "failed to load")}`);
+    } finally {
+      runInAction(() => {
+        this.isResetting = false;
+        if (this.dialog?.is === "examples") this.dialog = null;
+      });
+    }
+  }
+
+  // One script
+
+  add() {
+    unawaited(the("Navigation").ask("UserScriptsAddDialog", {}), "add script");
+  }
+  edit(script: UserScriptModel) {
+    unawaited(the("Navigation").ask("UserScriptsAddDialog", { script }), "edit script");
+  }
+  remove(script: UserScriptModel) {
+    the("UserScriptsProvider").removeUserScript(script);
+    this.dialog = null;
+  }
+
+  tellKey({ customApiKey }: UserScriptModel) {
+    const text =
+      customApiKey === ""
+        ? "This script does not have a dedicated API key.\n\nIt will use the default Zendra Kuvo API key.\n\nIf you want to use a dedicated API key, please edit the script and add it there."
+        : `This script  has a dedicated API key:\n\n${masked(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
+    told(text, 10);
+  }
+
+  tellStatus(script: UserScriptModel) {
+    const { updateStatus, isExample, version, url } = script;
+    switch (updateStatus) {
+      case "noRemote":
+        told("This is a custom script without an update URL.\n\nIt will not be updated automatically.", 5);
+        break;
+      case "localModified":
+        told(
+          `This is a${isExample ? "n example" : ""} script that you have edited, so it will not update. Reset changes to enable updates again.`,
+        );
+        break;
+      case "upToDate":
+        told(`This ${isExample ? "example " : ""}script is up-to-date (v${version})`);
+        break;
+      case "updateAvailable":
+        told(`An update is available (currently on v${version})`);
+        unawaited(the("Navigation").ask("UserScriptsAddDialog", { script, url: url ?? "" }), "update script");
+        break;
+      case "error":
+        told("An error occurred while checking for updates. Please try again later.");
+        break;
+      case "updating":
+        told("Checking for updates...");
+        break;
+    }
+  }
+
+  // Files
+
+  chooseExport() {
+    this.dialog = { is: "export", selection: new ScriptSelection(the("UserScriptsProvider").userScriptList) };
+  }
+
+  async export(scripts: readonly UserScriptModel[]) {
+    this.dialog = null;
+    try {
+      await shareScripts(scripts);
+    } catch (error) {
+      failed("Error exporting scripts", error);
+    }
+  }
+
+  async pickImport() {
+    this.dialog = null;
+    let text: string | null;
+    try {
+      text = await pickScriptFile();
+    } catch (error) {
+      failed("Error picking file", error);
+      return;
+    }
+    if (text !== null) this._offerImport(text);
+  }
+
+  private _offerImport(text: string) {
+    let scripts: UserScriptModel[];
+    try {
+      scripts = readScripts(text);
+    } catch (error) {
+      this.dialog = { is: "invalidFile", fault: errorText(error) };
+      return;
+    }
+    if (scripts.length === 0) told("No scripts found in file.");
+    else this.dialog = { is: "import", selection: new ScriptSelection(scripts) };
+  }
+
+  async import(scripts: readonly UserScriptModel[], overwrite: boolean) {
+    this.dialog = null;
+    try {
+      await the("UserScriptsProvider").importScriptsFromList(overwrite, scripts);
+      showToast({ text: "Scripts imported successfully!", color: toastColors.green });
+    } catch (error) {
+      failed("Error importing scripts", error);
+    }
+  }
+}
+
+/** Where "back" leads from the scripts: to the browser for whoever came from there. */
+export function leaveScripts(close: () => void, openedFromBrowser: boolean) {
+  close();
+  const browser = find("WebViewProvider");
+  if (openedFromBrowser && browser) browser.browserShowInForeground = true;
+}

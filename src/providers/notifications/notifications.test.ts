@@ -1,0 +1,170 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { find, provide } from "../../config/registry.ts";
+import type { DeviceNotices } from "../../platform/device_notices.ts";
+import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { Navigation } from "../navigation.ts";
+import { signal } from "./alert_signals.ts";
+import { NotificationTray } from "./notification_tray.ts";
+import { PushIntake } from "./push_intake.ts";
+import { listenForAlerts } from "./start_notifications.ts";
+
+const start = Date.UTC(2026, 0, 5, 12);
+const device = { isOn: false, pageIsHidden: false, show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), onTap: vi.fn() };
+let platform: TestPlatform;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(start);
+  Object.assign(device, { isOn: false, pageIsHidden: false });
+  vi.clearAllMocks();
+  provide("Navigation", () => new Navigation());
+  provide("DeviceNotices", () => device as unknown as DeviceNotices);
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await platform.end();
+  clock.reset();
+});
+
+const alert = (body: string) => ({ data: { channelId: "Alerts energy medium", title: "Energy", body } });
+const bodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
+
+test("pushes close together are spread out, repeats dropped, and nothing waits in the page", async () => {
+  const intake = new PushIntake();
+  await intake.take(alert("one"));
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one"]));
+  clock.step(1500);
+  await intake.take(alert("one"));
+  await intake.take(alert("two"));
+  await intake.take({ data: {}, notification: { title: "T", body: "three" } });
+  const waiting = (await platform.notifications.pending()).map(({ id, body, at }) => [id, body, at - clock.now()]);
+  expect(waiting).toEqual([
+    [902, "two", 8000],
+    [903, "three", 16_000],
+  ]);
+  clock.step(2000);
+  await intake.take(alert("one"));
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "904 one"]));
+});
+
+test("two chat messages in a row are both shown", async () => {
+  const intake = new PushIntake();
+  await intake.take({ data: { sendbird: "{}", message: "Ann: hi" } });
+  await intake.take({ data: { sendbird: "{}", message: "Ann: are you there?" } });
+  expect(await platform.notifications.pending()).toMatchObject([{ title: "Ann", body: "are you there?" }]);
+});
+
+test("the numbers go on after a reload and begin again after 990", async () => {
+  const post = (id: number) =>
+    platform.notifications.show({
+      purpose: "alert",
+      id,
+      title: "",
+      body: "old",
+      channel: { id: "c", name: "", description: "" },
+    });
+  await post(989);
+  const intake = new PushIntake();
+  for (const body of ["a", "b", "c"]) {
+    await intake.take(alert(body));
+    clock.step(5000);
+  }
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["989 old", "990 a", "900 b", "901 c"]));
+});
+
+const channel = (more: Partial<Channel> = {}): Channel => ({
+  id: "c",
+  name: "c",
+  description: "",
+  sound: "alerts/car_start.wav",
+  vibration: [0, 400],
+  ...more,
+});
+const shown = (more: Partial<Channel> = {}): ShownNotification => ({
+  purpose: "alert",
+  id: 1,
+  title: "T",
+  body: "",
+  channel: channel(more),
+  shownAt: start,
+  late: false,
+});
+
+test.each([
+  ["as its channel says", {}, {}, true, ["alerts/car_start.wav"], [[0, 400]], undefined],
+  ["without sound", { sound: false }, {}, true, [], [[0, 400]], undefined],
+  ["without vibration", { vibration: [0] }, {}, true, ["alerts/car_start.wav"], [], undefined],
+  ["quietly", { importance: "low" }, { isOn: true }, true, [], [], true],
+  ["with a silent notification of the device", {}, { isOn: true }, true, ["alerts/car_start.wav"], [[0, 400]], true],
+  ["by the device while the page is hidden", {}, { isOn: true, pageIsHidden: true }, true, [], [], false],
+  ["by the device before the first tap", {}, { isOn: true }, false, [], [], false],
+] as const)("an alert is given %s", (_, own, state, allowed, played, vibrated, silent) => {
+  Object.assign(device, state);
+  platform.hand.soundAllowed = () => allowed;
+  signal(shown(own as Partial<Channel>));
+  expect(platform.did).toMatchObject({ played, vibrated });
+  expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
+});
+
+test("a browser that refuses sound is pointed out once", () => {
+  const toasts: string[] = [];
+  setToaster(({ action }) => {
+    toasts.push(action?.text ?? "");
+    action?.run();
+    return () => undefined;
+  });
+  platform.hand.soundAllowed = () => false;
+  signal(shown());
+  signal(shown());
+  expect(toasts).toEqual(["Tap for sound"]);
+  expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
+});
+
+test("coming back to the app removes what the player has looked at, and nothing else", async () => {
+  const post = (id: number, ongoing = false) =>
+    platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel(), ongoing });
+  await post(1);
+  await post(2, true);
+  const tray = new NotificationTray();
+  await tray.start();
+  expect(tray.news).toBe(2);
+  tray.open();
+  tray.close();
+  await post(3);
+  const next = new NotificationTray();
+  await next.start();
+  expect(next.news).toBe(1);
+  await next.clearOld();
+  expect(next.shown.map(({ id }) => id)).toEqual([3, 2]);
+  expect(device.closeAll).toHaveBeenCalled();
+});
+
+const ring = (id: string, more: Partial<Alarm> = {}) =>
+  platform.context.emit("alarm", { id, kind: "alarm", at: start, message: id, vibrate: true, silent: false, ...more });
+const beat = () => {
+  platform.did.played.length = 0;
+  clock.step(2000);
+  ticker.beat();
+  return platform.did.played.length;
+};
+
+test("alarms ring until they are stopped or their notification is gone", async () => {
+  listenForAlerts(device as unknown as DeviceNotices);
+  const alarms = find("RingingAlarms")!;
+  ring("energy");
+  ring("travel", { silent: true });
+  await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(2));
+  expect(find("Navigation")!.dialogs).toHaveLength(1);
+  expect(beat()).toBe(1);
+  await platform.notifications.dismiss("alarm energy", 0);
+  expect(alarms.ringing.map(({ id }) => id)).toEqual(["travel"]);
+  expect(beat()).toBe(0);
+  ring("energy");
+  expect(beat()).toBe(1);
+  alarms.stop();
+  expect(beat()).toBe(0);
+  await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
+});

@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import type { HttpRequest } from "../../platform/http.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { readJsonObject } from "../exact_json.ts";
+import { callMedic, type ReviveServiceName } from "./revive_services.ts";
+
+const profile = OwnProfileExtended.fromJson(
+  readJsonObject(
+    `{"player_id":12,"name":"Ann","faction":{"faction_id":5,"faction_name":"Fox"},"travel":{"destination":"Japan"}}`,
+  ),
+);
+const request = { profile, place: "Switzerland", price: "2 Xanax" };
+const unknown = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
+
+let platform: TestPlatform;
+const http = vi.fn();
+beforeEach(async () => {
+  platform = await testPlatform();
+  platform.http.request = http;
+  http.mockReset();
+});
+afterEach(() => platform.end());
+
+const answer = (status: number, body: string) =>
+  http.mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
+
+test.each<[ReviveServiceName, string, string]>([
+  [
+    "nuke",
+    "/revive_nuke/api/revive-request",
+    `{"zendra_player_id":12,"zendra_player_name":"Ann [12]","faction_id":5,"zendra_player_country":"Japan","app_info":"Zendra Kuvo v3.14.3"}`,
+  ],
+  [
+    "uhc",
+    "/revive_uhc/api/request",
+    `{"userID":12,"userName":"Ann","factionName":"Fox","factionID":5,"source":"Zendra Kuvo v3.14.3"}`,
+  ],
+  [
+    "wtf",
+    "/revive_wtf/wtfapi/revive",
+    `{"userID":"12","userName":"Ann","Faction":"Fox","Country":"Switzerland","requestChannel":"Zendra Kuvo v3.14.3"}`,
+  ],
+  [
+    "midnight",
+    "/revive_midnight/request",
+    `{"vendor":"Midnight X","zendraid":12,"username":"Ann","source":"Zendra Kuvo v3.14.3","type":"revive"}`,
+  ],
+  ["combat_ready", "/revive_combat_ready/", `{"userId":"12","userName":"Ann","faction":"Fox","country":"Japan"}`],
+])("%s is asked in its own form", async (name, path, body) => {
+  answer(200, "{}");
+  await callMedic(name, request);
+  const sent = http.mock.calls[0]![0] as HttpRequest;
+  expect(new URL(sent.url).pathname).toBe(path);
+  expect(sent).toMatchObject({ method: "POST", body, headers: { "Content-Type": "application/json; charset=UTF-8" } });
+});
+
+test.each<[ReviveServiceName, number, string, boolean, string]>([
+  ["nuke", 201, "", true, "Revive requested!"],
+  ["nuke", 200, "", false, "There was an error contacting Nuke"],
+  ["uhc", 200, "", true, "Request received by UHC!\n\nPlease pay your reviver 2 Xanax!"],
+  ["uhc", 400, `{"reason":"Not today"}`, false, "Not today"],
+  ["uhc", 400, "<html>", false, "There was an error contacting UHC"],
+  ["uhc", 400, "{}", false, "There was an error contacting UHC"],
+  ["wtf", 200, `{"message":"Coming"}`, true, "Coming"],
+  ["wtf", 403, `{"message":"Pay first"}`, false, "Pay first"],
+  ["wtf", 500, `{"message":"Oops"}`, false, unknown("WTF")],
+  ["combat_ready", 403, `{"message":"No"}`, false, "Your account is blacklisted from Combat Ready"],
+  ["combat_ready", 403, "no", false, unknown("Combat Ready")],
+  ["combat_ready", 200, "{}", true, "Request has been sent to Combat Ready."],
+  [
+    "midnight",
+    200,
+    `{"contract":false}`,
+    true,
+    "Request has been sent to Midnight X. Please pay your reviver 2 Xanax.",
+  ],
+  ["wolverines", 200, `{"contract":true}`, true, "Contract request has been sent to The Wolverines. Thank you!"],
+  ["wolverines", 200, "{}", false, unknown("The Wolverines")],
+  ["wolverines", 404, "", false, unknown("The Wolverines")],
+  ["wolverines", 429, "", false, "Error: you have already submitted a request to be revived"],
+])("%s answers %d %s", async (name, status, body, done, text) => {
+  answer(status, body);
+  const outcome = await callMedic(name, request);
+  expect(outcome.done).toBe(done);
+  expect(outcome.text).toContain(text);
+});
+
+test("without an answer nobody says that the request failed", async () => {
+  http.mockRejectedValue(new PlatformError("timeout", "too slow"));
+  expect((await callMedic("nuke", request)).text).toContain("may have received your request");
+  http.mockRejectedValue(new PlatformError("network", "no way"));
+  expect((await callMedic("nuke", request)).text).toContain("There was an error contacting Nuke");
+  expect(http).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { countryCheck, getTravelDirection } from "./places.ts";
+
+test.each([
+  ["In Japan", "Abroad", "Japan"],
+  ["Traveling to South Africa", "Traveling", "South Africa"],
+  ["Returning to Zendra from Mexico", "Traveling", "Zendra"],
+  ["In a South African hospital for 5 mins", "Hospital", "South Africa"],
+  ["In hospital for 47 mins", "Hospital", "Zendra"],
+  ["Okay", "Okay", "Zendra"],
+  [null, "Abroad", "error"],
+  ["Nowhere", "Traveling", "error"],
+])("%s (%s) is %s", (description, state, place) => {
+  expect(countryCheck(description, state)).toBe(place);
+});
+
+test("the direction of a flight", () => {
+  const texts = ["Traveling to Japan", "Returning to Zendra from Japan", "In Japan", null];
+  expect(texts.map(getTravelDirection)).toEqual(["outbound", "returning", "none", "none"]);
+});

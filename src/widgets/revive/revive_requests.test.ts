@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, type MockInstance, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { requestRevive } from "./revive_requests.ts";
+
+const player = (state: string, color: string) =>
+  OwnProfileExtended.fromJson(
+    readJsonObject(`{"player_id":12,"name":"Ann","status":{"state":"${state}","color":"${color}"}}`),
+  );
+const hurt = player("Hospital", "red");
+
+let platform: TestPlatform;
+let toasts: string[];
+const http = vi.fn();
+let fetched: MockInstance<typeof ApiCallsV1.getOwnProfileExtended>;
+beforeEach(async () => {
+  platform = await testPlatform();
+  platform.http.request = http;
+  http.mockReset();
+  fetched = vi.spyOn(ApiCallsV1, "getOwnProfileExtended");
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+});
+afterEach(async () => {
+  fetched.mockRestore();
+  setToaster(undefined);
+  await platform.end();
+});
+
+const wish = { name: "nuke", profile: hurt, price: "2 Xanax", isWanted: () => true } as const;
+const created = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+
+test("however often the player taps, one request leaves until its answer is there", async () => {
+  const reply = Promise.withResolvers<typeof created>();
+  http.mockReturnValue(reply.promise);
+  await Promise.all([requestRevive(wish), requestRevive(wish)]);
+  await requestRevive(wish);
+  expect(http).toHaveBeenCalledTimes(1);
+  reply.resolve(created);
+  await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
+  await requestRevive(wish);
+  expect(http).toHaveBeenCalledTimes(2);
+  await vi.waitFor(() => expect(toasts).toHaveLength(2));
+});
+
+test("who cancels while the game is still asked pays nothing", async () => {
+  fetched.mockResolvedValue(hurt);
+  await requestRevive({ ...wish, profile: null, isWanted: () => false });
+  expect(http).not.toHaveBeenCalled();
+  expect(toasts).toEqual([]);
+});
+
+test("only a hurt player's request is sent", async () => {
+  await requestRevive({ ...wish, profile: player("Okay", "green") });
+  fetched.mockResolvedValue(new ApiError());
+  await requestRevive({ ...wish, profile: null });
+  expect(http).not.toHaveBeenCalled();
+  expect(toasts).toEqual([
+    expect.stringContaining("you are not currently hospitalized"),
+    expect.stringContaining("error contacting Zendra API"),
+  ]);
+});

@@ -1,0 +1,53 @@
+import { mdiScriptTextOutline } from "@mdi/js";
+import { hasPage } from "../../config/pages.ts";
+import { find, the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SwitchRow } from "../common/form.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { buildSectionWithRows } from "./searchable_rows.tsx";
+
+/** Whether the player's scripts run, and where they are. */
+export function userScriptsSection(query: string) {
+  const scripts = find("UserScriptsProvider");
+  if (!scripts || !hasPage("UserScriptsPage")) return null;
+  const rows = [
+    {
+      label: "Enable custom user scripts",
+      view: (
+        <SwitchRow
+          label="Enable custom user scripts"
+          help="You can load custom user scripts in the browser (this feature does not currently work when using the browser for chaining)"
+          value={scripts.userScriptsEnabled}
+          onChange={scripts.setUserScriptsEnabled}
+        />
+      ),
+    },
+  ];
+  if (scripts.userScriptsEnabled) {
+    rows.push(
+      {
+        label: "Notify for Script Updates",
+        view: (
+          <SwitchRow
+            label="Notify for Script Updates"
+            value={scripts.userScriptsNotifyUpdates}
+            onChange={scripts.setUserScriptsNotifyUpdates}
+          />
+        ),
+      },
+      {
+        label: "Manage scripts",
+        view: (
+          <FormRow label="Manage scripts">
+            <IconButton
+              path={mdiScriptTextOutline}
+              label="Manage scripts"
+              onTap={() => unawaited(the("Navigation").open("UserScriptsPage", {}), "user scripts")}
+            />
+          </FormRow>
+        ),
+      },
+    );
+  }
+  return buildSectionWithRows(rows, query, "USER SCRIPTS");
+}

@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide, the } from "../../config/registry.ts";
+import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
+
+let platform: TestPlatform;
+let toasts: string[];
+const close = vi.fn();
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  provide("UserScriptsProvider", () => new UserScriptsProvider({ retryMs: 1, settleMs: 0 }));
+  await the("UserScriptsProvider").loadPreferencesAndScripts();
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  close.mockClear();
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await platform.end();
+});
+
+const text = (name: string, rows = "", code = "run();") =>
+  `// ==UserScript==\n${name && `// @name ${name}\n`}${rows}\n// ==/UserScript==\n${code}`;
+const names = () => the("UserScriptsProvider").userScriptList.map(({ name }) => name);
+
+function stored(name: string, options: object = {}) {
+  const script = UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(text(name)), options);
+  the("UserScriptsProvider").addUserScriptByModel(script);
+  return the("UserScriptsProvider").userScriptList.find((one) => one.name === name)!;
+}
+function typed(name: string, source: string, script?: UserScriptModel) {
+  const state = new UserScriptsAddDialogState({ script, close });
+  state.type("name", name);
+  state.type("source", source);
+  return state;
+}
+/** What the script's address answers. */
+const answer = (body: string, status = 200) =>
+  vi.spyOn(platform.http, "request").mockResolvedValue({
+    status,
+    statusText: "",
+    headers: [],
+    bytes: new TextEncoder().encode(body),
+  } as never);
+
+test.each([
+  ["no name", " ", "run();", { name: "Enter a valid name!" }],
+  ["another script's name", " one ", "run();", { name: "Script name already taken!" }],
+  ["no source", "Two", " \n", { source: "Cannot be empty!" }],
+])("%s: the dialog stays and says so", async (_, name, source, faults) => {
+  stored("One");
+  const state = typed(name, source);
+  await state.save();
+  expect(state.faults).toEqual(faults);
+  expect(close).not.toBeCalled();
+  expect(names()).toEqual(["One"]);
+});
+
+test("a header without a name loses nothing that was typed", async () => {
+  const state = typed("Mine", text(""));
+  await state.save();
+  expect(toasts).toEqual(["Error parsing script: No script name found in userscript"]);
+  expect(close).not.toBeCalled();
+  expect(names()).toEqual([]);
+});
+
+test("a script without header runs everywhere, and the player is told", async () => {
+  const state = typed("Plain", "run();");
+  state.setTime("start");
+  await state.save();
+  expect(the("UserScriptsProvider").userScriptList[0]).toMatchObject({
+    name: "Plain",
+    matches: ["*"],
+    version: "0.0.0",
+    edited: true,
+    time: "start",
+    updateStatus: "noRemote",
+  });
+  expect(toasts).toEqual(["No header was found in the script, it will be injected in all pages!"]);
+  expect(close).toBeCalledTimes(1);
+});
+
+test("the app's own key is used only after a warning, a script's own one without", async () => {
+  const source = text("Keyed", "", 'ask("###KUVO-APIKEY###");');
+  const first = typed("First", source);
+  await first.save();
+  expect(names()).toEqual([]);
+  expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
+  await first.save();
+  const second = typed("Second", source);
+  second.setKey(" abcd1234 ");
+  await second.save();
+  expect(toasts).toHaveLength(1);
+  expect(the("UserScriptsProvider").userScriptList).toMatchObject([
+    { name: "First", customApiKey: "", customApiKeyCandidate: true },
+    { name: "Second", customApiKey: "abcd1234", customApiKeyCandidate: true },
+  ]);
+});
+
+test("a script with permissions is stored only when the player agrees", async () => {
+  const state = typed("Granted", text("Granted", "// @grant none\n// @grant GM_setValue"));
+  for (const allowed of [false, true]) {
+    const saving = state.save();
+    const question = state.question;
+    if (question?.is !== "grants") throw new Error("The player was not asked");
+    expect(question.grants).toEqual(["GM_setValue"]);
+    question.answer(allowed);
+    await saving;
+    expect(names()).toEqual(allowed ? ["Granted"] : []);
+  }
+});
+
+test("an edit ends updates only when it changes name or source", async () => {
+  const script = stored("One", { updateStatus: "upToDate" });
+  const timed = new UserScriptsAddDialogState({ script, close });
+  timed.setTime("start");
+  await timed.save();
+  expect(script).toMatchObject({ time: "start", updateStatus: "upToDate", edited: false });
+  await typed("one", script.source, script).save();
+  expect(script).toMatchObject({ name: "one", updateStatus: "localModified", edited: true });
+});
+
+test.each(["", "http://scripts.test/?from=https://a.test", "https", "javascript:https"])(
+  "%j is not asked for a script",
+  async (url) => {
+    const request = answer(text("Far"));
+    const state = new UserScriptsAddDialogState({ url, close });
+    await state.fetch();
+    expect(state.faults.url).toBe("Enter a valid URL!");
+    expect(request).not.toBeCalled();
+  },
+);
+
+test("a fetched script whose name is taken is not reported as added", async () => {
+  stored("Far");
+  answer(text("FAR"));
+  const state = new UserScriptsAddDialogState({ url: " https://scripts.test/far.user.js ", close });
+  await state.fetch();
+  await state.load();
+  expect(toasts.at(-1)).toContain("Script name already taken!");
+  expect(close).not.toBeCalled();
+  the("UserScriptsProvider").wipe();
+  await state.load();
+  expect(toasts.at(-1)).toBe("Script successfully added!");
+  expect(the("UserScriptsProvider").userScriptList).toMatchObject([
+    { name: "FAR", url: "https://scripts.test/far.user.js", updateStatus: "upToDate" },
+  ]);
+});
+
+test("a pasted script that gets an address is updated from there from then on", async () => {
+  const script = stored("Near");
+  answer(text("Far", "// @version 2.0"));
+  const state = new UserScriptsAddDialogState({ script, url: "https://scripts.test/far.js", close });
+  await state.fetch();
+  expect(toasts).toEqual(["Newer version found: 2.0\nPlease review changes and save!"]);
+  expect(script.version).toBe("0.0.0");
+  await state.load();
+  expect(script).toMatchObject({
+    name: "Far",
+    version: "2.0",
+    url: "https://scripts.test/far.js",
+    updateStatus: "upToDate",
+  });
+});
+
+test("what arrives after Clear is dropped", async () => {
+  answer(text("Far"));
+  const state = new UserScriptsAddDialogState({ url: "https://scripts.test/far.js", close });
+  const fetching = state.fetch();
+  state.clear();
+  await fetching;
+  expect(state).toMatchObject({ fetched: null, isFetching: false, url: "" });
+  expect(toasts).toEqual([]);
+});
+
+test("only what was typed is asked about before it goes", () => {
+  const script = stored("One");
+  new UserScriptsAddDialogState({ script, close }).leave();
+  expect(close).toBeCalledTimes(1);
+  const changed = typed("One", "more();", script);
+  changed.leave();
+  expect(close).toBeCalledTimes(1);
+  expect(changed.question).toEqual({ is: "discard" });
+});

@@ -1,0 +1,23 @@
+import { expect, onTestFinished, test } from "vitest";
+import { testPlatform } from "../../../../host/testing.ts";
+import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
+import { handlerScripts } from "./handler_scripts.ts";
+
+test("remote configuration replaces a script only by a newer version", async () => {
+  const platform = await testPlatform();
+  onTestFinished(() => platform.end());
+  const own = RemoteSnippets.resolve("kuvo_api");
+  onTestFinished(() => RemoteSnippets.setOverride("kuvo_api", "", ""));
+  const api = () => handlerScripts("tab").find(({ group }) => group === "__ZendraKuvo_API__")?.source;
+  expect(api()).toBe(own);
+  for (const [version, js, expected] of [
+    ["1.0.0", "same()", own],
+    [" 1.0.1 ", " newer() ", " newer() "],
+    ["1.0.1", " ", own],
+  ] as const) {
+    RemoteSnippets.setOverride("kuvo_api", version, js);
+    expect(api()).toBe(expected);
+  }
+  RemoteSnippets.setOverride("unknown", "9.9.9", "x()");
+  expect(RemoteSnippets.resolve("unknown")).toBe("");
+});
