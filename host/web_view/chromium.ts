@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { mobileAgent } from "./agent.ts";
 import { findChromium, howToInstall, versionOf } from "./executable.ts";
@@ -15,6 +16,8 @@ export interface ChromiumOptions {
   /** Called for every page before its first script can run; must not wait. */
   onPage(page: Page): void;
   onPageClosed(page: Page): void;
+  /** Gives the page the size of the box that it is shown in. */
+  layOut(page: Page): void;
 }
 
 /** One run of the browser process and its pages. */
@@ -106,7 +109,7 @@ export class Chromium {
   async bringToFront(page: Page | undefined) {
     if (this._front === page) return;
     this._front = page;
-    await (page ?? this._parking)?.session.send("Page.bringToFront");
+    await this._bringToFront();
   }
   get front() {
     return this._front;
@@ -132,6 +135,7 @@ export class Chromium {
     const session = this._launched.line.session(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
+    this._options.layOut(page);
     this._options.onPage(page);
     // Without this a window of the same site keeps the blank page's world, and no start script runs in its first document.
     if (canAccessOpener) session.post("Runtime.evaluate", { expression: "document.open();document.close()" });
@@ -139,6 +143,13 @@ export class Chromium {
     this._awaited.get(url)?.(page);
     this._awaited.delete(url);
     // A window comes up in front of the page that the player looks at.
-    if (openerId && this._front) this._front.session.post("Page.bringToFront");
+    if (openerId && this._front) unawaited(this._bringToFront(), "browser");
+  }
+
+  private async _bringToFront() {
+    const page = this._front ?? this._parking;
+    await page?.session.send("Page.bringToFront");
+    // In front, the engine draws it in the size of its own window until it is told again.
+    if (page) this._options.layOut(page);
   }
 }

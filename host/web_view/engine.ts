@@ -129,10 +129,10 @@ export class Engine {
     this.size = size;
     const running = await this._running;
     if (running && ratio !== size.ratio) await running.chromium.setRatio(size.ratio);
-    this.resize(page);
+    this.layOut(page);
   }
 
-  resize({ session }: Page) {
+  layOut({ session }: Page) {
     const { width, height, ratio } = this.size;
     session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
   }
@@ -174,6 +174,7 @@ export class Engine {
       context,
       proxyPort: await this._proxy.listen(),
       onPage: (page) => this._prepare(page, running),
+      layOut: (page) => this.layOut(page),
       onPageClosed: (page) => page.tell({ is: "closeWindow" }),
     });
     const windows = new Windows(context, chromium);
@@ -210,7 +211,6 @@ export class Engine {
   /** The page's opener stands still until this is through. */
   private _prepare(page: Page, { requests, windows, downloads, pageSettings }: Running) {
     page.prepare(this._names);
-    this.resize(page);
     answerCalls(this.context, page, this._names.settle);
     answerDialogs(this.context, page);
     readConsole(page.session, (news) => page.tell(news));

@@ -1,12 +1,12 @@
 import { mdiOpenInNew } from "@mdi/js";
+import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useId } from "react";
 import { the } from "../../config/registry.ts";
 import { allowedIconIds, allowedIcons } from "../../models/profile/allowed_icons.ts";
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
 import { analytics } from "../../utils/analytics.ts";
 import { showToast } from "../../utils/toasts.ts";
-import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { StatusIcon } from "../../widgets/profile/status_icon.tsx";
@@ -39,20 +39,19 @@ const IconRow = observer(({ id }: { id: IconKey }) => {
   const hidden = settings.iconsFiltered;
   const { name, url } = allowedIcons[id];
   const show = (on: boolean) => settings.changeIconsFiltered(on ? hidden.filter((one) => one !== id) : [...hidden, id]);
-  const label = (
-    <span className="k-line">
-      <StatusIcon id={id} />
-      {name}
-    </span>
-  );
+  const nameId = useId();
   return (
-    <div className="k-line" style={{ gap: 0 }}>
-      <div className="k-grow">
-        <SwitchRow label={label} value={!hidden.includes(id)} onChange={show} />
-      </div>
-      <span style={{ width: 44, order: -1 }}>
-        {url && <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={tellOfLink} />}
+    <div className="k-opt">
+      <span>
+        <StatusIcon id={id} />
+        <span id={nameId}>{name}</span>
       </span>
+      {url && <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={tellOfLink} />}
+      <Switch
+        checked={!hidden.includes(id)}
+        onChange={(_, on) => show(on)}
+        slotProps={{ input: { "aria-labelledby": nameId } }}
+      />
     </div>
   );
 });

@@ -13,7 +13,7 @@ const leave = vi.fn();
 
 beforeEach(async () => {
   platform = await testPlatform();
-  provide("UserScriptsProvider", () => new UserScriptsProvider({ retryMs: 1, settleMs: 0 }));
+  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   store = the("UserScriptsProvider");
   await store.loadPreferencesAndScripts();
   toasts = [];
@@ -25,6 +25,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   setToaster(undefined);
+  // Saves run in order: once this one is through, so are the test's own.
+  await store.importScriptsFromList(false, []);
   await platform.end();
 });
 
@@ -36,6 +38,10 @@ function add(name: string, options: object = {}) {
 function visited() {
   store.changeScriptsFirstTime(false);
   return new UserScriptsPageState(leave);
+}
+function selectionIn({ dialog }: UserScriptsPageState) {
+  if (dialog?.is !== "export" && dialog?.is !== "import") throw new Error("There is nothing to choose from");
+  return dialog.selection;
 }
 const picks = (text: string) =>
   vi.spyOn(platform.hand, "pickFiles").mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
@@ -59,8 +65,7 @@ test("an exported file has no key, and comes back under names that are free", as
   add("Two");
   const state = visited();
   state.chooseExport();
-  if (state.dialog?.is !== "export") throw new Error("Nothing to choose from");
-  const { selection } = state.dialog;
+  const selection = selectionIn(state);
   selection.choose(selection.rows[0]!, false);
   selection.choose(selection.rows[0]!, true);
   expect(selection.chosen.map(({ name }) => name)).toEqual(["Two", "One"]);
@@ -71,8 +76,7 @@ test("an exported file has no key, and comes back under names that are free", as
 
   picks(file);
   await state.pickImport();
-  if (state.dialog?.is !== "import") throw new Error("Nothing to import");
-  await state.import(state.dialog.selection.chosen, false);
+  await state.import(selectionIn(state).chosen, false);
   expect(toasts).toEqual(["Scripts imported successfully!"]);
   expect(names()).toEqual(["One", "One (1)", "Two", "Two (1)"]);
 });

@@ -12,7 +12,7 @@ const close = vi.fn();
 
 beforeEach(async () => {
   platform = await testPlatform();
-  provide("UserScriptsProvider", () => new UserScriptsProvider({ retryMs: 1, settleMs: 0 }));
+  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   await the("UserScriptsProvider").loadPreferencesAndScripts();
   toasts = [];
   setToaster(({ text }) => {
@@ -23,6 +23,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   setToaster(undefined);
+  // Saves run in order: once this one is through, so are the test's own.
+  await the("UserScriptsProvider").importScriptsFromList(false, []);
   await platform.end();
 });
 

@@ -1,0 +1,151 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { request } from "node:http";
+import { type AddressInfo, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { WebSocket } from "ws";
+import { pack, unpack } from "../src/platform/wire.ts";
+import { type App, startApp } from "./app.ts";
+
+const root = resolve(import.meta.dirname, "..");
+let app: App;
+
+beforeAll(async () => {
+  app = await startApp({ browser: inject("browser") });
+});
+afterAll(() => app.end());
+
+const elsewhere = (page = app.page) => page.getByRole("alertdialog", { name: "Zendra Kuvo" });
+
+interface Ask {
+  path?: string;
+  method?: string;
+  body?: string;
+  headers?: Record<string, string>;
+}
+
+/** The status, and whatever text came with it. */
+function ask({ path = "/", method = "GET", body, headers }: Ask): Promise<[number, string]> {
+  return new Promise((done, fail) => {
+    const { port } = new URL(app.url);
+    const call = request({ host: "127.0.0.1", port, path, method, headers: { host: `localhost:${port}`, ...headers } });
+    call.on("response", async (reply) => {
+      let text = "";
+      for await (const part of reply) text += part;
+      done([reply.statusCode ?? 0, text]);
+    });
+    call.on("error", fail);
+    call.end(body);
+  });
+}
+
+/** What a socket is told first, or the status that it was turned away with. */
+function knock(path: string, headers: Record<string, string>, protocols: string[] = [], token = "guessed") {
+  return new Promise<unknown>((done) => {
+    const socket = new WebSocket(new URL(path, app.url.replace("http", "ws")), protocols, { headers });
+    socket.on("unexpected-response", (_, reply) => done(reply.statusCode));
+    socket.on("open", () => socket.send(pack(["hello", { token } as never])));
+    socket.on("message", (data) => done(unpack(data as Buffer)));
+    socket.on("error", () => undefined);
+  });
+}
+
+test("nobody without the way in gets anything, whatever they claim to be", async () => {
+  const origin = new URL(app.url).origin;
+  const strangers: [Ask, number][] = [
+    [{ headers: { host: "evil.test" } }, 403],
+    [{ headers: { origin: "http://evil.test" } }, 403],
+    [{ headers: { origin: origin.replace("localhost", "127.0.0.1") } }, 403],
+    [{ path: "/../package.json" }, 404],
+    [{ path: "/%2e%2e/package.json" }, 404],
+    [{ path: "/%" }, 404],
+    [{ path: "/.built" }, 404],
+    [{ path: "/session", method: "POST", body: "guessed", headers: { origin } }, 403],
+  ];
+  for (const [stranger, status] of strangers) {
+    expect(await ask(stranger), JSON.stringify(stranger)).toEqual([status, ""]);
+  }
+  expect(await knock("/link", {})).toBe(403);
+  expect(await knock("/link", { origin: "http://evil.test" })).toBe(403);
+  expect(await knock("/link", { origin })).toEqual(["refused", "token"]);
+  expect(await knock("/pictures", { origin }, ["guessed", "page"])).toBe(403);
+  // Knowing the token is not enough either: only the page that has the app gets pictures.
+  const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
+  expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);
+
+  const code = (await app.wayIn()).split("#code=")[1]!;
+  const swap = { path: "/session", method: "POST", body: code };
+  expect((await ask(swap))[0]).toBe(403);
+  expect((await ask({ ...swap, headers: { origin } }))[0]).toBe(403);
+  const fresh = { ...swap, body: (await app.wayIn()).split("#code=")[1]!, headers: { origin } };
+  expect(await ask(fresh)).toEqual([200, expect.stringMatching(/^[\w-]{40,}$/)]);
+  expect((await ask(fresh))[0]).toBe(403);
+});
+
+test("a second page says that the app is in use, and takes it over when asked; a reload isn't asked", async () => {
+  const second = await app.context.newPage();
+  await second.goto(app.url);
+  await elsewhere(second).getByRole("button", { name: "Use it here" }).click();
+  await elsewhere().waitFor();
+  await second.reload();
+  await second.getByRole("button").first().waitFor();
+  expect(await elsewhere(second).count()).toBe(0);
+  await second.close();
+  await elsewhere().getByRole("button").click();
+  await elsewhere().waitFor({ state: "detached" });
+});
+
+test("a killed host that starts again has everything, and the page finds it by itself", async () => {
+  const files = () =>
+    readdirSync(app.folder, { recursive: true, encoding: "utf8" }).filter((name) => {
+      const { mode } = statSync(join(app.folder, name));
+      return (mode & 0o077) !== 0;
+    });
+  await app.kill("SIGKILL");
+  await app.page.getByText("Connecting to your computer again").waitFor();
+  const loaded = app.page.waitForEvent("load");
+  await app.start();
+  await loaded;
+  await app.page.getByRole("button").first().waitFor();
+  expect(files()).toEqual([]);
+});
+
+test("a start that can't succeed ends with one clear line and damages nothing", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kuvo-start-"));
+  const config = (text: string) => {
+    writeFileSync(join(folder, "config.json"), text);
+    return ["--config", join(folder, "config.json")];
+  };
+  const taken = createServer().listen(0, "127.0.0.1");
+  await new Promise((done) => taken.once("listening", done));
+  const { port } = taken.address() as AddressInfo;
+  const start = (...args: string[]) =>
+    spawnSync(
+      join(root, "node_modules/.bin/node"),
+      [join(root, "host/main.ts"), "--no-open", "--port", "0", "--data", join(folder, "data"), ...args],
+      { encoding: "utf8", timeout: 10_000 },
+    );
+  const mistakes: [string[], RegExp][] = [
+    [["--port", String(port)], /Port \d+ is taken; choose another with --port/],
+    [["--port", "x"], /There is no port x/],
+    [["--prot", "1"], /Unknown option '--prot'/],
+    [["--data", "/dev/null/kuvo"], /The data folder can't be used: \/dev\/null\/kuvo \(ENOTDIR\)/],
+    [["--cert", "a.pem"], /--cert and --key go together/],
+    [["--listen", "127.0.0.1", "--cert", "a.pem", "--key", "b.pem"], /The certificate can't be used: .*/],
+    [["--config", "/nowhere.json"], /The configuration file can't be read: \/nowhere.json \(ENOENT\)/],
+    [config("{"), /The configuration file isn't valid JSON: .*/],
+    [config('{"gaem":{}}'), /The configuration file .* has a mistake: there is no setting named gaem/],
+    [config('{"game":{"api":"https://a.test"}}'), /.* has a mistake: game.site is missing/],
+    [config('{"services":{"ovik":"ftp://a"}}'), /.* has a mistake: services.ovik must be an http or https address/],
+  ];
+  for (const [args, line] of mistakes) {
+    const { status, stdout, stderr } = start(...args);
+    expect(stderr.trimEnd(), args.join(" ")).toMatch(new RegExp(`^${line.source}$`));
+    expect([status, stdout], args.join(" ")).toEqual([1, ""]);
+  }
+  taken.close();
+  await rm(folder, { recursive: true, force: true });
+}, 60_000);
