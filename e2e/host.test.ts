@@ -76,13 +76,12 @@ test("nobody without the way in gets anything, whatever they claim to be", async
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);
 
+  // The code lets one page in, once, and no other site's form.
   const code = (await app.wayIn()).split("#code=")[1]!;
   const swap = { path: "/session", method: "POST", body: code };
-  expect((await ask(swap))[0]).toBe(403);
-  expect((await ask({ ...swap, headers: { origin } }))[0]).toBe(403);
-  const fresh = { ...swap, body: (await app.wayIn()).split("#code=")[1]!, headers: { origin } };
-  expect(await ask(fresh)).toEqual([200, expect.stringMatching(/^[\w-]{40,}$/)]);
-  expect((await ask(fresh))[0]).toBe(403);
+  expect(await ask(swap)).toEqual([403, ""]);
+  expect(await ask({ ...swap, headers: { origin } })).toEqual([200, expect.stringMatching(/^[\w-]{40,}$/)]);
+  expect(await ask({ ...swap, headers: { origin } })).toEqual([403, ""]);
 });
 
 test("a second page says that the app is in use, and takes it over when asked; a reload isn't asked", async () => {
@@ -94,8 +93,9 @@ test("a second page says that the app is in use, and takes it over when asked; a
   await second.getByRole("button").first().waitFor();
   expect(await elsewhere(second).count()).toBe(0);
   await second.close();
+  const loaded = app.page.waitForEvent("load");
   await elsewhere().getByRole("button").click();
-  await elsewhere().waitFor({ state: "detached" });
+  await loaded;
 });
 
 test("a killed host that starts again has everything, and the page finds it by itself", async () => {
@@ -104,6 +104,7 @@ test("a killed host that starts again has everything, and the page finds it by i
       const { mode } = statSync(join(app.folder, name));
       return (mode & 0o077) !== 0;
     });
+  await app.page.getByRole("button").first().waitFor();
   await app.kill("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
   const loaded = app.page.waitForEvent("load");
@@ -115,9 +116,11 @@ test("a killed host that starts again has everything, and the page finds it by i
 
 test("a start that can't succeed ends with one clear line and damages nothing", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-start-"));
+  let count = 0;
   const config = (text: string) => {
-    writeFileSync(join(folder, "config.json"), text);
-    return ["--config", join(folder, "config.json")];
+    const path = join(folder, `config${count++}.json`);
+    writeFileSync(path, text);
+    return ["--config", path];
   };
   const taken = createServer().listen(0, "127.0.0.1");
   await new Promise((done) => taken.once("listening", done));

@@ -1,5 +1,5 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find } from "../config/registry.ts";
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
+import { find, the } from "../config/registry.ts";
 import { type ZendraCalendarActivity, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
@@ -39,6 +39,8 @@ export class GameCalendar {
     const isFresh = clock.now() - (await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isWhole = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (stored && isFresh && isWhole) return;
+    // The game answers only whoever has a key.
+    await when(() => the("UserController").isApiKeyValid);
     const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();
     if (!fresh) return;
     const own = await find("ApiCallsV2")?.getUserCalendar_v2();

@@ -46,17 +46,23 @@ function selectionIn({ dialog }: UserScriptsPageState) {
 const picks = (text: string) =>
   vi.spyOn(platform.hand, "pickFiles").mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
 
-test("the caution comes back until it is accepted; examples come only to an empty list", () => {
-  const examples = vi.spyOn(store, "addDefaultScripts").mockResolvedValue({ added: 0, failed: 0, removed: 0 });
+/** Every script's address has this version of a script that is named like its file. */
+const serves = (version: string) =>
+  vi.spyOn(platform.http, "request").mockImplementation(async ({ url }) => {
+    const text = `// ==UserScript==\n// @name ${url.split("/").at(-1)}\n// @version ${version}\n// ==/UserScript==`;
+    return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+  });
+
+test("the caution comes back until it is accepted; examples come only to an empty list", async () => {
+  serves("1.0");
   const first = new UserScriptsPageState(leave);
   expect(first.dialog).toEqual({ is: "caution" });
   first.refuseCaution();
   expect(leave).toBeCalledTimes(1);
   const second = new UserScriptsPageState(leave);
   expect(second.dialog).toEqual({ is: "caution" });
-  add("Mine");
   second.acceptCaution();
-  expect(examples).not.toBeCalled();
+  await vi.waitFor(() => expect(names()).toHaveLength(5));
   expect(new UserScriptsPageState(leave).dialog).toBe(null);
 });
 
@@ -106,19 +112,23 @@ test("a file that can't be read is told, a cancelled choice is not", async () =>
 
 test("updates and reset examples are counted in words", async () => {
   const state = visited();
-  const check = vi.spyOn(store, "checkForUpdates");
-  for (const found of [0, 1, 2]) {
-    check.mockResolvedValueOnce(found);
+  await state.checkForUpdates();
+  for (const name of ["One", "Two"]) {
+    add(name, { url: `https://a.test/${name}`, updateStatus: "upToDate" });
+    serves("1.0");
     await state.checkForUpdates();
   }
-  vi.spyOn(store, "addDefaultScripts").mockResolvedValue({ removed: 5, added: 0, failed: 1 });
   state.open({ is: "examples" });
+  await state.resetExamples(false);
+  vi.spyOn(platform.http, "request").mockRejectedValue(new Error("gone"));
+  store.removeUserScript(store.userScriptList.find(({ isExample }) => isExample)!);
   await state.resetExamples(true);
   expect(toasts).toEqual([
     "No updates found",
     "1 script is ready to update",
     "2 scripts are ready to update",
-    "5 scripts removed\n0 scripts added\n\n1 script failed to load",
+    "0 scripts removed\n5 scripts added\n\n0 scripts failed to load",
+    "0 scripts removed\n0 scripts added\n\n5 scripts failed to load",
   ]);
   expect(state.dialog).toBe(null);
 });

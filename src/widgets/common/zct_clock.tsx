@@ -20,7 +20,8 @@ export const ZctClock = observer(({ large }: Props) => {
     showDateInClock === "off"
       ? ""
       : (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
-  const style = event ? { color: "var(--orange)" } : undefined;
+  // The light theme's orange can't be read on its bar.
+  const style = event ? { color: large ? "var(--orange)" : "#ffcc80" } : undefined;
   if (large) {
     return (
       <p

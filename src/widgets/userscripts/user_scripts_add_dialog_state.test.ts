@@ -44,13 +44,10 @@ function typed(name: string, source: string, script?: UserScriptModel) {
   return state;
 }
 /** What the script's address answers. */
-const answer = (body: string, status = 200) =>
-  vi.spyOn(platform.http, "request").mockResolvedValue({
-    status,
-    statusText: "",
-    headers: [],
-    bytes: new TextEncoder().encode(body),
-  } as never);
+const answer = (text: string) => {
+  const reply = { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+  return vi.spyOn(platform.http, "request").mockResolvedValue(reply);
+};
 
 test.each([
   ["no name", " ", "run();", { name: "Enter a valid name!" }],
