@@ -4,6 +4,9 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import type { HostContext } from "../host/context.ts";
+import { createSettings } from "../host/services/settings_file.ts";
+import type { SettingValue } from "../src/platform/stores.ts";
 
 const root = resolve(import.meta.dirname, "..");
 
@@ -14,6 +17,8 @@ export interface App {
   page: Page;
   context: BrowserContext;
   folder: string;
+  /** The host's process, for what it costs. */
+  pid(): number;
   /** Where the page is, without the way in. */
   url: string;
   /** An address that lets a new browser in. */
@@ -30,11 +35,14 @@ interface Options {
   size?: { width: number; height: number };
   folder?: string;
   args?: string[];
+  /** What the player has set before. */
+  settings?: Record<string, SettingValue>;
 }
 
 /** The real host on a folder of its own, and a browser page that is let in. */
-export async function startApp({ browser, size = phone, folder: given, args = [] }: Options): Promise<App> {
+export async function startApp({ browser, size = phone, folder: given, args = [], settings }: Options): Promise<App> {
   const folder = given ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
+  if (settings) await createSettings({ folder } as HostContext).putAll(Object.entries(settings));
   let host: ChildProcess | undefined;
   let port = "0";
 
@@ -43,7 +51,11 @@ export async function startApp({ browser, size = phone, folder: given, args = []
       const child = spawn(
         join(root, "node_modules/.bin/node"),
         [join(root, "host/main.ts"), "--no-open", "--port", port, "--data", folder, ...args],
-        { cwd: root, stdio: ["ignore", "pipe", "pipe"] },
+        {
+          cwd: root,
+          stdio: ["ignore", "pipe", "pipe"],
+          env: { ...process.env, NODE_COMPILE_CACHE: join(root, "node_modules/.cache/host") },
+        },
       );
       host = child;
       let said = "";
@@ -75,6 +87,7 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     page,
     context,
     folder,
+    pid: () => host?.pid ?? 0,
     url: new URL("/", first).href,
     // A second start on the same folder prints a fresh address and ends.
     wayIn: async () => {

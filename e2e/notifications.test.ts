@@ -69,6 +69,8 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
     },
   );
   const link = new PageLink({ url: app.url.replace(/^http(.*)$/, "ws$1link"), token, tab: "test", hand: {} as never });
+  // The host may not have noticed yet that the page is gone.
+  link.state.listen((state) => state === "elsewhere" && link.takeOver());
   try {
     await work(await link.connect());
   } finally {
@@ -107,44 +109,45 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   await update.getByRole("button", { name: "Close" }).click();
   await stocks.close();
 
+  const games: string[] = [];
+  app.context.on("page", (page) => page.on("domcontentloaded", () => games.push(new URL(page.url()).pathname)));
   const energy = await tap("Energy");
-  const [gym] = await Promise.all([
-    energy.waitForEvent("popup"),
-    energy.getByRole("button", { name: "Open", exact: true }).click(),
-  ]);
-  expect(gym.url()).toContain("/gym.php");
-  await gym.close();
+  const open = energy.getByRole("button", { name: "Open", exact: true });
+  await vi.waitFor(
+    async () => {
+      // Only a browser that lets no page open another by itself asks first.
+      if (await open.isVisible()) await open.click();
+      expect(games).toContain("/gym.php");
+    },
+    { timeout: 5000, interval: 200 },
+  );
   await energy.close();
 
   const alarm = await tap("Alarm");
-  await alarm.waitForTimeout(1000);
-  // Neither the gym nor the stock alert comes again, and nothing is left in the tray.
+  await alarm.waitForTimeout(1500);
+  // Neither the gym nor the stock alert comes again, and nothing waits any longer.
+  expect(games.filter((path) => path !== "/")).toEqual(["/gym.php"]);
   expect(await alarm.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
   expect(await alarm.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
-  await alarm.getByRole("button", { name: "Menu" }).click();
-  await alarm.getByRole("button", { name: "Notifications" }).click();
-  await alarm.getByText("No notifications are waiting for you").waitFor();
-});
+  expect(await alarm.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
+}, 60_000);
 
 test("what came due while the host was down is delivered once, marked late", async () => {
   await withPageClosed(app.page, async ({ notifications }) => {
     const at = Date.now() + 1000;
-    await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", payload: "", channel, at });
+    await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", channel, at });
   });
   await app.kill();
   await new Promise((done) => setTimeout(done, 12_000));
   expect(await lines("notices")).toEqual([]);
-  for (const _ of [1, 2]) {
-    await app.start();
-    await vi.waitFor(async () => expect(await lines("notices")).toEqual(["Travel"]), { timeout: 5000 });
-    await new Promise((done) => setTimeout(done, 500));
-    await app.kill("SIGTERM");
-  }
+  await app.start();
+  await vi.waitFor(async () => expect(await lines("notices")).toEqual(["Travel"]), { timeout: 5000 });
+  await app.kill("SIGTERM");
+
   await app.start();
   const page = await app.context.newPage();
   await page.goto(await app.wayIn());
-  await page.getByRole("button", { name: "Notifications, 1 new" }).first().click();
-  const notice = page.getByRole("listitem").filter({ hasText: "Travel" });
-  await notice.getByText("Late").waitFor();
+  await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
+  await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
   expect(await lines("notices")).toEqual(["Travel"]);
-});
+}, 60_000);

@@ -1,5 +1,7 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createPort } from "node:net";
+import { networkInterfaces } from "node:os";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
@@ -571,4 +573,116 @@ describe("on the screen", () => {
     expect(seen()).toEqual([]);
     screen.close();
   });
+});
+
+/** Ends the browser's processes of this kind without any warning. */
+function kill(type: "browser" | "renderer") {
+  for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
+    let command = "";
+    try {
+      command = readFileSync(`/proc/${id}/cmdline`, "utf8");
+    } catch {
+      // Gone meanwhile.
+    }
+    const isKind = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
+    if (isKind && command.includes(`--user-data-dir=${platform.folder}/browser`)) process.kill(Number(id), "SIGKILL");
+  }
+}
+
+test.skipIf(process.platform !== "linux")(
+  "views are repaired after their process or the whole browser was killed",
+  async () => {
+    site.pages.set("/home", {
+      headers: { "set-cookie": "sid=secret; HttpOnly" },
+      body: "<script>window.early = window.n</script>",
+    });
+    const id = await open("/home", { scripts: [{ group: "n", source: "window.n = 7" }] });
+    const url = "http://www.game.test/home";
+    for (const type of ["renderer", "browser"] as const) {
+      await new Promise((done) => setTimeout(done, 2500));
+      events = [];
+      const pending = views.callAsync(id, "await new Promise(() => {})", {});
+      kill(type);
+      await expect(pending).rejects.toMatchObject({ kind: "disposed" });
+      await happened(id, "rendererGone");
+      expect(await views.url(id)).toBeNull();
+      await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
+      events = [];
+      await views.reload(id);
+      await loaded(id, "/home");
+      expect(await views.evaluate(id, "early")).toBe(7);
+      // Never more than some seconds old.
+      expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
+    }
+  },
+);
+
+test("hostile pages reach nothing on this machine", async () => {
+  const reached: string[] = [];
+  const victim = createPort((socket) => {
+    socket.on("data", (data) => {
+      reached.push(data.toString("latin1").split("\r\n")[0]!);
+      socket.end("HTTP/1.1 204 No Content\r\n\r\n");
+    });
+    socket.on("error", () => undefined);
+    reached.push("connected");
+  });
+  await new Promise<void>((done) => victim.listen(0, "::", done));
+  const { port } = victim.address() as AddressInfo;
+  const own = Object.values(networkInterfaces()).flatMap(
+    (all) => all?.map(({ address, family }) => (family === "IPv6" ? `[${address}]` : address)) ?? [],
+  );
+  const names = [
+    "127.0.0.1",
+    "localhost",
+    "127.1",
+    "2130706433",
+    "0x7f.1",
+    "0.0.0.0",
+    "[::1]",
+    "[::ffff:7f00:1]",
+    "[::]",
+    "localhost.",
+    "x.localhost",
+    ...own,
+  ];
+  const hosts = [...new Set(names)].filter((name) => !name.startsWith("[fe80")).map((name) => `${name}:${port}`);
+  site.pages.set("/redirect", ({ headers }) => ({
+    status: 302,
+    headers: { location: `http://127.0.0.1:${port}/redirected?${headers.host}` },
+  }));
+  site.pages.set("/hostile", `<img src="/redirect"><iframe src="/redirect"></iframe>`);
+  const id = await open("/hostile");
+  await views.callAsync(
+    id,
+    `const tries = [];
+     for (const host of hosts) {
+       tries.push(fetch("http://" + host + "/fetch", { mode: "no-cors" }), fetch("https://" + host + "/fetch", { mode: "no-cors" }));
+       for (const scheme of ["ws", "wss"]) tries.push(new Promise((done) => {
+         const socket = new WebSocket(scheme + "://" + host + "/socket");
+         socket.onclose = socket.onerror = socket.onopen = done;
+       }));
+       navigator.sendBeacon("http://" + host + "/beacon", "x");
+       for (const tag of ["img", "iframe", "script", "embed"]) {
+         const element = document.createElement(tag);
+         element.src = "http://" + host + "/" + tag;
+         document.body.append(element);
+       }
+       const worker = new Worker(URL.createObjectURL(new Blob(["fetch('http://" + host + "/worker').catch(() => 0).then(postMessage)"])));
+       tries.push(new Promise((done) => { worker.onmessage = worker.onerror = done; }));
+     }
+     const urls = hosts.flatMap((host) => ["turn:" + host + "?transport=tcp", "turn:" + host + "?transport=udp"]);
+     const line = new RTCPeerConnection({ iceServers: urls.slice(0, 8).map((url) => ({ urls: url, username: "x", credential: "x" })) });
+     line.createDataChannel("x");
+     await line.setLocalDescription();
+     await Promise.race([Promise.allSettled(tries), new Promise((done) => setTimeout(done, 5000))]);`,
+    { hosts },
+  );
+  for (const host of hosts.slice(0, 4)) {
+    events = [];
+    await views.load(id, `http://${host}/page`);
+    await happened(id, "loadError");
+  }
+  expect(reached).toEqual([]);
+  victim.close();
 });

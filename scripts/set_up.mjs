@@ -11,6 +11,9 @@ const isWindows = process.platform === "win32";
 /** The project's own Node.js, brought by npm. */
 export const ownNode = inRoot("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
+/** The host's own TypeScript is translated once, not at each start; that also spares it 25 MB. */
+export const hostEnvironment = { ...process.env, NODE_COMPILE_CACHE: inRoot("node_modules", ".cache", "host") };
+
 /** npm as a program with its first arguments; whoever started us with npm has told where it is. */
 export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]

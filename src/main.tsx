@@ -59,7 +59,6 @@ async function main() {
   provide("Navigation", () => new Navigation());
   provide("ThemeProvider", () => new ThemeProvider());
   provide("SettingsProvider", () => new SettingsProvider());
-  provide("ShortcutsProvider", () => new ShortcutsProvider());
   provide("DrawerPageState", () => new DrawerPageState());
   provide("StatsController", () => new StatsController());
   provide("GameCalendar", () => new GameCalendar());
@@ -75,6 +74,7 @@ async function main() {
       register("UserController", new UserController());
       register("AudioController", new AudioController());
       register("ApiCallerController", new ApiCallerController());
+      register("ShortcutsProvider", new ShortcutsProvider());
       register("PeriodicExecutionController", new PeriodicExecutionController());
     },
   });

@@ -6,18 +6,9 @@ import { cssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
+import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
 import { type Side, useSwipe } from "../../widgets/shortcuts/use_swipe.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
-
-const ids = new WeakMap<Shortcut, string>();
-let lastId = 0;
-
-/** Shortcuts may be equal in everything, so lists tell them apart by this. */
-export function idOf(shortcut: Shortcut): string {
-  const id = ids.get(shortcut) ?? `shortcut${++lastId}`;
-  ids.set(shortcut, id);
-  return id;
-}
 
 interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
   iconColor?: number | null;
@@ -58,7 +49,7 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => 
       className={`k-tap s-act ${side} ${open === null && shift === null ? "covered" : ""}`}
       aria-label={`${label} ${shortcut.name}`}
       title={label}
-      onFocus={() => state.uncover(shortcut, side)}
+      onKeyUp={({ key }) => key === "Tab" && state.uncover(shortcut, side)}
       onClick={() => run(shortcut)}
     >
       <Icon path={path} size="l" />

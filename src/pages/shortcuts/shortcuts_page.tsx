@@ -14,7 +14,8 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { ShortcutDialog } from "../../widgets/shortcuts/shortcut_dialog.tsx";
-import { ActiveShortcutRow, idOf, ShortcutRow } from "./shortcut_rows.tsx";
+import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
+import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 /** Chooses the shortcuts of dashboard, browser and home-screen widget, their order and their look. */

@@ -5,10 +5,13 @@ import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
 import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
 import { cssColor } from "../../utils/stored_color.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { useLongPress } from "../common/use_long_press.ts";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
+
+const cannotOpen = "This shortcut can't be opened. Edit it so that its URL begins with 'https://'";
 
 interface Props {
   shortcut: Shortcut;
@@ -20,7 +23,12 @@ interface Props {
 
 /** A shortcut to tap or to hold. */
 export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => {
-  const open = (shortTap: boolean) => onOpen({ url: the("ShortcutsProvider").addressOf(shortcut), shortTap });
+  const open = (shortTap: boolean) => {
+    const url = the("ShortcutsProvider").addressOf(shortcut);
+    // The editor, backups and shared lists let any text pass as an address.
+    if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
+    else showToast({ text: cannotOpen, color: toastColors.orange });
+  };
   const hold = useLongPress(() => open(false));
   return (
     <button

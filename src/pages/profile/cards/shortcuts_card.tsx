@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
+import { idOf } from "../../../widgets/shortcuts/shortcut_id.ts";
 import { ShortcutPagedGrid } from "../../../widgets/shortcuts/shortcut_paged_grid.tsx";
 import { EditShortcutTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
 import type { CardProps } from "./card_props.ts";
@@ -7,17 +8,13 @@ import type { CardProps } from "./card_props.ts";
 /** The player's short ways into the game, laid out as they like. */
 export const ShortcutsCard = observer(({ page }: CardProps) => {
   const { shortcutsEnabledProfile, showShortcutEditIcon } = the("SettingsProvider");
-  const { activeShortcuts, shortcutMenu, shortcutTile } = the("ShortcutsProvider");
-  if (!shortcutsEnabledProfile) return null;
+  const { allShortcuts, activeShortcuts, shortcutMenu, shortcutTile } = the("ShortcutsProvider");
+  // The app's own are there as soon as the player's are read.
+  if (!shortcutsEnabledProfile || allShortcuts.length === 0) return null;
   if (activeShortcuts.length === 0) return <NoShortcuts canEdit={showShortcutEditIcon} />;
 
   const tiles = activeShortcuts.map((shortcut) => (
-    <ShortcutTile
-      key={shortcut.originalName || shortcut.url + shortcut.name}
-      shortcut={shortcut}
-      tileType={shortcutTile}
-      onOpen={page.launchBrowser}
-    />
+    <ShortcutTile key={idOf(shortcut)} shortcut={shortcut} tileType={shortcutTile} onOpen={page.launchBrowser} />
   ));
   if (showShortcutEditIcon) tiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
   return (

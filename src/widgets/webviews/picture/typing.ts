@@ -7,6 +7,8 @@ type Send = (request: PlaceRequest) => void;
 
 /** How long after a keystroke the page's own version of the text may still be an older one. */
 const settleMs = 250;
+/** A tapped field that hasn't got the page's focus by then was none. */
+const openingMs = 3000;
 
 /** What belongs to the player's browser and never to the page. */
 const ownKeys = /^(F5|F11|F12)$/;
@@ -14,6 +16,8 @@ const ownShortcuts = /^[rtwnl0+\-=]$/i;
 
 export const modifiersOf = (event: KeyboardEvent | MouseEvent): Modifiers =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
+
+const isSamePlace = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
 
 /**
  * Takes what the player types, for the field that has the focus in the page. An unseen field of ours lies over it: it
@@ -32,6 +36,9 @@ export class Typing {
   private _composed: { start: number } | null = null;
   private _typedAt = 0;
   private _later = 0;
+  /** A field was tapped and the page hasn't given it the focus yet: what is typed meanwhile waits here. */
+  private _opening = 0;
+  private _tapped: Rect | null = null;
   private readonly _down = new Set<string>();
   /** Whether the player last used a finger: then the keyboard is one on the screen. */
   byTouch = false;
@@ -72,6 +79,7 @@ export class Typing {
 
   dispose() {
     window.clearTimeout(this._later);
+    window.clearTimeout(this._opening);
     document.removeEventListener("selectionchange", this._caretMoved);
     this._area.remove();
     this._secret.remove();
@@ -91,7 +99,29 @@ export class Typing {
   /** Within a tap: the only moment at which phones open their keyboard. The page's focus follows. */
   openFor(field: Field, place: Rect) {
     this._dress(field, place);
+    if (!this._field || !isSamePlace(this._field, place)) {
+      this._adopt("", 0, 0);
+      this._tapped = place;
+      window.clearTimeout(this._opening);
+      this._opening = window.setTimeout(() => {
+        if (this._field) this._opened(this._field);
+        else this._input.blur();
+        this._opening = 0;
+      }, openingMs);
+    }
     this._input.focus({ preventScroll: true });
+  }
+
+  /** The page's field is there: it gets what the player was too fast with. */
+  private _opened(field: FocusedField) {
+    window.clearTimeout(this._opening);
+    this._opening = 0;
+    const typed = this._input.value;
+    const { value, start, end } = field;
+    this._adopt(value.slice(0, start) + typed + value.slice(end), start + typed.length, start + typed.length);
+    if (typed === "") return;
+    this._typedAt = performance.now();
+    this._send({ is: "insert", text: typed });
   }
 
   /** The player went to a field of the app. */
@@ -104,6 +134,8 @@ export class Typing {
     const before = this._field;
     this._field = field;
     if (!field) {
+      // The one before lost it, and the tapped one gets it in a moment.
+      if (this._opening) return;
       this._adopt("", 0, 0);
       if (this.byTouch && this._focused) this._input.blur();
       else this._input.inputMode = "none";
@@ -112,8 +144,14 @@ export class Typing {
     if (before?.focus !== field.focus) {
       const had = this._focused;
       this._dress(field, field);
-      this._adopt(field.value, field.start, field.end);
+      if (!this._opening) this._adopt(field.value, field.start, field.end);
+      else if (!this._composing) this._opened(field);
       if (had || !this.byTouch || navigator.userActivation?.isActive) this._input.focus({ preventScroll: true });
+      return;
+    }
+    if (this._opening) {
+      // Perhaps the last word of the field before.
+      if (this._tapped && isSamePlace(this._tapped, field) && !this._composing) this._opened(field);
       return;
     }
     window.clearTimeout(this._later);
@@ -173,6 +211,7 @@ export class Typing {
   };
 
   private _typed(event: InputEvent) {
+    if (this._opening) return;
     const input = this._input;
     const caret = input.selectionStart ?? input.value.length;
     const before = this._text;
@@ -214,6 +253,11 @@ export class Typing {
   }
 
   private _composeEnd(text: string) {
+    if (this._opening) {
+      this._composing = "";
+      if (this._field) this._opened(this._field);
+      return;
+    }
     if (this._composed) this._send({ is: "insert", text });
     this._composing = "";
     this._composed = null;

@@ -1,0 +1,63 @@
+import type { AddressInfo } from "node:net";
+import { WebSocketServer } from "ws";
+import { HostPageLink } from "../host/page_link.ts";
+import { testPlatform } from "../host/testing.ts";
+import type { Hand } from "../src/platform/hand.ts";
+import { PageLink } from "../src/platform/page_link.ts";
+import type { SettingValue } from "../src/platform/stores.ts";
+import { onLog } from "../src/utils/log.ts";
+import { settings } from "../src/utils/prefs_table.ts";
+
+export const name = "Settings, through the page's line to the host";
+
+const rounds = 11;
+const writes = 1000;
+
+async function time(work: () => Promise<unknown>): Promise<string> {
+  const times: number[] = [];
+  for (let i = 0; i < rounds; i++) {
+    const started = performance.now();
+    await work();
+    times.push(performance.now() - started);
+  }
+  return `${(times.sort((a, b) => a - b)[rounds >> 1] ?? 0).toFixed(1)} ms`;
+}
+
+export async function run() {
+  const quiet = onLog(() => undefined);
+  const platform = await testPlatform();
+  const entries = Object.entries(settings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
+  await platform.settings.putAll(entries);
+  const host = new HostPageLink({
+    config: platform.context.config,
+    services: platform,
+    isToken: () => true,
+    onTimeZone: () => undefined,
+  });
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  server.on("connection", (socket) => host.accept(socket));
+  await new Promise((done) => server.on("listening", done));
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
+  const pages: PageLink[] = [];
+  const open = () => {
+    const page = new PageLink({ url, token: "", tab: "bench", hand: {} as Hand });
+    pages.push(page);
+    return page.connect();
+  };
+
+  const reading = await time(async () => (await open()).settings.all());
+  const page = await open();
+  let count = 0;
+  const writing = await time(() =>
+    Promise.all(Array.from({ length: writes }, (_, i) => page.settings.put(`bench_${i}`, count++))),
+  );
+  for (const one of pages) one.close();
+  server.close();
+  host.end();
+  await platform.end();
+  quiet();
+  return [
+    { what: `Connecting and reading all ${entries.length}`, value: reading, aim: "under 20 ms" },
+    { what: `${writes} writes not awaited, until all are on disk`, value: writing, aim: "under 200 ms" },
+  ];
+}

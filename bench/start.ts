@@ -1,0 +1,102 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { brotliCompressSync } from "node:zlib";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { type App, desk, phone, startApp } from "../e2e/app.ts";
+import { findChromium } from "../e2e/browser.ts";
+import { slowLine } from "../e2e/slow_line.ts";
+
+export const name = "Start";
+
+const dist = resolve(import.meta.dirname, "../dist");
+const reloads = 9;
+const idleMs = 10_000;
+
+export const middle = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+
+/** From the reload to the first picture that shows the frame. */
+async function reloadToFrame(page: Page): Promise<string> {
+  await page.addInitScript(() => {
+    const look = () => {
+      if (document.querySelector("header.k-bar")) Object.assign(window, { frameAt: performance.now() });
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  const times: number[] = [];
+  for (let i = 0; i < reloads; i++) {
+    await page.reload();
+    times.push((await (await page.waitForFunction(() => (window as { frameAt?: number }).frameAt)).jsonValue()) ?? 0);
+  }
+  return `${middle(times).toFixed(0)} ms`;
+}
+
+const launch = (args: string[] = []): Promise<Browser> => chromium.launch({ executablePath: findChromium(), args });
+
+async function atTheDesk() {
+  const browser = await launch();
+  const app = await startApp({ browser, size: desk });
+  const time = await reloadToFrame(app.page);
+  const idle = await idleCost(app);
+  await app.end();
+  await browser.close();
+  return { time, ...idle };
+}
+
+async function onThePhone() {
+  // The address must be known before the browser starts, so the host starts with a browser that is not measured.
+  const first = await launch();
+  const app = await startApp({ browser: first, size: phone });
+  const line = await slowLine(Number(new URL(app.url).port));
+  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`]);
+  const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true });
+  const slow = await page.context().newCDPSession(page);
+  await app.page.close();
+  await page.goto(await app.wayIn());
+  await page.locator("header.k-bar").waitFor();
+  await slow.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  const time = await reloadToFrame(page);
+  await browser.close();
+  line.close();
+  await app.end();
+  await first.close();
+  return time;
+}
+
+/** What the host costs while the frame is open and nobody touches it. */
+async function idleCost({ page, pid }: App) {
+  await page.locator("header.k-bar").waitFor();
+  await page.waitForTimeout(5000);
+  const ticks = () => {
+    const fields = readFileSync(`/proc/${pid()}/stat`, "utf8").split(" ");
+    return Number(fields[13]) + Number(fields[14]);
+  };
+  const before = ticks();
+  await page.waitForTimeout(idleMs);
+  const share = ((ticks() - before) * 10) / idleMs;
+  const memory = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid()}/status`, "utf8"))?.[1];
+  return { processor: `${(share * 100).toFixed(1)} %`, memory: `${(Number(memory) / 1000).toFixed(0)} MB` };
+}
+
+/** All scripts that the first page asks for by itself, as they cross the line. */
+function firstScripts(): string {
+  const html = readFileSync(join(dist, "index.html"), "utf8");
+  const files = readdirSync(join(dist, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
+  const bytes = files.map((file) => brotliCompressSync(readFileSync(join(dist, "assets", file))).length);
+  return `${(bytes.reduce((sum, one) => sum + one, 0) / 1000).toFixed(0)} kB`;
+}
+
+export async function run() {
+  const { time, processor, memory } = await atTheDesk();
+  return [
+    { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },
+    {
+      what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
+      value: await onThePhone(),
+      aim: "under 1,500 ms",
+    },
+    { what: "First scripts, compressed", value: firstScripts(), aim: "under 250 kB" },
+    { what: "Idle host with the frame open: processor", value: processor, aim: "under 1 % of a core" },
+    { what: "the same: memory", value: memory, aim: "under 120 MB" },
+  ];
+}

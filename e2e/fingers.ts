@@ -1,0 +1,61 @@
+import type { CDPSession, Page } from "playwright-core";
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** Fingers on a phone's screen, for what a tap alone can't do. Places are those of the window. */
+export class Fingers {
+  private readonly _session: CDPSession;
+
+  private constructor(session: CDPSession) {
+    this._session = session;
+  }
+  static async on(page: Page) {
+    return new Fingers(await page.context().newCDPSession(page));
+  }
+
+  async touch(type: "touchStart" | "touchMove" | "touchEnd", ...points: Point[]) {
+    const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
+    await this._session.send("Input.dispatchTouchEvent", { type, touchPoints });
+  }
+
+  async tap(point: Point) {
+    await this.touch("touchStart", point);
+    await this.touch("touchEnd");
+  }
+
+  /** Moves from one place to the other, one step a frame, and lets go while it still moves. */
+  async swipe(from: Point, to: Point, steps = 8) {
+    await this.touch("touchStart", from);
+    for (let step = 1; step <= steps; step++) {
+      const part = step / steps;
+      await this.touch("touchMove", { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part });
+      await pause(16);
+    }
+    await this.touch("touchEnd");
+  }
+
+  async hold(point: Point, ms = 700) {
+    await this.touch("touchStart", point);
+    await pause(ms);
+    await this.touch("touchEnd");
+  }
+
+  /** Two fingers part from `reach` to `to` pixels on both sides of a place. */
+  async pinch({ x, y }: Point, reach: number, to: number) {
+    const at = (far: number): [Point, Point] => [
+      { x, y: y - far },
+      { x, y: y + far },
+    ];
+    await this.touch("touchStart", ...at(reach));
+    for (let step = 1; step <= 10; step++) {
+      await this.touch("touchMove", ...at(reach + ((to - reach) * step) / 10));
+      await pause(16);
+    }
+    await this.touch("touchEnd");
+  }
+}

@@ -1,0 +1,80 @@
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import type { SettingValue } from "../src/platform/stores.ts";
+import { type App, phone, startApp } from "./app.ts";
+import { Fingers, type Point } from "./fingers.ts";
+import { Twin } from "./twin.ts";
+
+/** Else the tours lie over what a test wants to touch. */
+const toursSeen = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
+
+interface Options {
+  browser: string | Browser;
+  size?: { width: number; height: number };
+  settings?: Record<string, SettingValue>;
+}
+
+/** Somebody who plays in the app's browser: touches its pictures and reads its bars. */
+export class Player {
+  readonly app: App;
+  readonly page: Page;
+  readonly fingers: Fingers;
+  readonly twin: Twin;
+
+  private constructor(app: App, fingers: Fingers, twin: Twin) {
+    this.app = app;
+    this.page = app.page;
+    this.fingers = fingers;
+    this.twin = twin;
+  }
+
+  /** Starts the app, opens its browser and logs in to the small game. */
+  static async start({ browser, size = phone, settings = {} }: Options): Promise<Player> {
+    const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
+    const app = await startApp({ browser: client, size, settings: { kuvo_showCases: toursSeen, ...settings } });
+    const { page } = app;
+    await page.getByRole("button", { name: "Browser", exact: true }).click();
+    const box = await page.locator(".k-picture").boundingBox();
+    const twin = await Twin.of(client, app.folder, box!);
+    const player = new Player(app, await Fingers.on(page), twin);
+    await player.sees("Login");
+    await player.tapIn("input[type=password]");
+    await page.keyboard.type("kuvo");
+    await player.tapIn("main button");
+    await player.sees("Home");
+    await twin.logIn();
+    return player;
+  }
+
+  /** The bar over the page. */
+  get bar(): Locator {
+    return this.page.locator(".k-web:visible .k-title");
+  }
+  button(name: string | RegExp): Locator {
+    return this.page.getByRole("button", { name, exact: true });
+  }
+
+  async sees(title: string) {
+    await this.bar.getByText(title, { exact: true }).waitFor();
+  }
+
+  /** Taps what this selector finds in the game's page, which has to be the page on screen or that of `path`. */
+  async tapIn(selector: string, path?: string) {
+    await this.fingers.tap(await this.twin.place(selector, path));
+  }
+
+  /** Follows a link of the menu that stands on each of the game's pages. */
+  async goTo(title: string) {
+    await this.tapIn(`nav a:text-is("${title}")`);
+    await this.sees(title);
+  }
+
+  /** Swipes over the bar: back to the right, forward to the left. */
+  async swipeBar(by: number, at: Point = { x: 200, y: 25 }) {
+    await this.fingers.swipe({ x: at.x - by / 2, y: at.y }, { x: at.x + by / 2, y: at.y });
+  }
+
+  async end() {
+    await this.twin.close();
+    await this.app.end();
+  }
+}

@@ -1,0 +1,49 @@
+import type { Browser, Page } from "playwright-core";
+import { lastGamePort } from "../host/small_game.ts";
+import type { Point } from "./fingers.ts";
+
+/**
+ * The same page of the small game in a plain browser of the same size: it tells where things lie in the app's picture of
+ * a page, and what the game shows its player.
+ */
+export class Twin {
+  readonly page: Page;
+  /** The game's website, without "/" at its end. */
+  readonly site: string;
+  private readonly _corner: Point;
+
+  private constructor(page: Page, site: string, corner: Point) {
+    this.page = page;
+    this.site = site;
+    this._corner = corner;
+  }
+
+  /** `box`: where the picture stands in the app. */
+  static async of(browser: Browser, folder: string, box: { x: number; y: number; width: number; height: number }) {
+    const viewport = { width: Math.round(box.width), height: Math.round(box.height) };
+    const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
+    context.setDefaultTimeout(10_000);
+    const page = await context.newPage();
+    const site = `http://www.zendra.localhost:${await lastGamePort(folder)}`;
+    await page.goto(`${site}/`);
+    return new Twin(page, site, box);
+  }
+
+  async logIn() {
+    await this.page.getByLabel("Password").fill("kuvo");
+    await this.page.getByRole("button", { name: "Log in" }).click();
+    await this.page.getByText("Log out").waitFor();
+  }
+
+  /** Where the middle of it lies on the app's screen, when the app shows this page too. */
+  async place(selector: string, path?: string): Promise<Point> {
+    if (path !== undefined) await this.page.goto(`${this.site}/${path}`);
+    const box = await this.page.locator(selector).first().boundingBox();
+    if (!box) throw new Error(`The page has no ${selector}`);
+    return { x: this._corner.x + box.x + box.width / 2, y: this._corner.y + box.y + box.height / 2 };
+  }
+
+  close() {
+    return this.page.context().close();
+  }
+}

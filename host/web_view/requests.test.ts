@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { makeConfig } from "../configuration.ts";
+import { mobileAgent } from "./agent.ts";
+import { asSecure, keepsHttp } from "./requests.ts";
+import { checkAddress } from "./view.ts";
+
+test.each([
+  ["http://www.game.test/a?b=http://x", "https://www.game.test/a?b=http://x"],
+  ["HTTP://Other.test", "https://other.test/"],
+  ["https://other.test/", "https://other.test/"],
+  // The small game has no certificate.
+  ["http://www.zendra.localhost:9/x", "http://www.zendra.localhost:9/x"],
+  ["http://plain.test:81/x", "http://plain.test:81/x"],
+  ["http://plain.test/x", "https://plain.test/x"],
+])("%s is loaded as %s", (url, loaded) => {
+  const config = makeConfig(undefined, { port: 9, key: "" });
+  config.page.services.own = "http://plain.test:81/base";
+  expect(asSecure(url, keepsHttp(config))).toBe(loaded);
+});
+
+test("only web addresses open", () => {
+  expect(checkAddress("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
+  expect(checkAddress("about:blank")).toBe("about:blank");
+  const others = [
+    "file:///etc/hostname",
+    "javascript:1",
+    "chrome://version",
+    "data:text/html,x",
+    "about:srcdoc",
+    "x",
+    "",
+  ];
+  for (const url of others) expect(() => checkAddress(url)).toThrow("Only http and https");
+});
+
+test("pages see an ordinary phone's browser", () => {
+  const device = { brand: "Kuvo", model: "K1", buildId: "B", apiLevel: 34 };
+  expect(mobileAgent("156.0.8078.159", device)).toBe(
+    "Mozilla/5.0 (Linux; Android 14; K1) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/156.0.0.0 Mobile Safari/537.36",
+  );
+});

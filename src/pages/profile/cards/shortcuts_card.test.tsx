@@ -1,0 +1,69 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, register, the } from "../../../config/registry.ts";
+import { customShortcut } from "../../../models/shortcuts/shortcut.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { ShortcutsProvider } from "../../../providers/shortcuts_provider.ts";
+import { UserController } from "../../../providers/user_controller.ts";
+import { onLog } from "../../../utils/log.ts";
+import type { ProfilePageState } from "../profile_page_state.ts";
+import { ShortcutsCard } from "./shortcuts_card.tsx";
+
+const launchBrowser = vi.fn();
+let platform: TestPlatform;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  register("UserController", new UserController());
+  provide("SettingsProvider", () => new SettingsProvider());
+  provide("ShortcutsProvider", () => new ShortcutsProvider());
+  launchBrowser.mockReset();
+  render(<ShortcutsCard page={{ launchBrowser } as unknown as ProfilePageState} />);
+  await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  stopLog();
+});
+
+const add = (name: string, url: string) =>
+  act(() =>
+    the("ShortcutsProvider").activateShortcut(customShortcut({ name, url, iconUrl: "", color: 0, iconColor: null })),
+  );
+
+test("a tap and a long press open a shortcut's page; what is no web address stays closed", () => {
+  add("Good", "https://example.com/a");
+  add("Bad", "javascript:alert('https://')");
+  const good = screen.getByRole("button", { name: "Shortcut to Good" });
+  fireEvent.click(good);
+  vi.useFakeTimers();
+  fireEvent.pointerDown(good);
+  vi.advanceTimersByTime(600);
+  vi.useRealTimers();
+  fireEvent.click(good);
+  fireEvent.click(screen.getByRole("button", { name: "Shortcut to Bad" }));
+  const url = "https://example.com/a";
+  expect(launchBrowser.mock.calls).toEqual([[{ url, shortTap: true }], [{ url, shortTap: false }]]);
+});
+
+test("the card follows the player's settings at once", () => {
+  const settings = the("SettingsProvider");
+  const edit = () => screen.queryByRole("button", { name: "Open shortcuts menu" });
+  expect(screen.getByText("Tap the icon to configure")).toBeTruthy();
+  act(() => {
+    settings.showShortcutEditIcon = false;
+  });
+  expect(screen.getByText("Use the profile options to configure them")).toBeTruthy();
+  expect(edit()).toBeNull();
+
+  add("Mine", "https://example.com");
+  act(() => the("ShortcutsProvider").changeShortcutTile("icon"));
+  expect(screen.queryByText("Mine")).toBeNull();
+  act(() => {
+    settings.shortcutsEnabledProfile = false;
+  });
+  expect(screen.queryByRole("button")).toBeNull();
+});

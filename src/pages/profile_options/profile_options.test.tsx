@@ -1,0 +1,131 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide, the } from "../../config/registry.ts";
+import { Datum, StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
+import { Navigation } from "../../providers/navigation.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { onLog } from "../../utils/log.ts";
+import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
+import IconsFilterPage from "./icons_filter_page.tsx";
+import ProfileNotificationsAndroid from "./profile_notifications_android.tsx";
+import ProfileOptionsPage from "./profile_options_page.tsx";
+import { chartRanges, ProfileOptionsPageState } from "./profile_options_page_state.ts";
+
+let platform: TestPlatform;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  provide("Navigation", () => new Navigation());
+  provide("SettingsProvider", () => new SettingsProvider());
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  stopLog();
+});
+
+const stored = (key: string) => platform.settings.get(key);
+const toggle = (name: string) => fireEvent.click(screen.getByRole("switch", { name }));
+const box = (name: string) => screen.getByRole("combobox", { name });
+function choose(name: string, option: string) {
+  fireEvent.mouseDown(box(name));
+  fireEvent.click(screen.getByRole("option", { name: option }));
+}
+
+const all = ["3 Months", "6 Months", "1 Year", "2 Years", "3 Years", "All Time"];
+test.each([
+  [null, all],
+  [2, ["3 Months"]],
+  [12, ["3 Months", "6 Months", "1 Year"]],
+  [30, ["3 Months", "6 Months", "1 Year", "2 Years", "All Time"]],
+  [40, all],
+])("chart data of %s months allows its ranges", (months, labels) => {
+  const times = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
+  const data = times.map((timestamp) => ({ ...Datum.empty(), timestamp }));
+  const { options, known } = chartRanges({ ...StatsChartZendraStats.empty(), data });
+  expect(options.map(([, label]) => label)).toEqual(labels);
+  expect(known).toBe(months !== null);
+});
+
+test("the dashboard's options are stored as they are changed, and rows come and go with them", async () => {
+  const props = { user: null, statsChart: null, notificationOptionsCallback: () => undefined };
+  the("SettingsProvider").setZendraStatsChartDateTime(1234);
+  render(<ProfileOptionsPage apiGood={false} {...props} />);
+  await screen.findByText("HEADER");
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Timings and triggers" }).disabled).toBe(true);
+  toggle("Show main icons");
+  toggle("Show stats chart");
+  choose("Events to show", "100");
+  expect(screen.queryByText("Filter icons")).toBeNull();
+  expect(screen.queryByText("Chart range")).toBeNull();
+  await vi.waitFor(async () => expect(await stored("kuvo_eventsShowNumber")).toBe(100));
+  expect(await stored("kuvo_showHeaderIcons")).toBe(false);
+  expect(await stored("kuvo_zendraStatsChartDateTime")).toBe(0);
+});
+
+test("a moved card keeps its new place", async () => {
+  await platform.settings.put("kuvo_ProfileSectionOrder", ["Status", "Bars", "Events"]);
+  const state = new ProfileOptionsPageState();
+  await vi.waitFor(() => expect(state.restored).toBe(true));
+  state.moveSection(0, 2);
+  expect(state.sectionOrder).toEqual(["Bars", "Events", "Status"]);
+  await vi.waitFor(async () => expect(await stored("kuvo_ProfileSectionOrder")).toEqual(state.sectionOrder));
+});
+
+test("hidden icons are stored in the order in which they were hidden", async () => {
+  await platform.settings.put("kuvo_iconsFiltered", ["icon999"]);
+  await the("SettingsProvider").loadPreferences();
+  render(<IconsFilterPage />);
+  for (const name of ["Loan", "Jail", "Bounty", "Loan"]) toggle(name);
+  await vi.waitFor(async () => expect(await stored("kuvo_iconsFiltered")).toEqual(["icon999", "icon16", "icon13"]));
+  expect(screen.queryByRole("button", { name: /^Low life/ })).toBeNull();
+});
+
+test("alert types and triggers are stored, and leaving tells the dashboard", async () => {
+  await platform.settings.put("kuvo_energyNotificationValue", 9);
+  const callback = vi.fn();
+  const { unmount } = render(<ProfileNotificationsAndroid callback={callback} energyMax={150} nerveMax={60} />);
+  // 9 is below what the slider has, so it shows the full bar.
+  await screen.findByText("E150");
+  choose("Booster", "Timer");
+  fireEvent.click(screen.getByRole("button", { name: "Type the energy trigger" }));
+  for (const [level, fault] of [
+    ["", "Cannot be empty!"],
+    ["9", "Min is 10!"],
+    ["151", "Max is 150!"],
+  ]) {
+    fireEvent.change(screen.getByLabelText("Trigger"), { target: { value: level } });
+    fireEvent.click(screen.getByRole("button", { name: "Set" }));
+    expect(screen.getByText(fault!)).toBeTruthy();
+  }
+  expect(await stored("kuvo_energyNotificationValue")).toBe(9);
+  fireEvent.change(screen.getByLabelText("Trigger"), { target: { value: "10" } });
+  fireEvent.click(screen.getByRole("button", { name: "Set" }));
+  expect(screen.getByText("E10")).toBeTruthy();
+  await vi.waitFor(async () => expect(await stored("kuvo_energyNotificationValue")).toBe(10));
+  expect(await stored("kuvo_boosterNotificationType")).toBe("2");
+  expect(callback).not.toHaveBeenCalled();
+  unmount();
+  expect(callback).toHaveBeenCalledOnce();
+});
+
+test("lead times show what is stored, also what is not offered any more", async () => {
+  await platform.settings.put("kuvo_rankedWarAlarmAhead", 0);
+  await platform.settings.put("kuvo_jailTimesAhead", 600);
+  render(<WarAheadOptions />);
+  await screen.findByText("Alarm");
+  expect(box("Alarm").textContent).toBe("1 minute");
+  choose("Timer", "6 hours");
+  await vi.waitFor(async () => expect(await stored("kuvo_rankedWarTimesAhead")).toBe(21_600));
+  expect(await stored("kuvo_rankedWarAlarmAhead")).toBe(0);
+  cleanup();
+  render(<JailAheadOptions />);
+  await screen.findByText("Timer");
+  expect(["Notification", "Alarm", "Timer"].map((name) => box(name).textContent)).toEqual([
+    "40 seconds",
+    "1 minute before",
+    "600 seconds",
+  ]);
+});

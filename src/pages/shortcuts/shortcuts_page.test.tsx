@@ -1,0 +1,74 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide, the } from "../../config/registry.ts";
+import { Navigation } from "../../providers/navigation.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
+import { onLog } from "../../utils/log.ts";
+import ShortcutsPage from "./shortcuts_page.tsx";
+
+let platform: TestPlatform;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  provide("Navigation", () => new Navigation());
+  provide("SettingsProvider", () => new SettingsProvider());
+  provide("ShortcutsProvider", () => new ShortcutsProvider());
+  render(<ShortcutsPage />);
+  await screen.findByText("Visitor Center");
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  stopLog();
+});
+
+const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const active = () => the("ShortcutsProvider").activeShortcuts;
+
+test("two quick taps add a shortcut once, and removing it brings it back to the list", async () => {
+  const add = screen.getByRole("button", { name: "Add Gym" });
+  fireEvent.click(add);
+  fireEvent.click(add);
+  await screen.findByRole("button", { name: "Remove Gym" });
+  expect(active().map(({ name }) => name)).toEqual(["Gym"]);
+  expect(screen.queryByRole("button", { name: "Add Gym" })).toBeNull();
+  tap("Remove Gym");
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Add Gym" }).disabled).toBe(false);
+  expect(active()).toEqual([]);
+});
+
+test("a shortcut of the player's own needs a name and no plain http", async () => {
+  tap("Add a custom shortcut");
+  const faults: [name: string, url: string, fault: string][] = [
+    ["  ", "", "Cannot be empty!"],
+    ["Mine", " ", "Cannot be empty!"],
+    ["Mine", "HTTP://example.com", "Invalid, HTTPS needed!"],
+  ];
+  for (const [name, url, fault] of faults) {
+    type("Name", name);
+    type("URL", url);
+    tap("Add");
+    expect(screen.getAllByText(/empty!|needed!/).map((node) => node.textContent)).toEqual([fault]);
+  }
+  type("URL", "gym.php");
+  fireEvent.click(screen.getByRole("switch", { name: "Icon color overlay:" }));
+  fireEvent.click(screen.getByRole("radio", { name: "Globe" }));
+  expect(screen.queryByRole("switch")).toBeNull();
+  tap("Add");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  const globe = { iconUrl: "images/icons/world_icon.png", iconColor: null };
+  expect(active()).toMatchObject([{ name: "Mine", nickname: "Mine", url: "gym.php", isCustom: true, ...globe }]);
+});
+
+test("a shortcut to the small game can be edited, although that has no https", async () => {
+  tap("Add Messages: Compose");
+  fireEvent.click(await screen.findByRole("button", { name: "Edit Messages: Compose" }));
+  expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Compose Message");
+  type("Name", "Write");
+  tap("Save");
+  expect(active()).toMatchObject([{ name: "Write", url: `${platform.config.gameSite}/messages.php#/p=compose` }]);
+});
