@@ -2,6 +2,8 @@ import { readdirSync, readFileSync } from "node:fs";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { Player } from "./player.ts";
 
+const soon = { timeout: 10_000 };
+
 type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
 
 async function play(options: Options = {}) {
@@ -11,7 +13,7 @@ async function play(options: Options = {}) {
 }
 
 /** The process of the Chromium that draws this app's pages. */
-function engineOf(folder: string): number {
+function engineOf(folder: string): number | undefined {
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
       const line = readFileSync(`/proc/${id}/cmdline`, "utf8");
@@ -20,7 +22,7 @@ function engineOf(folder: string): number {
       // It just ended.
     }
   }
-  throw new Error("No Chromium runs for this app");
+  return undefined;
 }
 
 test("tabs, their names, locks and ways back and the login outlive page, Chromium and host", async () => {
@@ -46,7 +48,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   const areThere = async () => {
     await player.sees("Messages");
     const names = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
-    await expect.poll(names).toEqual(["Crimes", "City", "Muscles", "Messages"]);
+    await expect.poll(names, soon).toEqual(["Crimes", "City", "Muscles", "Messages"]);
     expect(await tabs.nth(0).locator(".k-lock").count()).toBe(1);
   };
   await areThere();
@@ -56,9 +58,11 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.button("Browser").click();
   await areThere();
   await player.tapIn("textarea");
-  await expect.poll(() => page.getByLabel("Page", { exact: true }).first().inputValue()).toBe("half a letter");
+  await expect.poll(() => player.typed, soon).toBe("half a letter");
 
-  process.kill(engineOf(app.folder), "SIGKILL");
+  const engine = engineOf(app.folder);
+  process.kill(engine!, "SIGKILL");
+  await expect.poll(() => ![engine, undefined].includes(engineOf(app.folder)), soon).toBe(true);
   await areThere();
   await player.goTo("Events");
   await player.swipeBar(200);

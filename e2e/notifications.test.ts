@@ -79,6 +79,12 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
   }
 }
 
+/** Closes the page and gives the host the moment that it needs to notice. */
+async function closeApp(page: Page) {
+  await page.close();
+  await new Promise((done) => setTimeout(done, 500));
+}
+
 /** The player taps the desktop's notice with that title; the page that opens. */
 async function tap(title: string): Promise<Page> {
   const before = (await lines("opened")).length;
@@ -107,7 +113,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
   await update.getByText("TCS rose", { exact: true }).click();
   await update.getByRole("button", { name: "Close" }).click();
-  await stocks.close();
+  await closeApp(stocks);
 
   const games: string[] = [];
   app.context.on("page", (page) => page.on("domcontentloaded", () => games.push(new URL(page.url()).pathname)));
@@ -121,7 +127,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
     },
     { timeout: 5000, interval: 200 },
   );
-  await energy.close();
+  await closeApp(energy);
 
   const alarm = await tap("Alarm");
   await alarm.waitForTimeout(1500);

@@ -53,6 +53,11 @@ export class Player {
     return this.page.getByRole("button", { name, exact: true });
   }
 
+  /** What the phone's keyboard finds in the field of the page that has the focus. */
+  get typed(): Promise<string> {
+    return this.page.locator(".k-web:visible textarea").inputValue();
+  }
+
   async sees(title: string) {
     await this.bar.getByText(title, { exact: true }).waitFor();
   }

@@ -24,7 +24,10 @@ const settings: ViewSettings = {
   allowDownloads: true,
 };
 
-type Answer = string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
+/** Nothing at all: the server takes its time. */
+const never = Symbol("never");
+type Answer =
+  typeof never | string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
 
 /** A site whose pages the tests write as they need them. */
 class Site {
@@ -38,6 +41,7 @@ class Site {
       this.seen.push(`${request.method} ${request.headers.host}${path}`);
       const page = this.pages.get(path) ?? { status: 404 };
       const given = typeof page === "function" ? page(request) : page;
+      if (given === never) return;
       const answer = typeof given === "string" ? { body: given } : given;
       response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });
       response.end(answer.body);
@@ -369,7 +373,11 @@ test("files come in and go out", async () => {
   expect(file).toMatch(/^downloads\/.*\/[^/]*a b\.bin$/);
   expect(Buffer.from((await platform.files.read("temporary", file!))!)).toEqual(bytes);
 
-  await views.evaluate(id, "i.click()");
+  const screen = await Screen.open();
+  screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+  await screen.last("fields");
+  const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect()")) as DOMRect;
+  screen.tap(1, x + 9, y + 9);
   const { chooser, accept, several } = await happened(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
   await views.giveFiles(id, chooser, [{ name: "../x.txt", bytes: Buffer.from("hey") }]);
@@ -392,6 +400,8 @@ test("settings reach the page", async () => {
   expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
   await views.injectCss(id, "#p { font-size: 40px }");
   expect(await views.evaluate(id, look)).toEqual(["40px", 412, true, false]);
+  await views.setSettings(id, { initialScale: 150 });
+  await until(id, "visualViewport.scale", 1.5);
   await views.loadHtml(id, "<title>Own</title><p>ö", "http://www.game.test/own");
   await loaded(id, "/own");
   expect(await views.evaluate(id, "[document.title, document.body.textContent, origin]")).toEqual([
@@ -399,6 +409,36 @@ test("settings reach the page", async () => {
     "ö",
     "http://www.game.test",
   ]);
+  await until(id, "visualViewport.scale", 1.5);
+});
+
+test("a text is found, and a load that takes too long can be stopped", async () => {
+  site.pages.set(
+    "/long",
+    `<div style="height:5000px">top</div><p>needle</p><div style="height:3000px"></div><p>needle`,
+  );
+  const id = await open("/long");
+  const screen = await Screen.open();
+  screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+  await screen.last("fields");
+  const place = async () => Math.round((await views.scroll(id)).y / 1000);
+  await views.findAll(id, "needle");
+  await vi.waitFor(async () => expect(await place()).toBe(5));
+  await views.findNext(id, true);
+  await vi.waitFor(async () => expect(await place()).toBe(8));
+  await views.findNext(id, false);
+  await vi.waitFor(async () => expect(await place()).toBe(5));
+  await views.clearMatches(id);
+  await views.scrollTo(id, 0, 2000);
+  expect(await views.scroll(id)).toEqual({ x: 0, y: 2000 });
+  screen.close();
+
+  site.pages.set("/never", never);
+  await views.load(id, "http://www.game.test/never");
+  await happened(id, "progress", ({ percent }) => percent === 10);
+  await views.stop(id);
+  await happened(id, "progress", ({ percent }) => percent === 100);
+  expect(await views.url(id)).toBe("http://www.game.test/long");
 });
 
 /** What the app does with its line for pictures, without drawing them. */

@@ -65,7 +65,7 @@ async function main() {
   provide("UserScriptsProvider", () => new UserScriptsProvider(handlerScripts));
   registerPages();
   listenForAlerts(deviceNotices);
-  the("DrawerPageState").listenForEntries();
+  the("DrawerPageState").entries.listen();
   provide("WebViewProvider", () => new WebViewProvider());
   await startUp({
     drainPushInbox: drainFcmInbox,

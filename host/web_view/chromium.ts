@@ -25,7 +25,7 @@ export class Chromium {
   readonly browser: Session;
   readonly version: string;
   readonly pages = new Map<string, Page>();
-  /** Resolves when the process is gone, whatever ended it. */
+  /** Resolves when it can no longer be used, whatever ended it. */
   readonly ended: Promise<void>;
   private readonly _options: ChromiumOptions;
   private readonly _launched: Launched;
@@ -39,7 +39,7 @@ export class Chromium {
     this._launched = launched;
     this.version = version;
     this.browser = launched.line.browser;
-    this.ended = launched.ended;
+    this.ended = new Promise((done) => launched.line.onEnd(done));
   }
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
@@ -126,7 +126,7 @@ export class Chromium {
   async end() {
     this.browser.post("Browser.close");
     const timer = setTimeout(() => this._launched.process.kill("SIGKILL"), patienceMs);
-    await this.ended;
+    await this._launched.exited;
     clearTimeout(timer);
   }
 

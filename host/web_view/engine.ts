@@ -215,6 +215,8 @@ export class Engine {
     answerDialogs(this.context, page);
     readConsole(page.session, (news) => page.tell(news));
     downloads.watchChoosers(page);
+    // A paused view still loads what it is given, and rests again afterwards.
+    page.onLoaded = () => unawaited(this._applyPauses(), "web view");
     page.onOutside = (url, isMainFrame) => {
       unawaited(requests.askForMove(page.view ? page : (page.opener ?? page), url, "GET", isMainFrame), "web view");
     };

@@ -11,6 +11,8 @@ const [control, meta, shift] = [2, 4, 8];
 export class Input {
   /** How far the page is zoomed in: the engine counts in the page's own pixels. */
   scale = 1;
+  scrollX = 0;
+  scrollY = 0;
   /** The document that has the focus, and the one whose list or picker is open. */
   focused: Place | undefined;
   opened: Place | undefined;

@@ -24,8 +24,8 @@ export interface LaunchOptions {
 export interface Launched {
   line: ProtocolLine;
   process: ChildProcess;
-  /** Resolves when the process is gone. */
-  ended: Promise<void>;
+  /** Resolves when the process is gone, and with it all that it had to save. */
+  exited: Promise<void>;
 }
 
 function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
@@ -55,6 +55,8 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     // The last two: pages are as wide as their view, whatever they ask for.
     "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
     "--autoplay-policy=no-user-gesture-required",
+    // The app is asked for each window anyway.
+    "--disable-popup-blocking",
     "--screen-info={2400x2400 devicePixelRatio=1.5}",
     `--proxy-server=http://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
@@ -84,16 +86,16 @@ async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
     // Ctrl-C in the host's terminal is for the host: it ends Chromium in its own time.
     detached: process.platform !== "win32",
   });
-  const ended = new Promise<void>((done) => {
+  const exited = new Promise<void>((done) => {
     child.once("exit", () => done());
     child.once("error", () => done());
   });
   const line = new ProtocolLine(child.stdio[3] as Writable, child.stdio[4] as Readable);
   try {
     await line.browser.send("Browser.getVersion");
-    return { line, process: child, ended };
+    return { line, process: child, exited };
   } catch {
-    await ended;
+    await exited;
     return child.exitCode ?? -1;
   }
 }

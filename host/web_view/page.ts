@@ -64,6 +64,7 @@ export class Page {
   onOutside: ((url: string, isMainFrame: boolean) => void) | undefined;
   /** A new document is there. */
   onDocument: (() => void) | undefined;
+  onLoaded: (() => void) | undefined;
   private readonly _context: HostContext;
   private readonly _places = new Map<number, Place>();
   private readonly _worlds = new Map<string, Place>();
@@ -108,13 +109,11 @@ export class Page {
   /** What JSON can hold of the value. What the source throws goes to the page's console, as the page's own errors do. */
   async evaluate(expression: string): Promise<unknown> {
     this.check();
-    const reply = await this.session
-      .send("Runtime.evaluate", { expression, returnByValue: true, userGesture: true })
-      .catch((error) => {
-        // A value that can't be sent, such as the window itself.
-        if (error instanceof PlatformError && error.kind === "other") return null;
-        throw error;
-      });
+    const reply = await this.session.send("Runtime.evaluate", { expression, returnByValue: true }).catch((error) => {
+      // A value that can't be sent, such as the window itself.
+      if (error instanceof PlatformError && error.kind === "other") return null;
+      throw error;
+    });
     const { exceptionDetails, result } = reply ?? {};
     if (exceptionDetails) {
       this.tell({
@@ -258,6 +257,7 @@ export class Page {
       this.tell({ is: "progress", percent: 100 });
       // A download or a move that was refused ends without a new document.
       if (this._hasDocument) this.tell({ is: "loadStop", url: this.url });
+      this.onLoaded?.();
     });
   }
 
@@ -267,6 +267,7 @@ export class Page {
     if (frame.parentId) return;
     this.isLost = false;
     this.isMoving = false;
+    this.isStopped = false;
     this.url = url;
     // The blank page that every tab begins with is nothing to go back to.
     if (this._isFresh && !url.startsWith("about:")) {

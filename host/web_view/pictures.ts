@@ -8,11 +8,11 @@ import type { Page, Place } from "./page.ts";
 import type { EventOf } from "./protocol.ts";
 import type { ToldByPage } from "./told_by_page.ts";
 
-/** The player's hand on the page is followed by pictures at full speed for that long, as a fling rolls on. */
-const followMs = 2500;
+/** For that long after the player did something or the page scrolled, pictures come at full speed. */
+const followMs = 500;
 /** Otherwise twelve a second are enough. */
 const restMs = 1000 / 12;
-/** Nothing moved for that long: time for a sharp picture. */
+/** Nothing scrolled for that long: time for a sharp picture. */
 const stillMs = 120;
 const mostRatio = 2;
 
@@ -116,8 +116,7 @@ class PictureLine {
     if (cast?.shown.view !== request.view) return;
     this._touchedAt = performance.now();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
-    if (isMove) this._movedAt = this._touchedAt;
-    if (isMove && !cast.isQuick) this._restart(cast, true);
+    if (isMove) this._moved(cast);
     this._answer();
     if (request.is === "hold") unawaited(this._hold(cast, request.x, request.y), "pictures");
     else cast.input.play(request);
@@ -202,7 +201,11 @@ class PictureLine {
     const cast = this._cast;
     if (!cast) return;
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight } = metadata;
-    cast.input.scale = pageScaleFactor;
+    const { input } = cast;
+    if (scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.scale) {
+      Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, scale: pageScaleFactor });
+      this._moved(cast);
+    }
     const picture = {
       view: cast.shown.view,
       picture: ++this._picture,
@@ -214,7 +217,6 @@ class PictureLine {
     };
     this._socket.send(writePicture(picture, Buffer.from(data, "base64")));
     this._unanswered.push(sessionId);
-    this._movedAt = performance.now();
     this._answer();
   }
 
@@ -228,7 +230,7 @@ class PictureLine {
     if (!cast) return;
     const now = performance.now();
     const onTheWay = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
-    const isFollowing = now - this._touchedAt < followMs;
+    const isFollowing = now - Math.max(this._touchedAt, this._movedAt) < followMs;
     while (this._unanswered.length > 0 && this._picture - this._drawn < onTheWay) {
       const wait = isFollowing ? 0 : this._answeredAt + restMs - now;
       if (wait > 0) {
@@ -240,9 +242,14 @@ class PictureLine {
       if (!isFollowing) break;
     }
     if (!cast.isQuick) return;
-    const isStill = now - this._movedAt >= stillMs || !isFollowing;
-    if (isStill) this._restart(cast, false);
-    else this._timer = setTimeout(() => this._answer(), stillMs - (now - this._movedAt) + 1);
+    const restIn = stillMs - (now - this._movedAt);
+    if (restIn <= 0) this._restart(cast, false);
+    else this._timer = setTimeout(() => this._answer(), restIn);
+  }
+
+  private _moved(cast: Cast) {
+    this._movedAt = performance.now();
+    if (!cast.isQuick) this._restart(cast, true);
   }
 
   private async _hold(cast: Cast, x: number, y: number) {

@@ -39,6 +39,7 @@ export class View {
   private readonly _start: () => Promise<ViewHost>;
   private readonly _asSecure: (url: string) => string;
   private _pageSettings: PageSettings | undefined;
+  private _reviving: Promise<void> | undefined;
 
   constructor(id: string, settings: ViewSettings, start: () => Promise<ViewHost>, asSecure: (url: string) => string) {
     this.id = id;
@@ -146,9 +147,18 @@ export class View {
 
   /** The page for a load, which also repairs one that was lost. */
   private async _livePage(): Promise<Page> {
-    const host = await this._start();
-    if (!this.page || this.page.isClosed) await this.show(await host.newPage(), host);
+    if (!this.page || this.page.isClosed) {
+      this._reviving ??= this._revive();
+      await this._reviving.finally(() => {
+        this._reviving = undefined;
+      });
+    }
     return this.page!;
+  }
+
+  private async _revive() {
+    const host = await this._start();
+    await this.show(await host.newPage(), host);
   }
 
   private get _origin() {

@@ -25,3 +25,9 @@ export const DrawerSection = {
   /** Null: no section has this name. */
   fromId: (id: string): DrawerSection | null => drawerSections.find((section) => section === id) ?? null,
 };
+
+/** The launch section as it is stored now: older versions stored its place in the list, without the dividers. */
+export function launchSection(stored: string): string {
+  if (!/^-?\d+$/.test(stored)) return stored;
+  return drawerSections.filter((section) => !section.startsWith("divider"))[Number(stored)] ?? "profile";
+}

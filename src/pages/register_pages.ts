@@ -5,11 +5,11 @@ import { registerBrowser } from "../widgets/webviews/register_browser.ts";
 export function registerPages() {
   registerBrowser();
   registerPage("section:profile", () => import("./profile/profile_page.tsx"));
-  registerPage("section:settings", () => import("./settings_page.tsx"));
+  registerPage("section:settings", () => import("./settings/settings_page.tsx"));
   registerPage("section:about", () => import("./about_page.tsx"));
   registerPage("section:tips", () => import("./tips_page.tsx"));
-  registerPage("AlternativeKeysPage", () => import("./alternative_keys_page.tsx"));
-  registerPage("DrawerSectionsPage", () => import("./drawer_sections_page.tsx"));
+  registerPage("AlternativeKeysPage", () => import("./settings/alternative_keys_page.tsx"));
+  registerPage("DrawerSectionsPage", () => import("./settings/drawer_sections_page.tsx"));
   registerPage("ShortcutsPage", () => import("./shortcuts/shortcuts_page.tsx"));
   registerPage("ProfileOptionsPage", () => import("./profile_options/profile_options_page.tsx"));
   registerPage("ProfileNotificationsAndroid", () => import("./profile_options/profile_notifications_android.tsx"));
@@ -19,9 +19,9 @@ export function registerPages() {
   registerPage("JailAheadOptions", async () => ({ default: (await ahead()).JailAheadOptions }));
   registerPage("WarAheadOptions", async () => ({ default: (await ahead()).WarAheadOptions }));
   registerPage("RaceStartAheadOptions", async () => ({ default: (await ahead()).RaceStartAheadOptions }));
-  registerPage("ApiErrorDialog", () => import("../widgets/settings/api_error_dialog.tsx"));
-  registerPage("BrowserInfoDialog", () => import("../widgets/settings/browser_info_dialog.tsx"));
-  registerPage("AppLinksBrowserDialog", () => import("../widgets/settings/app_links_browser_dialog.tsx"));
+  registerPage("ApiErrorDialog", () => import("./settings/api_error_dialog.tsx"));
+  registerPage("BrowserInfoDialog", () => import("./settings/browser_info_dialog.tsx"));
+  registerPage("AppLinksBrowserDialog", () => import("./settings/app_links_browser_dialog.tsx"));
   registerPage("ChangelogDialog", () => import("../widgets/drawer/changelog_dialog.tsx"));
   registerPage("ReviveDialog", () => import("../widgets/revive/revive_dialog.tsx"));
   registerPage("UserScriptsPage", () => import("./userscripts/user_scripts_page.tsx"));

@@ -1,21 +1,21 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
-import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
-import { DrawerSection, drawerSections } from "../models/drawer_section.ts";
+import { DrawerSection, drawerSections, launchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
+import { clock } from "../utils/clock.ts";
 import { ConnectivityHandler } from "../utils/connectivity/connectivity_handler.ts";
 import { DialogQueue } from "../utils/dialog_queue.ts";
 import { errorText, log } from "../utils/log.ts";
-import { gameUrl, openLink } from "../utils/open_link.ts";
 import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { takeQuickAction } from "../way_in.ts";
-import * as entry from "./entry_routes.ts";
+import { EntryRouter } from "./entry_router.ts";
 import { RemoteConfigIntake } from "./remote_config_intake.ts";
 import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
+import { ScriptUpdateNotice } from "./userscripts/script_update_notice.ts";
 
 /** Sections that have a switch of their own instead of a place in the hidden list. */
 const switches: Partial<
@@ -46,25 +46,27 @@ const longestWaitMs = 3000;
 const atMost = (work: Promise<unknown>, ms: number) =>
   Promise.race([work, new Promise((done) => setTimeout(done, ms))]);
 
-/** The shell: its load order, the section on screen, and the one road for everything that opens the app. */
+const dayMs = 86_400_000;
+
+/** The shell: its load order, the section on screen, and what it does when the app comes and goes. */
 export class DrawerPageState {
   section: DrawerSection = "settings";
   /** Sections that were opened stay alive. */
   opened: DrawerSection[] = [];
   isLoaded = false;
   drawerOpen = false;
-  /** Passed to the settings page that a link opens. */
-  highlight: string | undefined;
   /** Completes once settings and player are known: everything that is routed into the app waits for it. */
   readonly settingsLoaded: Promise<void>;
+  readonly entries = new EntryRouter(this);
   private readonly _intake = new RemoteConfigIntake();
+  private readonly _scriptUpdates = new ScriptUpdateNotice();
   private _completeLoaded!: () => void;
 
   constructor() {
     this.settingsLoaded = new Promise((complete) => {
       this._completeLoaded = complete;
     });
-    makeAutoObservable(this, { opened: observableRef, settingsLoaded: false }, { autoBind: true });
+    makeAutoObservable(this, { opened: observableRef, settingsLoaded: false, entries: false }, { autoBind: true });
   }
 
   /** What the drawer lists. Without a known key only Settings and About; a section without a page stays out. */
@@ -86,24 +88,17 @@ export class DrawerPageState {
 
   /** From outside the shell: the browser goes back first, unless it stands beside the app. */
   callSectionFromOutside(section: DrawerSection) {
-    this._bringAppForward();
+    this.bringAppForward();
     this.openSection(section);
+  }
+
+  bringAppForward() {
+    const browser = find("WebViewProvider");
+    if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
   setDrawerOpen(open: boolean) {
     this.drawerOpen = open;
-  }
-
-  /** Takes what opens the app from now on; it is followed once the settings are known. Call it before anything loads. */
-  listenForEntries() {
-    platform().on("notification.response", ({ payload, actionId }) => {
-      // A button of the notification is answered by whoever put it there.
-      if (payload && actionId === undefined) unawaited(this.openPayload(payload), "notification");
-    });
-    platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
-    platform().on("opened", (what) => {
-      if ("link" in what) unawaited(this.openEntryLink(what.link), "link");
-    });
   }
 
   /** The whole start of the shell: load, then what waits for the settings. */
@@ -116,9 +111,9 @@ export class DrawerPageState {
     const shown = await platform()
       .notifications.launchResponse()
       .catch(() => null);
-    if (shown?.payload) unawaited(this.openPayload(shown.payload), "notification");
+    if (shown?.payload) unawaited(this.entries.openPayload(shown.payload), "notification");
     const action = takeQuickAction();
-    if (action !== null) unawaited(this.openEntryLink(action), "quick action");
+    if (action !== null) unawaited(this.entries.openLink(action), "quick action");
     this._intake.start();
     unawaited(() => find("SendbirdController")?.register(), "chat");
     unawaited(the("GameCalendar").load(), "game calendar");
@@ -227,75 +222,5 @@ export class DrawerPageState {
     if (alerts === "" || !hasPage("StockAlertsDialog")) return;
     await prefs.setDataStockMarket("");
     unawaited(the("Navigation").ask("StockAlertsDialog", { text: alerts }), "stock alerts");
-  }
-
-  // Everything that opens the app.
-
-  async openPayload(payload: string) {
-    await this.settingsLoaded;
-    await this.goTo(entry.ofPayload(payload, the("SettingsProvider")), "notification");
-  }
-  async openPush(data: Record<string, string>) {
-    await this.settingsLoaded;
-    await this.goTo(entry.ofPush(data, the("SettingsProvider")), "notification");
-  }
-  /** A widget's link, a quick action's name or a deep link. */
-  async openEntryLink(link: string) {
-    await this.settingsLoaded;
-    const destination =
-      entry.ofQuickAction(link) ??
-      entry.ofWidgetLink(link, the("SettingsProvider")) ??
-      entry.ofDeepLink(link, platform().config.gameSite);
-    await this.goTo(destination, /^zendrakuvo:/i.test(link) ? "deeplink" : "notification");
-  }
-
-  async goTo(destination: entry.Destination | null, tap: BrowserTapType) {
-    if (!destination) {
-      this._bringAppForward();
-      return;
-    }
-    if ("game" in destination) openLink(gameUrl(destination.game), tap);
-    else if ("url" in destination) openLink(destination.url, tap);
-    else if ("chain" in destination) this._openChain(destination.chain);
-    else if ("section" in destination) {
-      this.highlight = destination.highlight;
-      this.callSectionFromOutside(destination.section);
-    } else if (destination.page === "RetalsPage") {
-      openLink(gameUrl(destination.attack), tap);
-    } else {
-      this._bringAppForward();
-      const { page } = destination;
-      if (page === "SettingsBrowserPage") this.openSection("settings");
-      if (hasPage(page)) {
-        const highlight = "highlight" in destination ? destination.highlight : undefined;
-        unawaited(the("Navigation").open(page, { highlight }), page);
-      } else if (page === "ForeignStockPage") {
-        openLink(gameUrl("travelagency.php"), tap);
-      }
-    }
-  }
-
-  private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
-    const url = gameUrl(`page.php?sid=attack&user2ID=${ids[0]}`);
-    const browser = find("WebViewProvider");
-    if (!browser) {
-      openLink(url);
-      return;
-    }
-    const chainingPayload = {
-      attackIdList: ids,
-      attackNameList: names,
-      attackNotesList: ids.map((_, place) => (place === 0 ? note : "")),
-      attackNotesColorList: ids.map(() => "green"),
-      showNotes: true,
-      showBlankNotes: false,
-      showOnlineFactionWarning: false,
-    };
-    unawaited(browser.openBrowserPreference("chainShort", url, { isChainingBrowser: true, chainingPayload }), "chain");
-  }
-
-  private _bringAppForward() {
-    const browser = find("WebViewProvider");
-    if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 }

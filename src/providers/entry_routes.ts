@@ -1,17 +1,16 @@
 /** Where everything that opens the app leads: notification payloads, pushes, widget links, quick actions, deep links. */
 import type { DrawerSection } from "../models/drawer_section.ts";
+import { appearanceOf } from "../utils/push_notifications.ts";
+import { secureAddress } from "../utils/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type Destination =
   /** A path of the game's website. */
   | { game: string }
   /** A whole address. */
-  | { url: string; deep?: boolean }
-  | { section: DrawerSection; highlight?: string }
-  | { page: "SettingsBrowserPage"; highlight?: string }
-  | { page: "ForeignStockPage" }
-  | { page: "UserScriptsPage" }
-  | { page: "RetalsPage"; attack: string }
+  | { url: string }
+  | { section: DrawerSection; otherwise?: Destination }
+  | { page: "ForeignStockPage" | "SettingsBrowserPage" | "UserScriptsPage"; highlight?: string; otherwise: Destination }
   | { chain: { ids: string[]; names: string[]; note: string } };
 
 type Choices = Pick<
@@ -36,8 +35,10 @@ function items(choice: string, own: string, faction: string): Destination | null
 
 const words: Record<string, (choices: Choices) => Destination | null> = {
   travel: (choices) =>
-    choices.travelNotificationTapAction === "foreignStocks" ? { page: "ForeignStockPage" } : { game: "" },
-  restocks: () => ({ page: "ForeignStockPage" }),
+    choices.travelNotificationTapAction === "foreignStocks"
+      ? { page: "ForeignStockPage", otherwise: { game: "" } }
+      : { game: "" },
+  restocks: () => ({ page: "ForeignStockPage", otherwise: { game: "travelagency.php" } }),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
@@ -55,10 +56,13 @@ const words: Record<string, (choices: Choices) => Destination | null> = {
   virus: () => ({ game: "" }),
   events: () => ({ game: "events.php#/step=all" }),
   refills: () => ({ game: "points.php" }),
-  stockMarket: () => ({ section: "stockMarket" }),
+  stockMarket: () => ({ section: "stockMarket", otherwise: { game: "page.php?sid=stocks" } }),
   sendbird: () => ({ game: "" }),
-  scriptupdate: () => ({ page: "UserScriptsPage" }),
+  scriptupdate: () => ({ page: "UserScriptsPage", otherwise: { section: "settings" } }),
 };
+
+/** Names and times travel with "%", "-" and "," escaped, as these two part them. */
+const unescaped = (text: string) => text.replace(/%(25|2c|2d)/gi, (escaped) => decodeURIComponent(escaped));
 
 /** Whole forms, from the first character to the last. */
 const forms: [RegExp, (parts: string[]) => Destination | null][] = [
@@ -66,17 +70,21 @@ const forms: [RegExp, (parts: string[]) => Destination | null][] = [
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
   [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
   [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
-  [/^retalId:(\d+)###retalsNumber:.*$/s, ([id]) => ({ page: "RetalsPage", attack: attack(id!) })],
+  [/^retalId:(\d+)###retalsNumber:.*$/s, ([id]) => ({ game: attack(id!) })],
   [/^forums###([\w&=/-]*)$/, ([thread]) => ({ game: thread ? `forums.php#/p=threads&t=${thread}` : "forums.php" })],
   [/^300-(\d+)-\d+-#[hj]#$/, ([id]) => ({ game: attack(id!) })],
   [/^400-(\d+)$/, ([id]) => ({ game: attack(id!) })],
   [
-    /^499-([\d,]+)-(.*)-([^-]*)$/s,
+    /^499-(\d+(?:,\d+)*)-([^-]*)-([^-]*)$/,
     ([ids, names, time]) => ({
-      chain: { ids: ids!.split(","), names: names!.split(","), note: `Attacks due to commence at ${time}!` },
+      chain: {
+        ids: ids!.split(","),
+        names: names!.split(",").map(unescaped),
+        note: `Attacks due to commence at ${unescaped(time!)}!`,
+      },
     }),
   ],
-  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: url! })],
+  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: secureAddress(url!) })],
 ];
 
 function byForm(text: string, table: typeof forms): Destination | null {
@@ -93,45 +101,9 @@ export function ofPayload(payload: string, choices: Choices): Destination | null
   return byForm(payload, forms);
 }
 
-const channels: [word: string, payload: string][] = [
-  ["energy", "energy"],
-  ["nerve", "nerve"],
-  ["life", "life"],
-  ["travel", "travel"],
-  ["restocks", "restocks"],
-  ["abroad stay", "abroadStay"],
-  ["hospital", "hospital"],
-  ["drugs", "drugs"],
-  ["medical", "medical"],
-  ["booster", "booster"],
-  ["racing", "racing"],
-  ["events", "events"],
-  ["refills", "refills"],
-  ["stocks", "stockMarket"],
-];
-
 /** What an opened push leads to: the same as the notification that it would have raised in the foreground. */
-export function ofPush(data: Record<string, string>, choices: Choices): Destination | null {
-  if (data.sendbird) return ofPayload("sendbird", choices);
-  const subject = /^Alerts (.+?)(?: (?:no-vib|short|medium|long))?(?: s)?$/.exec(data.channelId ?? "")?.[1] ?? "";
-  const { assistId = "", bulkDetails = "", body = "" } = data;
-  switch (subject) {
-    case "messages":
-      return ofPayload(`zendraMessageId:${data.zendraMessageId || 0}`, choices);
-    case "trades":
-      return ofPayload(`zendraTradeId:${data.zendraTradeId || 0}`, choices);
-    case "assists":
-      return ofPayload(`assistId:${assistId}###assistDetails:${body}###bulkDetails:${bulkDetails}`, choices);
-    case "loot":
-      return ofPayload(`lootId:${assistId}###bulkDetails:${bulkDetails}`, choices);
-    case "retals":
-      return ofPayload(`retalId:${assistId}###retalsNumber:${bulkDetails}`, choices);
-    case "forums":
-      return ofPayload(`forums###${bulkDetails}`, choices);
-  }
-  const payload = channels.find(([word]) => word === subject)?.[1];
-  return payload === undefined ? null : ofPayload(payload, choices);
-}
+export const ofPush = (data: Record<string, string>, choices: Choices): Destination | null =>
+  ofPayload(appearanceOf(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActions: Record<string, string> = {
   open_zendra: "",
@@ -176,17 +148,17 @@ export function ofWidgetLink(link: string, choices: Choices): Destination | null
 
 /** "zendrakuvo://travel", "zendrakuvo://settings/browser?highlight=..."; any other leads to a secure game page. */
 export function ofDeepLink(link: string, gameSite: string): Destination | null {
-  const rest = /^zendrakuvo:\/\/(.*)$/is.exec(link)?.[1];
+  const [, rest, host, path, query] = /^zendrakuvo:\/\/(([^/?#]*)\/?([^?#]*)\??([^#]*).*)$/is.exec(link) ?? [];
   if (rest === undefined) return null;
-  if (/^travel(\/|$)/.test(rest)) return { section: "travel" };
-  const settings = /^settings(?:\/([^?#/]*)[^?#]*)?(?:\?([^#]*))?/.exec(rest);
-  if (settings) {
-    const highlight = new URLSearchParams(settings[2] ?? "").get("highlight") ?? undefined;
-    return settings[1] === "browser" ? { page: "SettingsBrowserPage", highlight } : { section: "settings", highlight };
+  if (host === "travel") return { section: "travel" };
+  if (host === "settings") {
+    if (path!.split("/")[0] !== "browser") return { section: "settings" };
+    const highlight = new URLSearchParams(query).get("highlight") ?? undefined;
+    return { page: "SettingsBrowserPage", highlight, otherwise: { section: "settings" } };
   }
   const game = new URL(gameSite);
-  const target = URL.parse(rest.replace(/^(?!https?:\/\/)/i, `${game.protocol}//`));
+  const target = URL.parse(/^https?:\/\//i.test(rest) ? rest : `${game.protocol}//${rest}`);
   // A link from outside opens the game's own pages and nothing else.
   if (!target || target.host.replace(/^www\./, "") !== game.host.replace(/^www\./, "")) return { game: "" };
-  return { url: `${game.origin}${target.pathname}${target.search}${target.hash}`, deep: true };
+  return { url: `${game.origin}${target.pathname}${target.search}${target.hash}` };
 }

@@ -159,6 +159,8 @@ export class UserScriptsProvider {
     } else if (this.scriptsFirstTime) {
       note("📜 User never visited scripts section, initializing empty list");
       this._take([], "");
+      // Stored, so that the next start finds it at once instead of looking for it five times.
+      unawaited(this._save(), "scripts");
     } else {
       throw new Error("Kuvo error in loadPreferencesAndScripts. Scripts are null after app update.");
     }

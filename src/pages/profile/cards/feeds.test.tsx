@@ -48,6 +48,8 @@ test("of 200 events, some hostile, every link opens its target and nothing else 
     '<svg onload="window.hurt = 1"><a href="javascript:window.hurt=1">x</a></svg>',
     '<iframe srcdoc="<script>parent.hurt = 1</script>"></iframe>',
     '<b onmouseover="window.hurt = 1" style="position:fixed">over</b>',
+    '<a href="javascript:window.hurt=1">free money</a>',
+    '<a href="data:text/html,<script>opener.hurt=1</script>">free points</a>',
   ];
   const events = Array.from({ length: 200 }, (_, n) => ({
     timestamp: now - n * 60,
@@ -58,6 +60,7 @@ test("of 200 events, some hostile, every link opens its target and nothing else 
   expect(screen.getAllByRole("listitem")).toHaveLength(200);
   expect(container.querySelectorAll(".k-fresh")).toHaveLength(3);
   expect(container.querySelector("script, img, iframe, [onclick], [onmouseover], [onload], [srcdoc]")).toBeNull();
+  expect(screen.getAllByRole("link")).toHaveLength(200);
   for (let n = 0; n < 200; n++) {
     fireEvent.click(screen.getByRole("link", { name: `Player${n}` }));
     const url = `${platform.config.gameSite}/profiles.php?XID=${n}`;

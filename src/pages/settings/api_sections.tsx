@@ -1,9 +1,9 @@
 import { mdiArrowRight } from "@mdi/js";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SwitchRow } from "../common/form.tsx";
-import { IconButton } from "../common/icon_button.tsx";
-import { useStream } from "../common/use_stream.ts";
+import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useStream } from "../../widgets/common/use_stream.ts";
 import { buildSectionWithRows } from "./searchable_rows.tsx";
 
 export function externalPartnersSection(query: string) {

@@ -3,8 +3,8 @@ import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { BrowserSetting } from "../../providers/settings_rows.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SelectRow } from "../common/form.tsx";
-import { IconButton } from "../common/icon_button.tsx";
+import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { buildSectionWithRows } from "./searchable_rows.tsx";
 
 /** Where links open. */

@@ -6,8 +6,8 @@ import { platform } from "../../platform/platform.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SwitchRow } from "../common/form.tsx";
-import { Icon } from "../common/icon.tsx";
+import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
 
 /** What helps when something goes wrong. */

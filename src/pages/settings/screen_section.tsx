@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SelectRow, SwitchRow } from "../common/form.tsx";
+import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
 
 /** Rotation, split screen and refresh rate. */

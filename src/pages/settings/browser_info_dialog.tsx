@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
-import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
 
 export default function BrowserInfoDialog() {
   const { close } = useOpenPage();

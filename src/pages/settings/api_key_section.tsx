@@ -3,13 +3,13 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import type { SettingsPageState } from "../../pages/settings_page_state.ts";
 import { platform } from "../../platform/platform.ts";
 import { gameUrl, openLink } from "../../utils/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { IconButton } from "../common/icon_button.tsx";
-import { Loading } from "../common/states.tsx";
-import { useLongPress } from "../common/use_long_press.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { Loading } from "../../widgets/common/states.tsx";
+import { useLongPress } from "../../widgets/common/use_long_press.ts";
+import type { SettingsPageState } from "./settings_page_state.ts";
 
 /** Entering the player's key: nearly every feature waits for it. */
 export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageState }) => {

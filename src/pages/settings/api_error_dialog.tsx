@@ -1,8 +1,8 @@
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
-import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
-import { useStream } from "../common/use_stream.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { useStream } from "../../widgets/common/use_stream.ts";
 
 /** The recent failures of calls to the game, the newest first. */
 export default function ApiErrorDialog() {

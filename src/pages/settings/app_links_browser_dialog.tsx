@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
-import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
 
 /** Told when links are to open outside. A browser page can't open the device's settings, so it says where they are. */
 export default function AppLinksBrowserDialog() {

@@ -19,14 +19,14 @@ import { mdiDragHorizontalVariant, mdiEye, mdiEyeOff } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { the } from "../config/registry.ts";
-import { type DrawerSection, drawerSections } from "../models/drawer_section.ts";
-import { isSectionVisible, orderedSections } from "../providers/drawer_page_state.ts";
-import { Icon } from "../widgets/common/icon.tsx";
-import { IconButton } from "../widgets/common/icon_button.tsx";
-import { KuvoDialog } from "../widgets/common/kuvo_dialog.tsx";
-import { PageFrame } from "../widgets/common/page_frame.tsx";
-import { sectionNames } from "../widgets/drawer/section_names.ts";
+import { the } from "../../config/registry.ts";
+import { type DrawerSection, drawerSections } from "../../models/drawer_section.ts";
+import { isSectionVisible, orderedSections } from "../../providers/drawer_page_state.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { sectionNames } from "../../widgets/drawer/section_names.ts";
 
 const alwaysThere: DrawerSection[] = ["settings", "about"];
 

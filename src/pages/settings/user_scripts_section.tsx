@@ -2,8 +2,8 @@ import { mdiScriptTextOutline } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SwitchRow } from "../common/form.tsx";
-import { IconButton } from "../common/icon_button.tsx";
+import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { buildSectionWithRows } from "./searchable_rows.tsx";
 
 /** Whether the player's scripts run, and where they are. */

@@ -1,8 +1,8 @@
 import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SelectRow, SwitchRow } from "../common/form.tsx";
-import { IconButton } from "../common/icon_button.tsx";
+import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
 
 /** The dashboard's shortcuts: which, and how they look. */

@@ -2,11 +2,11 @@ import Button from "@mui/material/Button";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { drawerSections } from "../../models/drawer_section.ts";
-import type { SettingsPageState } from "../../pages/settings_page_state.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SelectRow, SwitchRow } from "../common/form.tsx";
-import { sectionNames } from "../drawer/section_names.ts";
+import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { sectionNames } from "../../widgets/drawer/section_names.ts";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SettingsPageState } from "./settings_page_state.ts";
 
 /** App bar, launch section, drawer and back button. */
 export function miscSection(query: string, state: SettingsPageState) {

@@ -1,11 +1,11 @@
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { the } from "../config/registry.ts";
-import { prefs } from "../utils/prefs.ts";
-import { unawaited } from "../utils/unawaited.ts";
-import { FormRow, FormSection, SwitchRow } from "../widgets/common/form.tsx";
-import { PageFrame } from "../widgets/common/page_frame.tsx";
+import { the } from "../../config/registry.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 const services = [
   {

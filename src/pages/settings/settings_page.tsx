@@ -1,23 +1,23 @@
 import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { hasPage } from "../config/pages.ts";
-import { analytics } from "../utils/analytics.ts";
-import { IconButton } from "../widgets/common/icon_button.tsx";
-import { PageFrame } from "../widgets/common/page_frame.tsx";
-import { Loading } from "../widgets/common/states.tsx";
-import { ApiKeySectionWidget } from "../widgets/settings/api_key_section.tsx";
-import { apiRateSection, externalPartnersSection } from "../widgets/settings/api_sections.tsx";
-import { browserSection } from "../widgets/settings/browser_section.tsx";
-import { miscSection } from "../widgets/settings/misc_section.tsx";
-import { notificationsSection } from "../widgets/settings/notifications_section.tsx";
-import { screenConfigurationSection } from "../widgets/settings/screen_section.tsx";
-import { Sections } from "../widgets/settings/searchable_rows.tsx";
-import { shortcutsSection } from "../widgets/settings/shortcuts_section.tsx";
-import { themeSection } from "../widgets/settings/theme_section.tsx";
-import { troubleshootingSection } from "../widgets/settings/troubleshooting_section.tsx";
-import { userScriptsSection } from "../widgets/settings/user_scripts_section.tsx";
+import { hasPage } from "../../config/pages.ts";
+import { analytics } from "../../utils/analytics.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Loading } from "../../widgets/common/states.tsx";
+import { ApiKeySectionWidget } from "./api_key_section.tsx";
+import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
+import { browserSection } from "./browser_section.tsx";
+import { miscSection } from "./misc_section.tsx";
+import { notificationsSection } from "./notifications_section.tsx";
+import { screenConfigurationSection } from "./screen_section.tsx";
+import { Sections } from "./searchable_rows.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
+import { shortcutsSection } from "./shortcuts_section.tsx";
+import { themeSection } from "./theme_section.tsx";
+import { troubleshootingSection } from "./troubleshooting_section.tsx";
+import { userScriptsSection } from "./user_scripts_section.tsx";
 
 /** The app's settings on one searchable page. */
 const SettingsPage = observer(() => {

@@ -1,38 +1,17 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find, the } from "../config/registry.ts";
-import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
-import { platform } from "../platform/platform.ts";
-import { ApiCallsV1 } from "../providers/api/api_calls_v1.ts";
-import { ApiError } from "../providers/api/api_error.ts";
-import { clock } from "../utils/clock.ts";
-import { logErrorToCrashlytics } from "../utils/crash_reports.ts";
-import { errorText, log } from "../utils/log.ts";
-import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../utils/notification_channels.ts";
-import { prefs } from "../utils/prefs.ts";
-import { showToast, toastColors } from "../utils/toasts.ts";
-import { unawaited } from "../utils/unawaited.ts";
-
-const gameSections = [
-  "profile",
-  "travel",
-  "chaining",
-  "loot",
-  "friends",
-  "stakeouts",
-  "awards",
-  "items",
-  "rankedWars",
-  "stockMarket",
-  "wiki",
-  "alerts",
-  "settings",
-  "about",
-  "tips",
-];
-
-/** Older versions stored the section's place. */
-export const launchSection = (stored: string) =>
-  /^-?\d+$/.test(stored) ? (gameSections[Number(stored)] ?? "profile") : stored;
+import { find, the } from "../../config/registry.ts";
+import { launchSection } from "../../models/drawer_section.ts";
+import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import { platform } from "../../platform/platform.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { clock } from "../../utils/clock.ts";
+import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../../utils/notification_channels.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 export const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 

@@ -1,10 +1,10 @@
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import type { SettingsPageState } from "../../pages/settings_page_state.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { SelectRow, SwitchRow } from "../common/form.tsx";
-import { DeviceNoticesRow, deviceNoticesLabel } from "../notifications/device_notices_row.tsx";
+import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SettingsPageState } from "./settings_page_state.ts";
 
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
 

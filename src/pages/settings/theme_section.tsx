@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { SelectRow, SwitchRow } from "../common/form.tsx";
+import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
 
 /** The look, but for the theme switch itself, which stands in the drawer. */

@@ -1,5 +1,5 @@
 import { Fragment, type ReactElement, type ReactNode } from "react";
-import { FormSection } from "../common/form.tsx";
+import { FormSection } from "../../widgets/common/form.tsx";
 
 /** One row of a settings page: what the search looks at, and what is shown. */
 export interface SearchableRow {

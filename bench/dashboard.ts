@@ -1,0 +1,115 @@
+import { readFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { type CDPSession, chromium, type Page } from "playwright-core";
+import { type App, desk, phone, startApp } from "../e2e/app.ts";
+import { findChromium } from "../e2e/browser.ts";
+import { game } from "../e2e/game.ts";
+import { slowLine } from "../e2e/slow_line.ts";
+import { middle } from "./start.ts";
+
+export const name = "Dashboard";
+
+const reloads = 7;
+const refreshes = 15;
+const idleMs = 10_000;
+const simulatedHours = 8;
+/** What the first minutes take in is no growth: caches fill, code is compiled. */
+const warmUpRounds = 60;
+const refreshSeconds = 20;
+
+const launch = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
+
+async function enterKey(page: Page) {
+  await page.getByRole("button", { name: "Use the local game's key" }).click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+}
+
+/** From the reload to the first picture with the player's bars on it. */
+async function reloadToBars(page: Page): Promise<string> {
+  await page.addInitScript(() => {
+    const look = () => {
+      if (document.querySelector(".p-bar [role=meter]")) Object.assign(window, { barsAt: performance.now() });
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  const times: number[] = [];
+  for (let i = 0; i < reloads; i++) {
+    await page.reload();
+    times.push((await (await page.waitForFunction(() => (window as { barsAt?: number }).barsAt)).jsonValue()) ?? 0);
+    // The slower readings end: each reload starts from rest, as the player's does.
+    await page.waitForTimeout(1000);
+  }
+  return `${middle(times).toFixed(0)} ms`;
+}
+
+async function onThePhone(): Promise<string> {
+  // The address must be known before the browser starts, so the host starts with a browser that is not measured.
+  const first = await launch();
+  const app = await startApp({ browser: first, size: phone });
+  await enterKey(app.page);
+  const line = await slowLine(Number(new URL(app.url).port));
+  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`]);
+  const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true });
+  const way = await app.wayIn();
+  await app.page.close();
+  await page.goto(way);
+  await page.locator(".p-bar").first().waitFor();
+  const session = await page.context().newCDPSession(page);
+  await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  const time = await reloadToBars(page);
+  await browser.close();
+  line.close();
+  await app.end();
+  await first.close();
+  return time;
+}
+
+async function metric(session: CDPSession, wanted: string): Promise<number> {
+  const { metrics } = await session.send("Performance.getMetrics");
+  return metrics.find(({ name }) => name === wanted)?.value ?? Number.NaN;
+}
+const busyMs = async (session: CDPSession) => (await metric(session, "TaskDuration")) * 1000;
+
+/** What the page's main thread does in a second without a refresh, and what a refresh adds to that. */
+async function mainThread({ page, folder }: App, session: CDPSession) {
+  const during = async (ms: number) => {
+    const before = await busyMs(session);
+    await page.waitForTimeout(ms);
+    return (await busyMs(session)) - before;
+  };
+  await game(folder, "clock", { step: refreshSeconds });
+  await page.waitForTimeout(3000);
+  const tick = (await during(idleMs)) / (idleMs / 1000);
+  const refresh: number[] = [];
+  for (let i = 0; i < refreshes; i++) {
+    await game(folder, "clock", { step: refreshSeconds });
+    refresh.push((await during(2000)) - 2 * tick);
+  }
+  return { tick: `${tick.toFixed(2)} ms`, refresh: `${middle(refresh).toFixed(1)} ms` };
+}
+
+export async function run() {
+  const browser = await launch();
+  const app = await startApp({ browser, size: desk });
+  const { page } = app;
+  await enterKey(page);
+  await page.getByRole("link", { name: "Profile" }).click();
+  await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
+  const time = await reloadToBars(page);
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable");
+  const { tick, refresh } = await mainThread(app, session);
+  await app.end();
+  await browser.close();
+  return [
+    { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
+    {
+      what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
+      value: await onThePhone(),
+      aim: "under 2,500 ms",
+    },
+    { what: "Main thread: one tick", value: tick, aim: "under 2 ms" },
+    { what: "Main thread: a refresh", value: refresh, aim: "under 16 ms" },
+  ];
+}

@@ -1,0 +1,96 @@
+import { hasPage } from "../config/pages.ts";
+import { find, the } from "../config/registry.ts";
+import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
+import type { DrawerSection } from "../models/drawer_section.ts";
+import { platform } from "../platform/platform.ts";
+import { gameUrl, openLink } from "../utils/open_link.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import * as entry from "./entry_routes.ts";
+
+interface Shell {
+  settingsLoaded: Promise<void>;
+  bringAppForward(): void;
+  callSectionFromOutside(section: DrawerSection): void;
+}
+
+/** The one road for everything that opens the app or reaches it from outside; it waits until the settings are known. */
+export class EntryRouter {
+  private readonly _shell: Shell;
+
+  constructor(shell: Shell) {
+    this._shell = shell;
+  }
+
+  /** Takes what comes from now on. Call it before anything loads, so that nothing is missed. */
+  listen() {
+    platform().on("notification.response", ({ payload, actionId }) => {
+      // A button of the notification is answered by whoever put it there.
+      if (payload && actionId === undefined) unawaited(this.openPayload(payload), "notification");
+    });
+    platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
+    platform().on("opened", (what) => {
+      // What restores a backup file stands in the settings.
+      const opened = "link" in what ? this.openLink(what.link) : this._goTo({ section: "settings" });
+      unawaited(opened, "opened from outside");
+    });
+  }
+
+  /** A tapped notification. */
+  openPayload(payload: string) {
+    return this._goTo(entry.ofPayload(payload, the("SettingsProvider")));
+  }
+  openPush(data: Record<string, string>) {
+    return this._goTo(entry.ofPush(data, the("SettingsProvider")));
+  }
+  /** A widget's link, a quick action's name or a deep link. */
+  openLink(link: string) {
+    const deep = entry.ofDeepLink(link, platform().config.gameSite);
+    if (deep) return this._goTo(deep, "deeplink");
+    return this._goTo(entry.ofQuickAction(link) ?? entry.ofWidgetLink(link, the("SettingsProvider")));
+  }
+
+  private async _goTo(destination: entry.Destination | null, tap: BrowserTapType = "notification") {
+    await this._shell.settingsLoaded;
+    if (destination) this._open(destination, tap);
+    else this._shell.bringAppForward();
+  }
+
+  private _open(destination: entry.Destination, tap: BrowserTapType) {
+    if ("game" in destination) openLink(gameUrl(destination.game), tap);
+    else if ("url" in destination) openLink(destination.url, tap);
+    else if ("chain" in destination) this._openChain(destination.chain);
+    else if ("page" in destination) {
+      const { page, highlight, otherwise } = destination;
+      if (!hasPage(page)) {
+        this._open(otherwise, tap);
+        return;
+      }
+      if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
+      else this._shell.bringAppForward();
+      unawaited(the("Navigation").open(page, { highlight }), page);
+    } else {
+      const { section, otherwise } = destination;
+      if (otherwise && !hasPage(`section:${section}`)) this._open(otherwise, tap);
+      else this._shell.callSectionFromOutside(section);
+    }
+  }
+
+  private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
+    const url = gameUrl(`page.php?sid=attack&user2ID=${ids[0]}`);
+    const browser = find("WebViewProvider");
+    if (!browser) {
+      openLink(url);
+      return;
+    }
+    const chainingPayload = {
+      attackIdList: ids,
+      attackNameList: names,
+      attackNotesList: ids.map((_, place) => (place === 0 ? note : "")),
+      attackNotesColorList: ids.map(() => "green"),
+      showNotes: true,
+      showBlankNotes: false,
+      showOnlineFactionWarning: false,
+    };
+    unawaited(browser.openBrowserPreference("chainShort", url, { isChainingBrowser: true, chainingPayload }), "chain");
+  }
+}
