@@ -1,27 +1,25 @@
 import react from "@vitejs/plugin-react";
+import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
+/** All icons are one module. As constants they go to the files that draw them, and the first page loads only its own. */
+const iconsWhereDrawn: Plugin = {
+  name: "icons-where-drawn",
+  apply: "build",
+  transform: {
+    filter: { id: /@mdi\/js\/mdi\.js/ },
+    handler: (code) => ({ code: code.replaceAll("export var", "export const"), map: null }),
+  },
+};
+
 export default defineConfig({
-  plugins: [react()],
+  plugins: [react(), iconsWhereDrawn],
   build: {
     target: "es2023",
     assetsInlineLimit: 0,
-    chunkSizeWarningLimit: 900,
-    rolldownOptions: {
-      output: {
-        codeSplitting: {
-          groups: [
-            {
-              name: "vendor",
-              test: /node_modules\/(react|react-dom|scheduler|mobx|mobx-react-lite|@mui\/(?!x-)[\w-]+|@emotion|stylis)\//,
-              priority: 3,
-            },
-            { name: "core", test: /src\/(platform|utils|config|providers|models)\//, minShareCount: 2, priority: 2 },
-            { name: "ui", test: /src\/widgets\//, minShareCount: 2, priority: 1 },
-          ],
-        },
-      },
-    },
+    // The first page's own code lies in one file. What others share is split by who needs it, so that it loads no more.
+    chunkSizeWarningLimit: 1200,
+    rolldownOptions: { optimization: { inlineConst: { mode: "all" } } },
   },
   test: {
     pool: "threads",

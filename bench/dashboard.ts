@@ -10,8 +10,10 @@ import { middle } from "./start.ts";
 export const name = "Dashboard";
 
 const reloads = 7;
-const refreshes = 15;
-const idleMs = 10_000;
+const rounds = 31;
+/** Fewer than lie between two refreshes. */
+const ticksAtOnce = 15;
+const restMs = 400;
 const simulatedHours = 8;
 /** What the first minutes take in is no growth: caches fill, code is compiled. */
 const warmUpRounds = 60;
@@ -65,28 +67,61 @@ async function onThePhone(): Promise<string> {
   return time;
 }
 
-async function metric(session: CDPSession, wanted: string): Promise<number> {
-  const { metrics } = await session.send("Performance.getMetrics");
-  return metrics.find(({ name }) => name === wanted)?.value ?? Number.NaN;
+/** The page's heartbeat, a worker, beats when the measurement says so, and its clock can be set forward. */
+async function takeHeartbeat(page: Page) {
+  await page.addInitScript(() => {
+    const { now } = Date;
+    let ahead = 0;
+    Date.now = () => now() + ahead;
+    window.Worker = class extends Worker {
+      constructor(...args: ConstructorParameters<typeof Worker>) {
+        super(...args);
+        const beat = () => this.dispatchEvent(new MessageEvent("message"));
+        const tick = async (count: number) => {
+          for (let i = 0; i < count; i++) {
+            ahead += 1000;
+            beat();
+            await new Promise(requestAnimationFrame);
+          }
+          ahead = 0;
+        };
+        Object.assign(window, { beat, tick });
+      }
+    };
+  });
+  await page.reload();
+  await page.locator(".p-bar").first().waitFor();
 }
-const busyMs = async (session: CDPSession) => (await metric(session, "TaskDuration")) * 1000;
+declare const beat: () => void;
+declare const tick: (count: number) => Promise<void>;
 
-/** What the page's main thread does in a second without a refresh, and what a refresh adds to that. */
-async function mainThread({ page, folder }: App, session: CDPSession) {
-  const during = async (ms: number) => {
-    const before = await busyMs(session);
-    await page.waitForTimeout(ms);
-    return (await busyMs(session)) - before;
-  };
+async function refresh({ page, folder }: App) {
   await game(folder, "clock", { step: refreshSeconds });
-  await page.waitForTimeout(3000);
-  const tick = (await during(idleMs)) / (idleMs / 1000);
-  const refresh: number[] = [];
-  for (let i = 0; i < refreshes; i++) {
-    await game(folder, "clock", { step: refreshSeconds });
-    refresh.push((await during(2000)) - 2 * tick);
+  await page.evaluate(() => beat());
+}
+
+/** By the processor's time of the thread, many in a row: what else the machine does mustn't count. */
+async function mainThread(app: App) {
+  const { page } = app;
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  const busyMs = async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN) * 1000;
+  };
+  const ticks: number[] = [];
+  const refreshes: number[] = [];
+  for (let i = 0; i < rounds; i++) {
+    let before = await busyMs();
+    await refresh(app);
+    await page.waitForTimeout(restMs);
+    refreshes.push((await busyMs()) - before);
+    before = await busyMs();
+    await page.evaluate((count) => tick(count), ticksAtOnce);
+    ticks.push(((await busyMs()) - before) / ticksAtOnce);
   }
-  return { tick: `${tick.toFixed(2)} ms`, refresh: `${middle(refresh).toFixed(1)} ms` };
+  await session.detach();
+  return { tick: `${middle(ticks).toFixed(1)} ms`, refresh: `${middle(refreshes).toFixed(1)} ms` };
 }
 
 export async function run() {
@@ -97,9 +132,8 @@ export async function run() {
   await page.getByRole("link", { name: "Profile" }).click();
   await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
   const time = await reloadToBars(page);
-  const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable");
-  const { tick, refresh } = await mainThread(app, session);
+  await takeHeartbeat(page);
+  const { tick, refresh } = await mainThread(app);
   await app.end();
   await browser.close();
   return [

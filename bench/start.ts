@@ -11,11 +11,14 @@ export const name = "Start";
 const dist = resolve(import.meta.dirname, "../dist");
 const reloads = 9;
 const idleMs = 10_000;
+/** A first run loads and stores more than any later one. */
+const firstRunMs = 6000;
 
 export const middle = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 /** From the reload to the first picture that shows the frame. */
 async function reloadToFrame(page: Page): Promise<string> {
+  await page.waitForTimeout(firstRunMs);
   await page.addInitScript(() => {
     const look = () => {
       if (document.querySelector("header.k-bar")) Object.assign(window, { frameAt: performance.now() });

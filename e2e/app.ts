@@ -1,14 +1,13 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import type { HostContext } from "../host/context.ts";
 import { createSettings } from "../host/services/settings_file.ts";
+import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
-
-const root = resolve(import.meta.dirname, "..");
 
 export const phone = { width: 412, height: 915 };
 export const desk = { width: 1280, height: 800 };
@@ -48,15 +47,7 @@ export async function startApp({ browser, size = phone, folder: given, args = []
 
   const run = (): Promise<string> =>
     new Promise((done, fail) => {
-      const child = spawn(
-        join(root, "node_modules/.bin/node"),
-        [join(root, "host/main.ts"), "--no-open", "--port", port, "--data", folder, ...args],
-        {
-          cwd: root,
-          stdio: ["ignore", "pipe", "pipe"],
-          env: { ...process.env, NODE_COMPILE_CACHE: join(root, "node_modules/.cache/host") },
-        },
-      );
+      const child = startHost(["--no-open", "--port", port, "--data", folder, ...args], ["ignore", "pipe", "pipe"]);
       host = child;
       let said = "";
       const read = (part: Buffer) => {

@@ -42,8 +42,8 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await tabs.nth(2).dblclick();
   await page.getByRole("menuitem", { name: "Lock" }).click();
   await player.button("Close").click();
-  await player.tapIn("textarea", "messages.php");
-  await page.keyboard.type("half a letter");
+  await player.twin.page.goto(`${player.twin.site}/messages.php`);
+  await player.write("textarea", "half a letter");
 
   const areThere = async () => {
     await player.sees("Messages");
@@ -76,4 +76,133 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.sees("Home");
   await player.swipeBar(-200);
   await areThere();
+}, 60_000);
+
+test("a player's fingers do in the game's pages what they do in any page", async () => {
+  const player = await play();
+  const { app, page, fingers, twin } = player;
+  await player.goTo("City");
+  await player.tapIn('main a:text-is("Newspaper")', "city.php");
+  await player.sees("Newspaper");
+
+  const option = page.getByRole("option", { name: "Weather" });
+  await player.tapIn("select", "newspaper.php");
+  await option.click();
+  await player.tapIn("select");
+  await expect.poll(() => option.getAttribute("aria-selected"), soon).toBe("true");
+  await page.keyboard.press("Escape");
+
+  // To the very end, then its last heading is selected word by word and copied.
+  await twin.page.evaluate("scrollTo(0, 1e6)");
+  expect(await player.looksRight()).toBe(false);
+  await expect
+    .poll(async () => {
+      await fingers.swipe({ x: 206, y: 780 }, { x: 206, y: 100 }, 5);
+      return player.looksRight();
+    }, soon)
+    .toBe(true);
+  const heading = twin.page.locator("h5").last();
+  const line = (await heading.boundingBox())!;
+  const top = twin.corner.y + line.y + line.height / 2;
+  await fingers.hold({ x: 20, y: top });
+  const end = (await page.locator(".k-edge.end").boundingBox())!;
+  const handle = { x: end.x + end.width / 2 + 9, y: end.y + 9 };
+  await fingers.swipe(handle, { x: 405, y: top + 24 });
+  await page.getByRole("button", { name: "Copy" }).click();
+  await page.getByText("Copied!").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await heading.innerText());
+
+  const visits = async () => {
+    const log = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { path: string }[] };
+    return log.visits.filter(({ path }) => path.includes("newspaper.php")).length;
+  };
+  const seen = await visits();
+  await expect
+    .poll(async () => {
+      await fingers.swipe({ x: 206, y: 100 }, { x: 206, y: 780 }, 5);
+      return visits();
+    }, soon)
+    .toBe(seen + 1);
+}, 60_000);
+
+test("a player writes a message with accents and an input method, also zoomed in", async () => {
+  const player = await play();
+  const { page, fingers, twin } = player;
+  await player.goTo("Messages");
+  await twin.page.goto(`${twin.site}/messages.php`);
+  await player.write("input[name=to]", "MaraQuill");
+  await player.write("textarea", "Żółw à la ");
+  // As a phone's keyboard writes: a word that changes until it is chosen, and then is taken up again.
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = (text: string, more = {}) =>
+    keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length, ...more });
+  for (const text of ["c", "cr", "cre"]) await compose(text);
+  await keyboard.send("Input.insertText", { text: "crème" });
+  await compose("crêpe", { replacementStart: 10, replacementEnd: 15 });
+  await keyboard.send("Input.insertText", { text: "crêpe" });
+  await expect.poll(() => player.typed, soon).toBe("Żółw à la crêpe");
+
+  // The keyboard's own field lies over that of the page, however large that is.
+  const place = await twin.place("textarea");
+  const width = async () => {
+    await fingers.tap(place);
+    return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
+  };
+  const before = await width();
+  await fingers.pinch(place, 40, 120);
+  await expect.poll(width, soon).toBeGreaterThan(before * 1.5);
+  await fingers.pinch(place, 200, 20);
+  await expect.poll(width, soon).toBe(before);
+
+  await player.tapIn("button[value=send]");
+  await twin.page.reload();
+  await twin.page.getByText("No subject").first().click();
+  await twin.page.getByText("Żółw à la crêpe", { exact: true }).waitFor();
+}, 60_000);
+
+test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
+  const player = await play();
+  const { page, fingers } = player;
+  const tabs = page.getByRole("tab");
+  const names = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
+  const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  for (const title of ["City", "Gym", "Crimes"]) {
+    await player.button("New tab").click();
+    await player.sees("Home");
+    await player.goTo(title);
+  }
+
+  // Fully locked: the page stays, unless the player insists.
+  await tabs.nth(0).dblclick();
+  await item("Lock").click({ delay: 700 });
+  await player.button("Close").click();
+  await tabs.nth(0).click();
+  await player.sees("City");
+  await player.tapIn('nav a:text-is("Events")');
+  await page.getByText("This tab is locked!").waitFor();
+  await player.sees("City");
+  await player.button("Override!").click();
+  await player.sees("Events");
+
+  const middleOf = async (place: number) => {
+    const box = (await tabs.nth(place).boundingBox())!;
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  };
+  const [from, to] = [await middleOf(2), await middleOf(1)];
+  await fingers.touch("touchStart", from);
+  await page.waitForFunction(() => document.querySelector("[role=tab][aria-pressed=true]"));
+  await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });
+  await fingers.touch("touchMove", { x: to.x - 4, y: to.y });
+  await fingers.touch("touchEnd");
+  await expect.poll(names, soon).toEqual(["Events", "Crimes", "Gym"]);
+
+  await tabs.nth(2).dblclick();
+  await item("Duplicate").click();
+  await expect.poll(names, soon).toEqual(["Events", "Crimes", "Gym", "Gym"]);
+  await tabs.nth(1).click({ clickCount: 3 });
+  await expect.poll(names, soon).toEqual(["Events", "Gym", "Gym"]);
+  await player.button("Quick menu").click();
+  await item("Wipe tabs").click();
+  await player.button("Wipe!").click();
+  await expect.poll(names, soon).toEqual(["Events"]);
 }, 60_000);

@@ -19,8 +19,11 @@ export class Fingers {
   }
 
   async touch(type: "touchStart" | "touchMove" | "touchEnd", ...points: Point[]) {
+    await this._send(type, points, Date.now());
+  }
+  private async _send(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
     const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
-    await this._session.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }
 
   async tap(point: Point) {
@@ -28,15 +31,17 @@ export class Fingers {
     await this.touch("touchEnd");
   }
 
-  /** Moves from one place to the other, one step a frame, and lets go while it still moves. */
+  /** Moves from one place to the other, one step a frame, and lets go while it still moves, however busy the machine is. */
   async swipe(from: Point, to: Point, steps = 8) {
-    await this.touch("touchStart", from);
+    const start = Date.now();
+    await this._send("touchStart", [from], start);
     for (let step = 1; step <= steps; step++) {
       const part = step / steps;
-      await this.touch("touchMove", { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part });
-      await pause(16);
+      const at = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
+      await pause(Math.max(start + step * 16 - Date.now(), 0));
+      await this._send("touchMove", [at], start + step * 16);
     }
-    await this.touch("touchEnd");
+    await this._send("touchEnd", [], start + steps * 16 + 8);
   }
 
   async hold(point: Point, ms = 700) {

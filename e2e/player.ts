@@ -32,13 +32,13 @@ export class Player {
     const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
     const app = await startApp({ browser: client, size, settings: { kuvo_showCases: toursSeen, ...settings } });
     const { page } = app;
+    await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const box = await page.locator(".k-picture").boundingBox();
     const twin = await Twin.of(client, app.folder, box!);
     const player = new Player(app, await Fingers.on(page), twin);
     await player.sees("Login");
-    await player.tapIn("input[type=password]");
-    await page.keyboard.type("kuvo");
+    await player.write("input[type=password]", "kuvo");
     await player.tapIn("main button");
     await player.sees("Home");
     await twin.logIn();
@@ -58,6 +58,23 @@ export class Player {
     return this.page.locator(".k-web:visible textarea").inputValue();
   }
 
+  /** Whether the app's picture of the page shows what a plain browser shows, apart from its sharpness. */
+  async looksRight(): Promise<boolean> {
+    const plain = (await this.twin.page.screenshot()).toString("base64");
+    return this.page.evaluate(async (png) => {
+      const bytes = Uint8Array.from(atob(png), (letter) => letter.charCodeAt(0));
+      const pictures = [...document.querySelectorAll<HTMLCanvasElement>(".k-picture canvas")];
+      const shown = pictures.find((one) => one.checkVisibility({ visibilityProperty: true }))!;
+      const [one, other] = [shown, await createImageBitmap(new Blob([bytes]))].map((picture) => {
+        const small = new OffscreenCanvas(40, 80).getContext("2d")!;
+        small.imageSmoothingQuality = "high";
+        small.drawImage(picture, 0, 0, 40, 80);
+        return small.getImageData(0, 0, 40, 80).data;
+      });
+      return one!.every((shade, at) => Math.abs(shade - other![at]!) < 40);
+    }, plain);
+  }
+
   async sees(title: string) {
     await this.bar.getByText(title, { exact: true }).waitFor();
   }
@@ -65,6 +82,13 @@ export class Player {
   /** Taps what this selector finds in the game's page, which has to be the page on screen or that of `path`. */
   async tapIn(selector: string, path?: string) {
     await this.fingers.tap(await this.twin.place(selector, path));
+  }
+
+  /** Taps a field of the game's page and types as soon as the phone's keyboard is there. */
+  async write(selector: string, text: string) {
+    await this.tapIn(selector);
+    await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
+    await this.page.keyboard.type(text);
   }
 
   /** Follows a link of the menu that stands on each of the game's pages. */

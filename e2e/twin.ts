@@ -10,12 +10,13 @@ export class Twin {
   readonly page: Page;
   /** The game's website, without "/" at its end. */
   readonly site: string;
-  private readonly _corner: Point;
+  /** Where the picture begins on the app's screen. */
+  readonly corner: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
     this.page = page;
     this.site = site;
-    this._corner = corner;
+    this.corner = corner;
   }
 
   /** `box`: where the picture stands in the app. */
@@ -29,6 +30,11 @@ export class Twin {
     return new Twin(page, site, box);
   }
 
+  /** Where the small game is steered from. */
+  get control() {
+    return `http://127.0.0.1:${new URL(this.site).port}/control`;
+  }
+
   async logIn() {
     await this.page.getByLabel("Password").fill("kuvo");
     await this.page.getByRole("button", { name: "Log in" }).click();
@@ -40,7 +46,7 @@ export class Twin {
     if (path !== undefined) await this.page.goto(`${this.site}/${path}`);
     const box = await this.page.locator(selector).first().boundingBox();
     if (!box) throw new Error(`The page has no ${selector}`);
-    return { x: this._corner.x + box.x + box.width / 2, y: this._corner.y + box.y + box.height / 2 };
+    return { x: this.corner.x + box.x + box.width / 2, y: this.corner.y + box.y + box.height / 2 };
   }
 
   close() {

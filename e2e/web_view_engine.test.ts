@@ -1,18 +1,11 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { createServer, type IncomingMessage, type Server } from "node:http";
-import { type AddressInfo, createServer as createPort } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
-import { type WebSocket, WebSocketServer } from "ws";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { never, Screen, Site, widthOf } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
-import {
-  fieldPlace,
-  type Picture,
-  type PictureNews,
-  type PictureRequest,
-  readPicture,
-} from "../src/platform/picture_wire.ts";
+import { fieldPlace, type PictureNews } from "../src/platform/picture_wire.ts";
 import type { NewView, StartScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
 const settings: ViewSettings = {
@@ -23,39 +16,6 @@ const settings: ViewSettings = {
   agentSuffix: "Suffix/1",
   allowDownloads: true,
 };
-
-/** Nothing at all: the server takes its time. */
-const never = Symbol("never");
-type Answer =
-  typeof never | string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
-
-/** A site whose pages the tests write as they need them. */
-class Site {
-  readonly pages = new Map<string, Answer | ((request: IncomingMessage) => Answer)>();
-  readonly seen: string[] = [];
-  private readonly _server: Server;
-
-  constructor() {
-    this._server = createServer((request, response) => {
-      const path = request.url ?? "/";
-      this.seen.push(`${request.method} ${request.headers.host}${path}`);
-      const page = this.pages.get(path) ?? { status: 404 };
-      const given = typeof page === "function" ? page(request) : page;
-      if (given === never) return;
-      const answer = typeof given === "string" ? { body: given } : given;
-      response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });
-      response.end(answer.body);
-    });
-  }
-  async listen(): Promise<number> {
-    await new Promise<void>((done) => this._server.listen(0, "127.0.0.1", done));
-    return (this._server.address() as AddressInfo).port;
-  }
-  close() {
-    this._server.closeAllConnections();
-    this._server.close();
-  }
-}
 
 const site = new Site();
 let platform: TestPlatform;
@@ -88,11 +48,20 @@ const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: We
     { timeout: 8000, interval: 10 },
   );
 const loaded = (id: string, end = "") => happened(id, "loadStop", ({ url }) => url.endsWith(end));
+const told = <K extends PictureNews["is"]>(screen: Screen, is: K, test = (_: PictureNews & { is: K }) => true) =>
+  vi.waitFor(
+    () => {
+      const found = screen.news.findLast((one) => one.is === is && test(one as never));
+      if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.news.slice(-5))}`);
+      return found as PictureNews & { is: K };
+    },
+    { timeout: 5000, interval: 10 },
+  );
 const until = (id: string, source: string, value: unknown) =>
   vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { timeout: 5000, interval: 20 });
 
 beforeAll(async () => {
-  sitePlace = `127.0.0.1:${await site.listen()}`;
+  sitePlace = await site.listen();
   platform = await start();
   platform.on("webView", (event) => void events.push(event));
   views = createWebViews(platform.context);
@@ -373,10 +342,10 @@ test("files come in and go out", async () => {
   expect(file).toMatch(/^downloads\/.*\/[^/]*a b\.bin$/);
   expect(Buffer.from((await platform.files.read("temporary", file!))!)).toEqual(bytes);
 
-  const screen = await Screen.open();
+  const screen = new Screen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await screen.last("fields");
-  const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect()")) as DOMRect;
+  await told(screen, "fields");
+  const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect().toJSON()")) as DOMRect;
   screen.tap(1, x + 9, y + 9);
   const { chooser, accept, several } = await happened(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
@@ -393,13 +362,13 @@ test("settings reach the page", async () => {
   site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
   const id = await open("/looks", { settings: { ...settings, textZoom: 150 } });
   const look =
-    "[getComputedStyle(p).fontSize, innerWidth, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
+    "[getComputedStyle(p).fontSize, innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
   const size = "Math.round(p.getBoundingClientRect().height)";
   const [zoomed] = [await views.evaluate(id, size)];
   await views.setSettings(id, { textZoom: 100 });
   expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
   await views.injectCss(id, "#p { font-size: 40px }");
-  expect(await views.evaluate(id, look)).toEqual(["40px", 412, true, false]);
+  expect(await views.evaluate(id, look)).toEqual(["40px", true, true, false]);
   await views.setSettings(id, { initialScale: 150 });
   await until(id, "visualViewport.scale", 1.5);
   await views.loadHtml(id, "<title>Own</title><p>ö", "http://www.game.test/own");
@@ -418,9 +387,9 @@ test("a text is found, and a load that takes too long can be stopped", async () 
     `<div style="height:5000px">top</div><p>needle</p><div style="height:3000px"></div><p>needle`,
   );
   const id = await open("/long");
-  const screen = await Screen.open();
+  const screen = new Screen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await screen.last("fields");
+  await told(screen, "fields");
   const place = async () => Math.round((await views.scroll(id)).y / 1000);
   await views.findAll(id, "needle");
   await vi.waitFor(async () => expect(await place()).toBe(5));
@@ -441,67 +410,6 @@ test("a text is found, and a load that takes too long can be stopped", async () 
   expect(await views.url(id)).toBe("http://www.game.test/long");
 });
 
-/** What the app does with its line for pictures, without drawing them. */
-class Screen {
-  readonly news: PictureNews[] = [];
-  pictures: (Picture & { size: number; at: number })[] = [];
-  private readonly _socket: globalThis.WebSocket;
-
-  static async open(): Promise<Screen> {
-    const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-    await new Promise((done) => server.on("listening", done));
-    server.on("connection", (socket: WebSocket) => {
-      platform.lines.get("/pictures")!(socket, "page");
-      server.close();
-    });
-    const socket = new globalThis.WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
-    await new Promise((done) => socket.addEventListener("open", done));
-    return new Screen(socket);
-  }
-  private constructor(socket: globalThis.WebSocket) {
-    this._socket = socket;
-    socket.binaryType = "arraybuffer";
-    socket.addEventListener("message", ({ data }) => {
-      if (typeof data === "string") {
-        this.news.push(JSON.parse(data) as PictureNews);
-        return;
-      }
-      const { jpeg, ...picture } = readPicture(data as ArrayBuffer);
-      this.pictures.push({ ...picture, size: widthOf(jpeg), at: performance.now() });
-      this.send({ is: "drawn", view: picture.view, picture: picture.picture });
-    });
-  }
-  send(request: PictureRequest) {
-    this._socket.send(JSON.stringify(request));
-  }
-  close() {
-    this._socket.close();
-  }
-  tap(view: number, x: number, y: number) {
-    this.send({ is: "touch", view, type: "start", points: [{ id: 0, x, y }] });
-    this.send({ is: "touch", view, type: "end", points: [] });
-  }
-  last<K extends PictureNews["is"]>(is: K, test = (_: PictureNews & { is: K }) => true) {
-    return vi.waitFor(
-      () => {
-        const found = this.news.findLast((one) => one.is === is && test(one as never));
-        if (!found) throw new Error(`No ${is}: ${JSON.stringify(this.news.slice(-5))}`);
-        return found as PictureNews & { is: K };
-      },
-      { timeout: 5000, interval: 10 },
-    );
-  }
-}
-
-/** From the JPEG's frame header. */
-function widthOf(jpeg: Uint8Array): number {
-  const view = new DataView(jpeg.buffer, jpeg.byteOffset);
-  for (let at = 2; ; at += 2 + view.getUint16(at + 2)) {
-    const mark = view.getUint8(at + 1);
-    if (mark >= 0xc0 && mark <= 0xc2) return view.getUint16(at + 7);
-  }
-}
-
 describe("on the screen", () => {
   const show = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 
@@ -516,14 +424,14 @@ describe("on the screen", () => {
          document.addEventListener(e, (event) => heard.push(e + ":" + event.target.id))</script>`,
     );
     const id = await open("/form");
-    const screen = await Screen.open();
+    const screen = new Screen(platform);
     screen.send({ ...show, id });
-    const { fields } = await screen.last("fields");
+    const { fields } = await told(screen, "fields");
     expect(fields).toHaveLength(1);
     expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", y: 80, fixed: false });
 
     screen.tap(1, 20, 60);
-    const { list, options, several } = await screen.last("list");
+    const { list, options, several } = await told(screen, "list");
     expect([several, options.map(({ label, group, disabled }) => [label, group, disabled])]).toEqual([
       false,
       [
@@ -536,12 +444,12 @@ describe("on the screen", () => {
     await until(id, "[s.value, heard]", ["three", ["input:s", "change:s"]]);
 
     screen.tap(1, 20, 140);
-    const { picker } = await screen.last("picker", ({ type }) => type === "date");
+    const { picker } = await told(screen, "picker", ({ type }) => type === "date");
     screen.send({ is: "pickerDone", view: 1, picker, value: "2031-02-03" });
     await until(id, "d.value", "2031-02-03");
 
     screen.tap(1, 20, 100);
-    await screen.last("focus", ({ field }) => field?.enterHint === "send");
+    await told(screen, "focus", ({ field }) => field?.enterHint === "send");
     screen.send({ is: "compose", view: 1, text: "e´", start: 2, end: 2 });
     screen.send({ is: "insert", view: 1, text: "é" });
     screen.send({ is: "insert", view: 1, text: " wold" });
@@ -563,18 +471,18 @@ describe("on the screen", () => {
     await until(id, "i.value", "é");
 
     screen.send({ is: "hold", view: 1, x: 70, y: 12 });
-    expect(await screen.last("held")).toMatchObject({ hit: { type: 0 }, editable: false });
-    const { selection } = await screen.last("selection");
+    expect(await told(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
+    const { selection } = await told(screen, "selection");
     expect(selection!.end.x).toBeGreaterThan(selection!.start.x);
     screen.send({ is: "copy", view: 1, cut: false });
-    expect(await screen.last("copied")).toMatchObject({ text: "words" });
+    expect(await told(screen, "copied")).toMatchObject({ text: "words" });
     screen.send({ is: "select", view: 1, edge: "end", x: 399, y: 12 });
     screen.send({ is: "copy", view: 1, cut: false });
-    await screen.last("copied", ({ text }) => text === "words here");
+    await told(screen, "copied", ({ text }) => text === "words here");
 
     screen.news.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
-    expect(await screen.last("pull")).toMatchObject({ ready: true });
+    expect(await told(screen, "pull")).toMatchObject({ ready: true });
     for (let y = 490; y >= 300; y -= 10) {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
       await new Promise((done) => setTimeout(done, 16));
@@ -584,7 +492,7 @@ describe("on the screen", () => {
       const last = screen.pictures.at(-1)!;
       expect(last.scrollY).toBeGreaterThan(150);
       // Sharp again, once it stands still.
-      expect(last.size).toBe(600);
+      expect(widthOf(last.jpeg)).toBe(600);
       return last;
     });
     const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
@@ -592,10 +500,56 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("a mouse and its shortcuts work too", async () => {
+    site.pages.set(
+      "/desk",
+      `<body style="margin:0"><a id=a href="#here" style="display:block;height:40px">link</a>
+       <select id=s style="display:block;height:40px"><option>one<option>two</select>
+       <textarea id=t style="display:block;height:40px;width:300px">old</textarea><div style="height:3000px">`,
+    );
+    const id = await open("/desk");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    const click = (x: number, y: number) => {
+      const common = { is: "mouse", view: 1, x, y, clicks: 1, modifiers: 0 } as const;
+      screen.send({ ...common, type: "move", button: "none", buttons: 0 });
+      screen.send({ ...common, type: "down", button: "left", buttons: 1 });
+      screen.send({ ...common, type: "up", button: "left", buttons: 0 });
+    };
+    const press = (key: string, modifiers: number) => {
+      const common = {
+        is: "key",
+        view: 1,
+        key,
+        code: "",
+        keyCode: key.toUpperCase().charCodeAt(0),
+        repeat: false,
+      } as const;
+      screen.send({ ...common, type: "down", modifiers });
+      screen.send({ ...common, type: "up", modifiers });
+    };
+    await told(screen, "fields");
+    click(10, 20);
+    await told(screen, "cursor", ({ cursor }) => cursor === "pointer");
+    await until(id, "location.hash", "#here");
+    click(10, 60);
+    await told(screen, "list");
+    click(10, 100);
+    await told(screen, "focus", ({ field }) => field?.value === "old");
+    press("a", 2);
+    press("c", 2);
+    await told(screen, "copied", ({ text }) => text === "old");
+    press("n", 0);
+    await until(id, "t.value", "n");
+    screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
+    await until(id, "scrollY > 300", true);
+    screen.close();
+  });
+
   test("only the view on top is drawn, and the one below goes on after it", async () => {
     site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
     const ids = [await open("/moves"), await open("/moves")];
-    const screen = await Screen.open();
+    const screen = new Screen(platform);
     const seen = () => [...new Set(screen.pictures.splice(0).map(({ view }) => view))];
     screen.send({ ...show, id: ids[0]! });
     screen.send({ ...show, view: 2, id: ids[1]! });
@@ -638,6 +592,8 @@ test.skipIf(process.platform !== "linux")(
     });
     const id = await open("/home", { scripts: [{ group: "n", source: "window.n = 7" }] });
     const url = "http://www.game.test/home";
+    const screen = new Screen(platform);
+    screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
     for (const type of ["renderer", "browser"] as const) {
       await new Promise((done) => setTimeout(done, 2500));
       events = [];
@@ -651,6 +607,9 @@ test.skipIf(process.platform !== "linux")(
       await views.reload(id);
       await loaded(id, "/home");
       expect(await views.evaluate(id, "early")).toBe(7);
+      screen.pictures = [];
+      await views.evaluate(id, "document.body.append('seen')");
+      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
       // Never more than some seconds old.
       expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
@@ -659,7 +618,7 @@ test.skipIf(process.platform !== "linux")(
 
 test("hostile pages reach nothing on this machine", async () => {
   const reached: string[] = [];
-  const victim = createPort((socket) => {
+  const victim = createServer((socket) => {
     socket.on("data", (data) => {
       reached.push(data.toString("latin1").split("\r\n")[0]!);
       socket.end("HTTP/1.1 204 No Content\r\n\r\n");

@@ -11,9 +11,6 @@ const isWindows = process.platform === "win32";
 /** The project's own Node.js, brought by npm. */
 export const ownNode = inRoot("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
-/** The host's own TypeScript is translated once, not at each start; that also spares it 25 MB. */
-export const hostEnvironment = { ...process.env, NODE_COMPILE_CACHE: inRoot("node_modules", ".cache", "host") };
-
 /** npm as a program with its first arguments; whoever started us with npm has told where it is. */
 export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]
@@ -29,6 +26,18 @@ export function run(command, args, options = {}) {
     });
     child.on("exit", (code) => done(code ?? 1));
   });
+}
+
+/**
+ * Starts the host with these arguments. Its TypeScript is translated once, not at each start, and its heap keeps no room
+ * for more than it needs: together that spares 50 MB.
+ *
+ * @param {string[]} args
+ * @param {import("node:child_process").StdioOptions} stdio
+ */
+export function startHost(args, stdio) {
+  const env = { ...process.env, NODE_COMPILE_CACHE: inRoot("node_modules", ".cache", "host") };
+  return spawn(ownNode, ["--max-semi-space-size=2", inRoot("host", "main.ts"), ...args], { stdio, env });
 }
 
 function readLock(path) {

@@ -1,7 +1,7 @@
 import Drawer from "@mui/material/Drawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
-import { Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { find, the } from "./config/registry.ts";
 import type { DrawerSection } from "./models/drawer_section.ts";
 import type { DrawerPageState } from "./providers/drawer_page_state.ts";
@@ -10,7 +10,11 @@ import { unawaited } from "./utils/unawaited.ts";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
 import { Loading } from "./widgets/common/states.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
-import { NotificationSheet } from "./widgets/notifications/notification_sheet.tsx";
+
+const NotificationSheet = lazy(async () => {
+  const { NotificationSheet } = await import("./widgets/notifications/notification_sheet.tsx");
+  return { default: NotificationSheet };
+});
 
 const width = 300;
 /** From here on the drawer stands beside the page instead of over it. */
@@ -49,7 +53,9 @@ export const DrawerPage = observer(() => {
       )}
       <div style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}>
         <OfflineBanner />
-        <NotificationSheet />
+        <Suspense fallback={null}>
+          <NotificationSheet />
+        </Suspense>
         <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
           {shell.opened.map((section) => (
             <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>

@@ -6,7 +6,7 @@ import { find, provide, register, the } from "./config/registry.ts";
 import { MyApp } from "./my_app.tsx";
 import { registerPages } from "./pages/register_pages.ts";
 import { createBrowserHand } from "./platform/browser_hand.ts";
-import { DeviceNotices } from "./platform/device_notices.ts";
+import { BrowserNotices } from "./platform/browser_notices.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { ApiCallerController } from "./providers/api/api_caller_controller.ts";
@@ -29,16 +29,16 @@ import { listenToBack } from "./utils/back_gesture.ts";
 import { drainFcmInbox } from "./utils/background_push.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
-import { setToaster } from "./utils/toasts.ts";
-import { findToken, tabId } from "./way_in.ts";
+import { setToaster, type ToastRequest } from "./utils/toasts.ts";
+import { unawaited } from "./utils/unawaited.ts";
+import { findToken, tabId, takeQuickAction } from "./way_in.ts";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
-import { drawToast } from "./widgets/common/toasts.tsx";
 import { handlerScripts } from "./widgets/webviews/page_scripts/handler_scripts.ts";
 import { StatsController } from "./zendra-kuvo-native/stats/stats_controller.ts";
 
 async function main() {
   const root = createRoot(document.getElementById("app")!);
-  const deviceNotices = new DeviceNotices();
+  const deviceNotices = new BrowserNotices();
   const token = await findToken();
   const link = new PageLink({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
@@ -65,7 +65,10 @@ async function main() {
   provide("UserScriptsProvider", () => new UserScriptsProvider(handlerScripts));
   registerPages();
   listenForAlerts(deviceNotices);
-  the("DrawerPageState").entries.listen();
+  const { entries } = the("DrawerPageState");
+  entries.listen();
+  const asked = takeQuickAction();
+  if (asked !== null) unawaited(entries.openLink(asked), "quick action");
   provide("WebViewProvider", () => new WebViewProvider());
   await startUp({
     drainPushInbox: drainFcmInbox,
@@ -85,6 +88,19 @@ async function main() {
       <LinkNotice link={link} />
     </>,
   );
+}
+
+/** The toasts' code loads beside the first picture. */
+function drawToast(request: ToastRequest): () => void {
+  const drawn = import("./widgets/common/toasts.tsx").then(async ({ drawToast, toastsMounted }) => {
+    await toastsMounted;
+    return drawToast(request);
+  });
+  return () =>
+    unawaited(
+      drawn.then((close) => close()),
+      "toast",
+    );
 }
 
 /** The rules of "back" once no dialog is open. */

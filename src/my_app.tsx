@@ -1,14 +1,15 @@
 import CssBaseline from "@mui/material/CssBaseline";
 import { ThemeProvider as MuiThemeProvider, useColorScheme } from "@mui/material/styles";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, Suspense, useEffect, useState } from "react";
+import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import { theme } from "./config/theme.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
-import { Toasts } from "./widgets/common/toasts.tsx";
+
+const Toasts = lazy(() => import("./widgets/common/toasts.tsx"));
 
 /** From this width on the browser may stand beside the app. */
 export const wideFrom = 800;
@@ -22,7 +23,9 @@ export function MyApp() {
         <Layout />
         <OpenDialogs />
         <AppBorder />
-        <Toasts />
+        <Suspense fallback={null}>
+          <Toasts />
+        </Suspense>
       </PlayersTheme>
     </MuiThemeProvider>
   );

@@ -2,17 +2,20 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
+import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
 import type { Chromium } from "./chromium.ts";
-import type { Page } from "./page.ts";
+import type { Page, PageNews } from "./page.ts";
 
 /** A broken connection is never told: silence for that long means one. */
 const silenceMs = 30_000;
 const tellEveryMs = 200;
 
 interface Running {
-  page: Page;
+  /** Speaks for the view that the page had: the player may close the tab while the file comes. */
+  tell(news: PageNews): void;
   name: string;
   silence?: NodeJS.Timeout;
   toldAt: number;
@@ -27,14 +30,16 @@ const safeName = (name: string) =>
 
 /** Files that pages send to the player, and those that the player gives to pages. */
 export class Downloads {
+  private readonly _context: HostContext;
   private readonly _folder: string;
   private readonly _chromium: Chromium;
   private readonly _running = new Map<string, Running>();
   /** What servers said of the last documents, which may turn out to be files. */
   private readonly _answers = new Map<string, { mime: string; length: number }>();
 
-  constructor(temporary: string, chromium: Chromium) {
-    this._folder = temporary;
+  constructor(context: HostContext, chromium: Chromium) {
+    this._context = context;
+    this._folder = join(context.folder, "temporary");
     this._chromium = chromium;
   }
 
@@ -51,8 +56,10 @@ export class Downloads {
       }
       const { mime, length } = this._answers.get(url) ?? { mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "", length: 0 };
       const name = safeName(suggestedFilename);
-      this._running.set(guid, { page, name, toldAt: 0 });
-      page.tell({ is: "download", id: guid, url, name, mime, length });
+      const { view } = page;
+      const tell = (news: PageNews) => this._context.emit("webView", { view, ...news } as WebViewEvent);
+      this._running.set(guid, { tell, name, toldAt: 0 });
+      tell({ is: "download", id: guid, url, name, mime, length });
     });
     browser.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
       unawaited(this._progress(guid, receivedBytes, totalBytes, state), "download");
@@ -74,27 +81,27 @@ export class Downloads {
   private async _progress(id: string, received: number, total: number, state: "inProgress" | "completed" | "canceled") {
     const running = this._running.get(id);
     if (!running) return;
-    const { page, name } = running;
+    const { tell, name } = running;
     clearTimeout(running.silence);
     if (state === "inProgress") {
       running.silence = setTimeout(() => this.cancel(id), silenceMs);
       if (Date.now() - running.toldAt < tellEveryMs) return;
       running.toldAt = Date.now();
-      page.tell({ is: "downloadProgress", id, received, total, state: "running" });
+      tell({ is: "downloadProgress", id, received, total, state: "running" });
       return;
     }
     this._running.delete(id);
     const saved = join(this._folder, "downloads", id);
     if (state === "canceled") {
       await rm(saved, { force: true });
-      page.tell({ is: "downloadProgress", id, received, total, state: "failed" });
+      tell({ is: "downloadProgress", id, received, total, state: "failed" });
       return;
     }
     // Under its own name, and two of the same name side by side.
     const file = `downloads/${randomUUID()}/${name}`;
     makePrivateFolder(join(this._folder, file, ".."));
     await rename(saved, join(this._folder, file));
-    page.tell({ is: "downloadProgress", id, received, total: received, state: "done", file });
+    tell({ is: "downloadProgress", id, received, total: received, state: "done", file });
   }
 
   /** Tells the app when a page wants files. No answer is needed when the player gives none. */

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewView } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
@@ -169,7 +168,6 @@ export class Engine {
 
   private async _start(): Promise<Running> {
     const { context } = this;
-    const temporary = join(context.folder, "temporary");
     const chromium = await Chromium.start({
       context,
       proxyPort: await this._proxy.listen(),
@@ -178,7 +176,7 @@ export class Engine {
       onPageClosed: (page) => page.tell({ is: "closeWindow" }),
     });
     const windows = new Windows(context, chromium);
-    const downloads = new Downloads(temporary, chromium);
+    const downloads = new Downloads(context, chromium);
     const cookies = new CookieCopy(context.folder, chromium);
     const requests = new Requests(context, chromium, {
       onWindow: (page, url) => windows.offer(page, url),

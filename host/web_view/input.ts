@@ -17,6 +17,7 @@ export class Input {
   focused: Place | undefined;
   opened: Place | undefined;
   private readonly _page: Page;
+  private _apart = Number.POSITIVE_INFINITY;
   private _typed: Promise<unknown> = Promise.resolve();
 
   constructor(page: Page) {
@@ -31,7 +32,8 @@ export class Input {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
         const points = type.endsWith("Cancel") ? [] : request.points;
         const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.scale, y: y / this.scale }));
-        session.post("Input.dispatchTouchEvent", { type, touchPoints });
+        const timestamp = this._momentOf(request);
+        session.post("Input.dispatchTouchEvent", { type, touchPoints, ...(timestamp ? { timestamp } : {}) });
         return;
       }
       case "mouse":
@@ -65,6 +67,13 @@ export class Input {
       default:
         this._type(() => this._write(request));
     }
+  }
+
+  /** By this machine's clock, in seconds. The quickest message so far tells how far the two clocks are apart. */
+  private _momentOf({ type, points, time }: Extract<InputRequest, { is: "touch" }>): number | undefined {
+    if (time === undefined) return undefined;
+    if (type === "start" && points.length === 1) this._apart = Math.min(this._apart, Date.now() - time);
+    return (time + this._apart) / 1000;
   }
 
   /** Keys and texts take effect in their order, though some wait for the page. */

@@ -42,6 +42,8 @@ export class Page {
   title = "";
   /** The renderer is gone; only a load brings it back. */
   isLost = false;
+  /** It has come back, and is drawn no longer. */
+  onBack: (() => void) | undefined;
   isClosed = false;
   /**
    * On its way to another document, perhaps waiting for the app's decision. Until it is there, the engine keeps back
@@ -265,6 +267,7 @@ export class Page {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     this.frames.set(frame.id, url);
     if (frame.parentId) return;
+    const isBack = this.isLost;
     this.isLost = false;
     this.isMoving = false;
     this.isStopped = false;
@@ -274,6 +277,7 @@ export class Page {
       this._isFresh = false;
       this._told = this._told.then(() => this.insist("Page.resetNavigationHistory"));
     }
+    if (isBack) this.onBack?.();
     this.onDocument?.();
     this._hasDocument = true;
     this.tell({ is: "loadStart", url });

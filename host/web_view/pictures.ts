@@ -31,6 +31,8 @@ interface Cast {
   input: Input;
   /** Smaller pictures while things move: they are there sooner. */
   isQuick: boolean;
+  /** The engine has forgotten it. */
+  isOver: boolean;
   stop(): void;
 }
 
@@ -151,7 +153,7 @@ class PictureLine {
     const view = shown && engine.views.get(shown.id);
     const page = view?.page;
     const old = this._cast;
-    if (old && (old.page !== page || old.shown !== shown || page?.isClosed)) {
+    if (old && (old.page !== page || old.shown !== shown || old.isOver || page?.isClosed)) {
       this._cast = undefined;
       old.stop();
     }
@@ -165,14 +167,20 @@ class PictureLine {
     const input = old?.page === page ? old.input : new Input(page);
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
     page.onInput = (news, place) => this._heard(news, place);
+    page.onBack = () => {
+      if (this._cast?.page === page) this._cast.isOver = true;
+      this._arrange();
+    };
     this._cast = {
       shown,
       page,
       input,
       isQuick: false,
+      isOver: false,
       stop() {
         stopFrames();
         page.onInput = undefined;
+        page.onBack = undefined;
         page.session.post("Page.stopScreencast");
       },
     };

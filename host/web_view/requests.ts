@@ -123,16 +123,16 @@ export class Requests {
       });
       return;
     }
-    const secure = asSecure(request.url, this._keepsHttp);
-    if (secure !== request.url) {
-      send(secure);
-      return;
-    }
     // Redirects belong to the move that they continue.
     if (!event.redirectedRequestId) {
       if (page.isAsking && !this._decided.delete(page)) this._theirs.add(page);
       else this._theirs.delete(page);
       page.isAsking = false;
+    }
+    const secure = asSecure(request.url, this._keepsHttp);
+    if (secure !== request.url) {
+      send(secure);
+      return;
     }
     if (!page.view) {
       if (!(await this._owner.onWindow(page, request.url + (request.urlFragment ?? "")))) return;

@@ -67,7 +67,12 @@ export function createWebViews(context: HostContext): WebViews {
     async deleteCookie(url, name, domain, path) {
       await (await chromium()).helper.send("Network.deleteCookies", { url, name, domain, path });
     },
-    deleteAllCookies: async () => void (await (await chromium()).browser.send("Storage.clearCookies")),
+    async deleteAllCookies() {
+      const running = await engine.start();
+      await running.chromium.browser.send("Storage.clearCookies");
+      // Else a crash right now would bring them back.
+      await running.cookies.save();
+    },
     storageItems: async (id, kind) => view(id).storageItems(kind),
     setStorageItem: async (id, kind, key, value) => view(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),

@@ -304,6 +304,6 @@ export const pages: Page[] = [
     path: "museum.php",
     title: "Museum",
     draw: () =>
-      html`<p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
+      html`<p><a href="files/poster.png">Poster of the exhibition</a></p><p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
   },
 ];

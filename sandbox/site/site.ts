@@ -115,6 +115,7 @@ function file(world: World, path: string): SiteReply | undefined {
     const [type, body] = files[path]!;
     return cached(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
   }
+  if (path === "files/poster.png") return cached("image/png", painting(7), { "content-disposition": "attachment" });
   const [, kind, id = ""] = /^images\/(items|players|museum)\/(\d{1,9})\.(?:svg|png)$/.exec(path) ?? [];
   if (kind === "museum") return cached("image/png", painting(Number(id)));
   const name = kind === "items" ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;

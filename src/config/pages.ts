@@ -7,7 +7,6 @@ import type { TabDetails } from "../models/browser/tab_details.ts";
 import type { WebViewPage } from "../models/browser/web_view_page.ts";
 import type { OwnProfileExtended } from "../models/profile/own_profile_extended.ts";
 import type { StatsChartZendraStats } from "../models/profile/stats_chart_model.ts";
-import type { HitResult } from "../platform/web_views.ts";
 import type { UserScriptModel } from "../providers/userscripts/user_script_model.ts";
 import type { BrowserScreen } from "../providers/web_view/web_view_provider.ts";
 import type { ExactAlarmSettings } from "../utils/exact_alarms.ts";
@@ -26,6 +25,7 @@ export interface Pages {
   AppLinksBrowserDialog: object;
   ChangelogDialog: object;
   UpdateDialog: { details: string };
+  AnnouncementDialog: { text: string };
   /** Without a profile it asks the game for one when the player calls for help. */
   ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
   /** Opened from the browser, it leads back there. */
@@ -70,8 +70,10 @@ export interface Pages {
   FullScreenExplanationDialog: object;
   /** Closes with true: switch it off. */
   FullScreenHeaderDoubleTapWarningDialog: object;
-  /** What a finger rested on in a page. */
-  LongPressCard: { page: WebViewPage; hit: HitResult };
+  /** What a finger rested on in a page: a link, an image or both. */
+  LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
+  /** Lies over the browser, which stays in use, until the player closes it. */
+  BrowserTextLivePanel: object;
   /** Closes with { user, password }. */
   HttpAuthenticationDialog: { host: string; realm: string };
   /** An alert, question or prompt of a page; closes with { accept, text }. */

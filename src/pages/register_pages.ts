@@ -27,6 +27,7 @@ export function registerPages() {
   registerPage("UserScriptsPage", () => import("./userscripts/user_scripts_page.tsx"));
   registerPage("UserScriptsAddDialog", () => import("../widgets/userscripts/user_scripts_add_dialog.tsx"));
   registerPage("UserScriptsWarningDialog", () => import("../widgets/userscripts/user_scripts_warning_dialog.tsx"));
+  registerPage("AnnouncementDialog", () => import("../widgets/drawer/announcement_dialog.tsx"));
   registerPage("UpdateDialog", () => import("../widgets/drawer/update_dialog.tsx"));
   registerPage("RingingDialog", () => import("../widgets/notifications/ringing_dialog.tsx"));
   registerPage("AlarmPermissionsDialog", () => import("../widgets/notifications/alarm_permissions_dialog.tsx"));

@@ -127,8 +127,9 @@ async function share(data: ShareData) {
   try {
     await navigator.share(data);
     return "success";
-  } catch {
-    return "dismissed";
+  } catch (error) {
+    // Browsers let a page share only soon after a tap.
+    return (error as Error).name === "NotAllowedError" ? "unavailable" : "dismissed";
   }
 }
 

@@ -37,8 +37,12 @@ export type PictureRequest =
   | { is: "hide"; view: number }
   /** This picture is on the screen. New ones come only as fast as this is said. */
   | { is: "drawn"; view: number; picture: number }
-  /** `points`: every finger that is down now; for "end" and "cancel" those that stay. */
-  | { is: "touch"; view: number; type: "start" | "move" | "end" | "cancel"; points: TouchPoint[] }
+  /**
+   * `points`: every finger that is down now; for "end" and "cancel" those that stay. `time`: when it happened, in
+   * milliseconds of the page's own clock. How far a page rolls on depends on it, and a line that stutters would tell
+   * another speed.
+   */
+  | { is: "touch"; view: number; type: "start" | "move" | "end" | "cancel"; points: TouchPoint[]; time?: number }
   | {
       is: "mouse";
       view: number;

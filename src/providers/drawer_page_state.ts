@@ -10,10 +10,9 @@ import { errorText, log } from "../utils/log.ts";
 import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { takeQuickAction } from "../way_in.ts";
 import { EntryRouter } from "./entry_router.ts";
 import { RemoteConfigIntake } from "./remote_config_intake.ts";
-import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
+import { enqueueAnnouncement, enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
 import { ScriptUpdateNotice } from "./userscripts/script_update_notice.ts";
 
@@ -112,13 +111,12 @@ export class DrawerPageState {
       .notifications.launchResponse()
       .catch(() => null);
     if (shown?.payload) unawaited(this.entries.openPayload(shown.payload), "notification");
-    const action = takeQuickAction();
-    if (action !== null) unawaited(this.entries.openLink(action), "quick action");
     this._intake.start();
     unawaited(() => find("SendbirdController")?.register(), "chat");
     unawaited(the("GameCalendar").load(), "game calendar");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
-    unawaited(this._signIn(), "cloud");
+    unawaited(this._scriptUpdates.check(), "script updates");
+    unawaited(this._signIn().finally(enqueueAnnouncement), "cloud");
   }
 
   /** Whoever has a key gets a cloud identity; the dialogs wait for this attempt, however it ends. */
@@ -169,16 +167,13 @@ export class DrawerPageState {
       this.openSection("settings");
       return;
     }
-    const start = await prefs.getDefaultSection();
-    const numbered = drawerSections.filter((section) => !section.startsWith("divider"));
-    const section = /^-?\d+$/.test(start) ? numbered[Number(start)] : DrawerSection.fromId(start);
+    const start = launchSection(await prefs.getDefaultSection());
+    const section = DrawerSection.fromId(start);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
     const browser = find("WebViewProvider");
-    if (!browser) return;
-    const launched = await prefs.getBringBrowserForwardOnStart();
-    if (launched) await prefs.setBringBrowserForwardOnStart(false);
+    if (!browser || (start !== "browser" && start !== "browser_full")) return;
     if (start === "browser_full") browser.setCurrentUiMode("fullScreen");
-    if (launched || start === "browser" || start === "browser_full") browser.browserShowInForeground = true;
+    browser.browserShowInForeground = true;
   }
 
   /** The theme follows the device when the player wants that. */
@@ -195,20 +190,37 @@ export class DrawerPageState {
   /** The app is back in front. */
   async resumed() {
     await this.settingsLoaded;
+    await this._step("cloud profile", () => this._refreshCloudProfile());
     await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await this._step("stock alerts", () => this.showBackgroundStockAlerts());
     await this._step("old notifications", () => this.removeOldNotifications());
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    find("StakeoutsController")?.startTimer();
+    const stakeouts = find("StakeoutsController");
+    stakeouts?.startTimer();
+    if (stakeouts) log("Stakeouts resumed");
     await this._step("usage", () => the("StatsController").logCheckIn());
-    await this._step("userscripts", () => find("UserScriptsProvider")?.checkForUpdates());
+    await this._step("script updates", () => this._scriptUpdates.check());
     this.syncThemeWithDevice();
+  }
+
+  /** The alert server forgets players who don't show up for long. */
+  private async _refreshCloudProfile() {
+    const cloud = find("FirestoreHelper");
+    const settings = the("SettingsProvider");
+    const { basic, isApiKeyValid } = the("UserController");
+    const now = clock.now();
+    const isDue = runFlags.appUpdatedThisRun || Math.trunc((now - settings.lastAppUse) / dayMs) > 2;
+    if (!cloud || !basic || !isApiKeyValid || !isDue) return;
+    await cloud.uploadUsersProfileDetail(basic);
+    if (await cloud.uploadLastActiveTimeAndTokensToFirebase(now)) settings.updateLastUsed(now);
   }
 
   /** The page is hidden. */
   async paused() {
-    find("StakeoutsController")?.stopTimer();
+    const stakeouts = find("StakeoutsController");
+    stakeouts?.stopTimer();
+    if (stakeouts) log("Stakeouts stopped");
     await this._step("usage", () => the("StatsController").logCheckOut());
   }
 

@@ -30,27 +30,29 @@ export class EntryRouter {
     platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
     platform().on("opened", (what) => {
       // What restores a backup file stands in the settings.
-      const opened = "link" in what ? this.openLink(what.link) : this._goTo({ section: "settings" });
+      const opened = "link" in what ? this.openLink(what.link) : this._follow(() => ({ section: "settings" }));
       unawaited(opened, "opened from outside");
     });
   }
 
   /** A tapped notification. */
   openPayload(payload: string) {
-    return this._goTo(entry.ofPayload(payload, the("SettingsProvider")));
+    return this._follow(() => entry.ofPayload(payload, the("SettingsProvider")));
   }
   openPush(data: Record<string, string>) {
-    return this._goTo(entry.ofPush(data, the("SettingsProvider")));
+    return this._follow(() => entry.ofPush(data, the("SettingsProvider")));
   }
   /** A widget's link, a quick action's name or a deep link. */
   openLink(link: string) {
     const deep = entry.ofDeepLink(link, platform().config.gameSite);
-    if (deep) return this._goTo(deep, "deeplink");
-    return this._goTo(entry.ofQuickAction(link) ?? entry.ofWidgetLink(link, the("SettingsProvider")));
+    if (deep) return this._follow(() => deep, "deeplink");
+    return this._follow(() => entry.ofQuickAction(link) ?? entry.ofWidgetLink(link, the("SettingsProvider")));
   }
 
-  private async _goTo(destination: entry.Destination | null, tap: BrowserTapType = "notification") {
+  /** Where it leads may be the player's choice, so that is asked for last. */
+  private async _follow(find: () => entry.Destination | null, tap: BrowserTapType = "notification") {
     await this._shell.settingsLoaded;
+    const destination = find();
     if (destination) this._open(destination, tap);
     else this._shell.bringAppForward();
   }

@@ -47,7 +47,7 @@ export class RemoteConfigIntake {
       unawaited(prefs.setAuthRecoveryEnabledRC(isOn(values.auth_recovery_enabled, true)), "auth recovery");
       const chat = find("SendbirdController");
       if (chat) {
-        chat.sendBirdPushAndroidRemoteConfigEnabled = isOn(values.sendbird_android_notifications_enabled, false);
+        chat.sendBirdPushAndroidRemoteConfigEnabled = isOn(values.sendbird_android_notifications_enabled, true);
       }
       unawaited(offerUpdate(), "update offer");
     } catch (error) {

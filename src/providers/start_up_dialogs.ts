@@ -3,7 +3,7 @@ import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../utils/dialog_queue.ts";
 import { isOn } from "../utils/is_on.ts";
 import { log } from "../utils/log.ts";
-import { prefs } from "../utils/prefs.ts";
+import { plainAccess, prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 
 /** The update offer as remote configuration brings it: the version it is about and its text. */
@@ -38,4 +38,18 @@ export async function offerUpdate() {
   await prefs.setKuvoUpdateDialogVersion(offer.version);
   const show = () => the("Navigation").ask("UpdateDialog", { details: offer.details });
   DialogQueue.enqueue(show, "Kuvo Update", 90);
+}
+
+/** What the server announces is shown until the player has closed it once. */
+export async function enqueueAnnouncement() {
+  const { cloud } = platform();
+  const version = await cloud.readRealtime("announcement/version");
+  if (typeof version !== "number" || version <= (await prefs.getAppStatsAnnouncementDialogVersion())) return;
+  const text = await cloud.readRealtime("announcement/text");
+  if (typeof text !== "string" || text === "") return;
+  const show = async () => {
+    await the("Navigation").ask("AnnouncementDialog", { text });
+    await plainAccess("kuvo_appAnnouncementDialogVersion").write(version);
+  };
+  DialogQueue.enqueue(show, "Announcement", 50);
 }

@@ -74,19 +74,16 @@ export class UserController {
   /** Loads the stored user, then asks the game for news of them; without an answer the stored profile stays. */
   async loadPreferences() {
     this._become(await storedProfile());
-    const ovik = (await prefs.getAlternativeOvikKeyEnabled()) ? await prefs.getAlternativeOvikKey() : null;
-    const stats = (await prefs.getAlternativeZendraStatsKeyEnabled())
-      ? await prefs.getAlternativeZendraStatsKey()
-      : null;
-    const scouter = (await prefs.getAlternativeFFScouterKeyEnabled()) ? await prefs.getAlternativeFFScouterKey() : null;
-    runInAction(() => {
-      this.alternativeOvikKeyEnabled = ovik !== null;
-      this.alternativeOvikKey = ovik ?? "";
-      this.alternativeZendraStatsKeyEnabled = stats !== null;
-      this.alternativeZendraStatsKey = stats ?? "";
-      this.alternativeFFScouterKeyEnabled = scouter !== null;
-      this.alternativeFFScouterKey = scouter ?? "";
-    });
+    // A key whose service is switched off is kept for when it is switched on again.
+    const alternatives = {
+      alternativeOvikKeyEnabled: await prefs.getAlternativeOvikKeyEnabled(),
+      alternativeOvikKey: await prefs.getAlternativeOvikKey(),
+      alternativeZendraStatsKeyEnabled: await prefs.getAlternativeZendraStatsKeyEnabled(),
+      alternativeZendraStatsKey: await prefs.getAlternativeZendraStatsKey(),
+      alternativeFFScouterKeyEnabled: await prefs.getAlternativeFFScouterKeyEnabled(),
+      alternativeFFScouterKey: await prefs.getAlternativeFFScouterKey(),
+    };
+    runInAction(() => Object.assign(this, alternatives));
     if (this.basic?.userApiKeyValid) await this._refresh();
   }
 

@@ -52,9 +52,12 @@ export function fields(
     window.addEventListener(event, lookSoon, { capture: true, passive: true });
   }
   document.addEventListener("visibilitychange", lookSoon);
+  // Zooming in by pinching is no event of the window.
+  for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, lookSoon);
   document.addEventListener("DOMContentLoaded", () => {
     new MutationObserver(lookSoon).observe(document, { subtree: true, childList: true });
-    lookSoon();
+    // At once: a player may tap the first field that they see.
+    tellFields();
   });
 
   let focus = 0;

@@ -17,6 +17,7 @@ import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import type { CardProps } from "./cards/card_props.ts";
 import { HeaderStrip } from "./cards/header_strip.tsx";
 import { sections } from "./cards/sections.ts";
+import { inColumns } from "./columns.ts";
 import { ProfileFab } from "./profile_fab.tsx";
 import { defaultSections, ProfilePageState } from "./profile_page_state.ts";
 
@@ -108,12 +109,17 @@ function useLife(page: ProfilePageState) {
 }
 
 const Cards = observer(({ page }: CardProps) => (
-  <div className="k-cards k-wide p-cards">
-    <HeaderStrip page={page} />
-    {page.sectionOrder.map((name) => {
-      const Section = sections[name];
-      return Section && <Section key={name} page={page} />;
-    })}
+  <div className="p-cards">
+    {inColumns(page.sectionOrder).map((names, column) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: always the same three
+      <div key={column}>
+        {column === 0 && <HeaderStrip page={page} />}
+        {names.map((name) => {
+          const Section = sections[name];
+          return Section && <Section key={name} page={page} />;
+        })}
+      </div>
+    ))}
   </div>
 ));
 
@@ -125,14 +131,19 @@ const Fetching = observer(({ page }: CardProps) => {
       <p className="p-fetching k-quiet" role="status">
         Fetching data...
       </p>
-      <div className="k-cards k-wide p-cards">
-        {order.map((name) =>
-          sections[name] ? (
-            <Card key={name} title={name}>
-              <Ghost rows={name === "Bars" ? 4 : 2} />
-            </Card>
-          ) : null,
-        )}
+      <div className="p-cards">
+        {inColumns(order).map((names, column) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: always the same three
+          <div key={column}>
+            {names.map((name) =>
+              sections[name] ? (
+                <Card key={name} title={name}>
+                  <Ghost rows={name === "Bars" ? 4 : 2} />
+                </Card>
+              ) : null,
+            )}
+          </div>
+        ))}
       </div>
     </>
   );

@@ -1,10 +1,13 @@
+import { mdiInformationOutline } from "@mdi/js";
 import TextField from "@mui/material/TextField";
+import { runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 const services = [
@@ -46,8 +49,8 @@ export default function AlternativeKeysPage() {
           </div>
         ))}
         <p className="k-help">
-          Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info dialog (tap the ⓘ
-          icon in the FFScouter page or stats tab).
+          Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info dialog (tap the{" "}
+          <Icon path={mdiInformationOutline} size="s" /> icon in the FFScouter page or stats tab).
         </p>
       </div>
     </PageFrame>
@@ -59,24 +62,23 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
   const { title, enabled, key, longest, saveEnabled, saveKey } = service;
   const on = user[enabled];
   const [text, setText] = useState(() => user[key]);
-
-  // Whoever switches a service on and changes nothing gets what the field shows: the game's key.
-  useEffect(() => {
-    if (!on || user[key] !== "") return;
-    user[key] = user.apiKey;
-    unawaited(saveKey(user.apiKey), title);
-  }, [on, user, key, saveKey, title]);
+  const keep = (value: string) => {
+    user[key] = value;
+    unawaited(saveKey(value), title);
+  };
+  const toggle = (value: boolean) => {
+    runInAction(() => {
+      user[enabled] = value;
+    });
+    unawaited(saveEnabled(value), title);
+    // The service gets what the field shows: the key it had before, or else the game's.
+    if (value && user[key] === "") keep(user.apiKey);
+    setText(user[key]);
+  };
 
   return (
     <FormSection title={title}>
-      <SwitchRow
-        label="Alternative key enabled"
-        value={on}
-        onChange={(value) => {
-          user[enabled] = value;
-          unawaited(saveEnabled(value), title);
-        }}
-      />
+      <SwitchRow label="Alternative key enabled" value={on} onChange={toggle} />
       {on && (
         <FormRow label="Key">
           <TextField
@@ -88,9 +90,7 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
             onChange={(event) => {
               const typed = event.target.value;
               setText(typed);
-              const value = typed === "" ? user.apiKey : typed;
-              user[key] = value;
-              unawaited(saveKey(value), title);
+              keep(typed || user.apiKey);
             }}
           />
         </FormRow>

@@ -15,7 +15,6 @@ import type { SettingsPageState } from "./settings_page_state.ts";
 export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageState }) => {
   const { loading, profile, cardOpen } = state;
   if (loading) return <Loading />;
-  const open = profile === null || cardOpen;
   const name = profile && `${profile.name} [${profile.playerId}]`;
   return (
     <section className="k-card" style={{ marginBottom: 20 }}>
@@ -28,18 +27,24 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
               <b>{name}</b>
             </>
           ) : (
-            <b className="k-red">NO USER LOADED</b>
+            <>
+              <b className="k-red">NO USER LOADED</b>
+              {!cardOpen && (
+                <>
+                  <br />
+                  <i>(expand for details)</i>
+                </>
+              )}
+            </>
           )}
         </div>
-        {profile && (
-          <IconButton
-            path={open ? mdiChevronUp : mdiChevronDown}
-            label={open ? "Fold" : "Show details"}
-            onTap={state.toggleCard}
-          />
-        )}
+        <IconButton
+          path={cardOpen ? mdiChevronUp : mdiChevronDown}
+          label={cardOpen ? "Fold" : "Show details"}
+          onTap={state.toggleCard}
+        />
       </div>
-      {open && (
+      {cardOpen && (
         <div className="k-body">
           <KeyForm state={state} />
           {profile ? <LoadedUser state={state} /> : <Explanation state={state} />}
@@ -50,7 +55,7 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
 });
 
 const KeyForm = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, keyText } = state;
+  const { profile, keyText, keyProblem } = state;
   const { localGame, localKey, gameApi } = platform().config;
   const canLoad = keyText.trim() !== "";
   const load = () => unawaited(state.loadTypedKey(), "API key");
@@ -58,7 +63,7 @@ const KeyForm = observer(({ state }: { state: SettingsPageState }) => {
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        if (canLoad && !profile) load();
+        if (!profile) load();
       }}
     >
       <TextField
@@ -67,6 +72,8 @@ const KeyForm = observer(({ state }: { state: SettingsPageState }) => {
         type={profile ? "password" : "text"}
         value={keyText}
         placeholder="Please insert your Zendra API Key"
+        error={keyProblem !== ""}
+        helperText={keyProblem}
         onChange={(event) => state.setKeyText(event.target.value)}
         slotProps={{ htmlInput: { "aria-label": "API key", maxLength: 30, autoComplete: "off", spellCheck: false } }}
         sx={{ display: "flex", maxWidth: 300, mx: "auto", "& fieldset": { borderColor: "#FFC107 !important" } }}

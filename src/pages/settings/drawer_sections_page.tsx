@@ -1,24 +1,8 @@
-import {
-  closestCenter,
-  DndContext,
-  type DragEndEvent,
-  KeyboardSensor,
-  MouseSensor,
-  TouchSensor,
-  useSensor,
-  useSensors,
-} from "@dnd-kit/core";
-import {
-  arrayMove,
-  SortableContext,
-  sortableKeyboardCoordinates,
-  useSortable,
-  verticalListSortingStrategy,
-} from "@dnd-kit/sortable";
-import { mdiDragHorizontalVariant, mdiEye, mdiEyeOff } from "@mdi/js";
+import { mdiEye, mdiEyeOff } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type DrawerSection, drawerSections } from "../../models/drawer_section.ts";
 import { isSectionVisible, orderedSections } from "../../providers/drawer_page_state.ts";
@@ -26,6 +10,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { sectionNames } from "../../widgets/drawer/section_names.ts";
 
 const alwaysThere: DrawerSection[] = ["settings", "about"];
@@ -57,16 +42,12 @@ function reset() {
 const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const [asking, setAsking] = useState(false);
-  const sections = orderedSections(settings.drawerSectionOrder);
-  const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: 5 } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: 200, tolerance: 8 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
-  );
-  const drop = ({ active, over }: DragEndEvent) => {
-    if (!over || active.id === over.id) return;
-    const [from, to] = [active.id, over.id].map((id) => sections.indexOf(id as DrawerSection));
-    settings.drawerSectionOrder = arrayMove(sections, from!, to!);
+  const all = orderedSections(settings.drawerSectionOrder);
+  const sections = all.filter((section) => section.startsWith("divider") || hasPage(`section:${section}`));
+  const move = (from: number, to: number) => {
+    const moved = sections[from]!;
+    const place = all.indexOf(sections[to]!);
+    settings.drawerSectionOrder = all.filter((section) => section !== moved).toSpliced(place, 0, moved);
   };
   return (
     <PageFrame
@@ -78,13 +59,11 @@ const DrawerSectionsPage = observer(() => {
       }
     >
       <div className="k-form">
-        <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop}>
-          <SortableContext items={sections} strategy={verticalListSortingStrategy}>
-            {sections.map((section) => (
-              <Entry key={section} section={section} />
-            ))}
-          </SortableContext>
-        </DndContext>
+        <SortableList ids={sections} onMove={move}>
+          {sections.map((section) => (
+            <Entry key={section} section={section} />
+          ))}
+        </SortableList>
       </div>
       <KuvoDialog
         open={asking}
@@ -114,28 +93,20 @@ const DrawerSectionsPage = observer(() => {
 export default DrawerSectionsPage;
 
 const Entry = observer(({ section }: { section: DrawerSection }) => {
-  const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
-    id: section,
-  });
-  const visible = isSectionVisible(section);
   const { label, icon } = sectionNames[section];
+  const { row, handle } = useSortableRow(section, label);
+  const visible = isSectionVisible(section);
   return (
     <div
-      ref={setNodeRef}
+      {...row}
       className="k-card k-opt"
       style={{
-        transform: transform ? `translateY(${transform.y}px)` : undefined,
-        transition,
-        position: "relative",
-        zIndex: isDragging ? 1 : undefined,
-        boxShadow: isDragging ? "var(--mui-lift-float)" : undefined,
+        ...row.style,
         background: visible ? undefined : "var(--well)",
         marginBottom: 8,
         paddingLeft: 12,
         gap: 0,
-        touchAction: "pan-y",
       }}
-      {...listeners}
     >
       <span className={visible ? "" : "k-quiet"}>
         <Icon path={icon} />
@@ -149,16 +120,7 @@ const Entry = observer(({ section }: { section: DrawerSection }) => {
           onTap={() => toggle(section)}
         />
       )}
-      <button
-        type="button"
-        ref={setActivatorNodeRef}
-        className="k-tap k-ib"
-        style={{ cursor: "grab" }}
-        {...attributes}
-        aria-label={`Move ${label}`}
-      >
-        <Icon path={mdiDragHorizontalVariant} />
-      </button>
+      {handle}
     </div>
   );
 });

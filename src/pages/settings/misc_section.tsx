@@ -59,7 +59,7 @@ export function miscSection(query: string, state: SettingsPageState) {
       view: (
         <SelectRow
           label="Default launch section"
-          value={choices.some(([section]) => section === state.defaultSection) ? state.defaultSection : ""}
+          value={choices.some(([section]) => section === state.defaultSection) ? state.defaultSection : "profile"}
           options={choices}
           onChange={state.changeDefaultSection}
         />

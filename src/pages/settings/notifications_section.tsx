@@ -11,7 +11,7 @@ const vibrationHelp = "This vibration applies to automatic alerts while the app 
 /** How alerts and alarms reach the player. */
 export function notificationsSection(query: string, state: SettingsPageState) {
   const settings = the("SettingsProvider");
-  const { vibration, channelsAreRebuilt } = state;
+  const { vibration, channels } = state;
   const showDiscreet = () => unawaited(the("Navigation").ask("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
     { label: deviceNoticesLabel, view: <DeviceNoticesRow /> },
@@ -55,7 +55,7 @@ export function notificationsSection(query: string, state: SettingsPageState) {
           help={
             <>
               {vibrationHelp}
-              {channelsAreRebuilt && <span role="status"> Rebuilding the notification channels...</span>}
+              {channels !== "as they were" && <span role="status"> The notification channels are {channels}.</span>}
             </>
           }
         />

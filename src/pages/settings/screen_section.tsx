@@ -37,7 +37,10 @@ export function screenConfigurationSection(query: string) {
             ]}
             onChange={(position) => {
               browser.splitScreenPosition = position;
-              if (position === "off") browser.browserShowInForeground = false;
+              if (position !== "off") return;
+              // Split screen ends first: while it lasts, the browser can't be hidden and would cover the app.
+              browser.webViewSplitActive = false;
+              browser.browserShowInForeground = false;
             }}
             help="If enabled, the device screen will be split to show the main app and the browser simultaneously. A minimum width of 800 dpi is required."
           />

@@ -20,14 +20,18 @@ export class SettingsPageState {
   searching = false;
   query = "";
   keyText = "";
+  /** What is wrong with the typed key before anyone is asked. */
+  keyProblem = "";
   loading = false;
   /** The loaded player; null while none is. */
   profile: OwnProfileBasic | null = null;
   error: { reason: string; details: string } | null = null;
-  cardOpen = false;
+  /** Without a loaded player the key's card is open until it is folded. */
+  cardOpen = true;
   defaultSection = "profile";
   vibration = "medium";
-  channelsAreRebuilt = false;
+  /** How far the change of the vibration has come. */
+  channels: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
   manualAlarmSound = true;
   manualAlarmVibration = true;
   restored = false;
@@ -49,6 +53,7 @@ export class SettingsPageState {
   }
   setKeyText(text: string) {
     this.keyText = text.slice(0, 30);
+    this.keyProblem = "";
   }
   toggleCard() {
     this.cardOpen = !this.cardOpen;
@@ -61,7 +66,7 @@ export class SettingsPageState {
   /** Every alert's channel is made anew with the chosen vibration, which is played once. */
   changeVibration(name: string) {
     this.vibration = name;
-    this.channelsAreRebuilt = true;
+    this.channels = "being rebuilt";
     unawaited(this._useVibration(name), "vibration");
   }
   changeManualAlarmSound(on: boolean) {
@@ -74,13 +79,14 @@ export class SettingsPageState {
   }
 
   private async _useVibration(name: string) {
-    const rebuilt = rebuildNotificationChannels(name).finally(() => this._set({ channelsAreRebuilt: false }));
+    const rebuilt = rebuildNotificationChannels(name);
     unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
     unawaited(prefs.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
     const { hand } = platform();
     if (name !== "no-vib" && hand.canVibrate()) hand.vibrate(pattern);
     await rebuilt;
+    this._set({ channels: "rebuilt" });
   }
 
   private async _restorePreferences() {
@@ -95,6 +101,7 @@ export class SettingsPageState {
       });
       const user = the("UserController");
       if (user.isApiKeyValid) {
+        this._set({ cardOpen: false });
         this.setKeyText(user.apiKey);
         unawaited(this.getApiDetails(user.apiKey, false), "API key");
       }
@@ -108,7 +115,8 @@ export class SettingsPageState {
   /** "Load", "Reload" and Enter in the key's field. */
   async loadTypedKey() {
     const key = sanitizeApiKey(this.keyText);
-    if (key !== "") await this.getApiDetails(key, true);
+    if (key === "") this._set({ keyProblem: "The API Key is empty!" });
+    else await this.getApiDetails(key, true);
   }
 
   async copyKey() {
@@ -124,6 +132,7 @@ export class SettingsPageState {
     this.keyText = "";
     this.profile = null;
     this.error = null;
+    this.cardOpen = true;
     the("UserController").removeUser();
     // One that fails must not keep the others from being done.
     for (const step of [
@@ -194,7 +203,7 @@ export class SettingsPageState {
     }
   }
 
-  private _set(values: Partial<Pick<this, "loading" | "profile" | "error" | "cardOpen" | "channelsAreRebuilt">>) {
+  private _set(values: Partial<Pick<this, "loading" | "profile" | "error" | "cardOpen" | "channels" | "keyProblem">>) {
     Object.assign(this, values);
   }
 }

@@ -28,7 +28,8 @@ export function troubleshootingSection(query: string) {
       ),
     },
   ];
-  if (find("WebViewProvider")) {
+  const browser = find("WebViewProvider");
+  if (browser) {
     rows.push({
       label: "Memory browser",
       view: (
@@ -38,7 +39,18 @@ export function troubleshootingSection(query: string) {
           onChange={(on) => {
             settings.showMemoryInWebview = on;
           }}
-          help="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes"
+          help={
+            <>
+              This will show an icon in the browser's appbar with which you can toggle real-time information of the
+              app's memory usage where the page title normally goes
+              {browser.bottomBarStyleEnabled && (
+                <span className="k-red" style={{ display: "block" }}>
+                  NOTE: this option only works in the 'default' browser style. If have currently selected a different
+                  style!
+                </span>
+              )}
+            </>
+          }
         />
       ),
     });

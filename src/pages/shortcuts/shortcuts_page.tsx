@@ -18,6 +18,9 @@ import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
 import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
+const addressTip =
+  "Tip: long-press the app bar in the browser to copy the current URL you are visiting. Then paste it here.";
+
 /** Chooses the shortcuts of dashboard, browser and home-screen widget, their order and their look. */
 const ShortcutsPage = observer(() => {
   const [state] = useState(() => new ShortcutsPageState());
@@ -104,7 +107,7 @@ const OpenDialog = observer(({ state }: Props) => {
       dialog.is === "edit"
         ? ({ action: "Save", longestName: 20 } as const)
         : ({ action: "Add", longestName: 30 } as const);
-    return <ShortcutDialog start={startLook} {...own} onDone={save} onClose={closeDialog} />;
+    return <ShortcutDialog start={startLook} {...own} tip={addressTip} onDone={save} onClose={closeDialog} />;
   }
   return (
     <KuvoDialog

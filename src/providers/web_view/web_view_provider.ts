@@ -285,6 +285,10 @@ export class WebViewProvider extends BrowserTabs {
   openUrlDialog() {
     this.currentPage?.openUrlDialog();
   }
+  /** Percent. Sleeping tabs take it when they wake. */
+  changeTextZoom(percent: number) {
+    for (const page of this._livePages) unawaited(page.setBrowserTextZoom(percent), "text zoom");
+  }
   updatePullToRefresh(method: BrowserRefreshSetting) {
     for (const page of this._livePages) page.updatePullToRefresh(method);
   }

@@ -1,4 +1,5 @@
 import type { DriveStep } from "driver.js";
+import { when } from "mobx";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -14,6 +15,8 @@ export interface ShowCase {
 /** Shows the player around what is new to them. Steps whose target isn't on screen wait for another time. */
 export function startShowCases(cases: readonly ShowCase[]) {
   const settings = the("SettingsProvider");
+  const navigation = the("Navigation");
+  if (navigation.dialogs.length > 0) return;
   const fresh = cases.filter(({ id, target }) => !settings.showCases.includes(id) && document.querySelector(target));
   if (fresh.length === 0) return;
   for (const { id } of fresh) settings.addShowCase(id);
@@ -23,7 +26,14 @@ export function startShowCases(cases: readonly ShowCase[]) {
   }));
   unawaited(async () => {
     const [{ driver }] = await Promise.all([import("driver.js"), import("./show_cases.css")]);
-    driver({ steps, showProgress: false, overlayOpacity: 0.6, stagePadding: 4, popoverClass: "k-tour" }).drive();
+    const look = { showProgress: false, overlayOpacity: 0.6, stagePadding: 4, popoverClass: "k-tour" };
+    const tour = driver({ ...look, steps, onDestroyed: () => stop() });
+    tour.drive();
+    // The tour lies over everything, and a dialog such as a ringing alarm must be answered at once.
+    const stop = when(
+      () => navigation.dialogs.length > 0,
+      () => tour.destroy(),
+    );
   }, "tour");
 }
 

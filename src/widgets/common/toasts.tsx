@@ -1,7 +1,13 @@
-import { type CSSProperties, isValidElement } from "react";
+import { type CSSProperties, isValidElement, useEffect } from "react";
 import { Toaster, toast } from "sonner";
 import { cssColor } from "../../utils/stored_color.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+
+let tellMounted: () => void;
+/** A toast that comes before their place is on screen would be lost. */
+export const toastsMounted = new Promise<void>((mounted) => {
+  tellMounted = mounted;
+});
 
 /** Draws what `showToast` asks for. */
 export function drawToast(request: ToastRequest): () => void {
@@ -55,7 +61,8 @@ export function drawToast(request: ToastRequest): () => void {
 export const dismissToasts = () => void toast.dismiss();
 
 /** Where the toasts appear: bottom centre, above the bars. */
-export function Toasts() {
+export default function Toasts() {
+  useEffect(() => tellMounted(), []);
   return (
     <Toaster
       position="bottom-center"

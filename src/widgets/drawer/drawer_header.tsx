@@ -30,7 +30,6 @@ export const DrawerHeader = observer(() => {
     <div data-theme="extraDark" style={{ background: "#212121", padding: "12px 16px 14px" }}>
       <div className="k-line">
         <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
-        <NotificationBell />
         <span className="k-seg">
           {themes.map(([name, icon, label]) => (
             <IconButton
@@ -43,7 +42,12 @@ export const DrawerHeader = observer(() => {
           ))}
         </span>
       </div>
-      <ZctClock large />
+      <div className="k-line">
+        <div className="k-grow">
+          <ZctClock large />
+        </div>
+        <NotificationBell />
+      </div>
       {showApiRateInDrawer && <ApiMeter />}
       {the("SettingsProvider").showMemoryInDrawer && <MemoryMeter />}
     </div>

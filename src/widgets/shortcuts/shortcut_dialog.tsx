@@ -29,12 +29,14 @@ interface Props {
   /** On the button that ends it. */
   action: "Add" | "Save";
   longestName: number;
+  /** Stands under the address. */
+  tip?: string;
   onDone(look: ShortcutLook): void;
   onClose(): void;
 }
 
 /** Name, address, icon and colours of a shortcut. */
-export function ShortcutDialog({ start, action, longestName, onDone, onClose }: Props) {
+export function ShortcutDialog({ start, action, longestName, tip, onDone, onClose }: Props) {
   const [look, setLook] = useState(start);
   const [faults, setFaults] = useState({ name: "", url: "" });
   const form = useId();
@@ -98,9 +100,11 @@ export function ShortcutDialog({ start, action, longestName, onDone, onClose }: 
           />
           <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(paste, "paste")} />
         </div>
-        <p className="k-help" style={{ margin: "4px 0 12px" }}>
-          Tip: long-press the app bar in the browser to copy the current URL you are visiting. Then paste it here.
-        </p>
+        {tip && (
+          <p className="k-help" style={{ margin: "4px 0 12px" }}>
+            {tip}
+          </p>
+        )}
         <ShortcutIconPicker
           icon={look.iconUrl}
           iconColor={look.iconColor}

@@ -1,12 +1,22 @@
 import { registerPage } from "../../config/pages.ts";
 import { provide } from "../../config/registry.ts";
-import { TabPages } from "./page/web_view_pages.ts";
 
 /** The browser's screen and dialogs. Their code loads when they are first shown. */
 export function registerBrowser() {
-  provide("WebViewPages", () => new TabPages());
-  registerPage("WebViewStackView", () => import("./web_view_stack_view.tsx"));
+  registerPage("WebViewStackView", async () => {
+    const [screen, { TabPages }] = await Promise.all([
+      import("./web_view_stack_view.tsx"),
+      import("./page/web_view_pages.ts"),
+    ]);
+    // Tabs get their pages from the screen on.
+    provide("WebViewPages", () => new TabPages());
+    return screen;
+  });
   registerPage("WebviewUrlDialog", () => import("./dialogs/webview_url_dialog.tsx"));
+  registerPage("WebviewShortcutsDialog", () => import("./dialogs/webview_shortcuts_dialog.tsx"));
+  registerPage("CustomShortcutDialog", () => import("./dialogs/custom_shortcut_dialog.tsx"));
+  registerPage("LongPressCard", () => import("./dialogs/long_press_card.tsx"));
+  registerPage("BrowserTextLivePanel", () => import("./browser_text_live_panel.tsx"));
   registerPage("HttpAuthenticationDialog", () => import("./dialogs/http_authentication_dialog.tsx"));
   registerPage("PageDialog", () => import("./dialogs/page_dialog.tsx"));
   registerPage("EditTabDialog", () => import("./dialogs/edit_tab_dialog.tsx"));

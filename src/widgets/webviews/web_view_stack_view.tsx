@@ -8,6 +8,7 @@ import { cssColor } from "../../utils/stored_color.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { Loading } from "../common/states.tsx";
+import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
 import { lowBarHeight } from "./screen/sizes.ts";
@@ -114,6 +115,7 @@ const Content = observer(() => {
       <AnimatedIndexedStack index={shown} onError={closeWithError}>
         {pages}
       </AnimatedIndexedStack>
+      <WebviewFab />
       {!useTabsFullBrowser ? null : browser.hideTabs && currentUiMode === "window" ? (
         <span
           style={{

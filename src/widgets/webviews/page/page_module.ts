@@ -1,3 +1,4 @@
+import type { WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 /**
@@ -16,6 +17,8 @@ export interface PageModule {
   onAddress?(url: string): void;
   /** Something that the page loaded. */
   onResource?(resource: { url: string; initiatorType: string }): void;
+  /** What else the engine tells: files that the page gives or wants. */
+  onEvent?(event: WebViewEvent): void | Promise<void>;
   dispose?(): void;
 }
 

@@ -1,5 +1,7 @@
 import { chatModule } from "./chat.ts";
+import { downloadsModule } from "./downloads.ts";
+import { fileChooserModule } from "./file_chooser.ts";
 import type { MakePageModule } from "./page_module.ts";
 import { sessionModule } from "./session.ts";
 
-export const pageModules: readonly MakePageModule[] = [chatModule, sessionModule];
+export const pageModules: readonly MakePageModule[] = [chatModule, sessionModule, downloadsModule, fileChooserModule];

@@ -1,4 +1,13 @@
-import { mdiArrowDown, mdiArrowLeft, mdiArrowRight, mdiArrowUp, mdiClose, mdiMagnify, mdiWebOff } from "@mdi/js";
+import {
+  mdiArrowDown,
+  mdiArrowLeft,
+  mdiArrowRight,
+  mdiArrowUp,
+  mdiClose,
+  mdiMagnify,
+  mdiMemory,
+  mdiWebOff,
+} from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { hasPage } from "../../../config/pages.ts";
@@ -10,6 +19,7 @@ import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { Empty } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
+import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { lowBarHeight, stripHeight } from "../screen/sizes.ts";
 import { isAttackPage } from "./attack_page.ts";
@@ -127,6 +137,15 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
           <IconButton path={mdiClose} label="Close browser" onTap={closeBrowser} />
         )
       )}
+      {the("SettingsProvider").showMemoryInWebview && (
+        <IconButton
+          path={mdiMemory}
+          label="Memory"
+          pressed={page.memoryShown}
+          color={page.memoryShown ? "#ffc107" : undefined}
+          onTap={page.toggleMemory}
+        />
+      )}
       <Title page={page} />
       <PageTools page={page} />
     </header>
@@ -161,7 +180,9 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
         onClick={page.openUrlDialog}
         {...hold}
       >
-        {named ? (
+        {page.memoryShown ? (
+          <MemoryWidgetBrowser />
+        ) : named ? (
           <i className="k-cut">{tab.customName}</i>
         ) : (
           <span className="k-cut">

@@ -17,6 +17,7 @@ import { showToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { WebviewConfig } from "../../../utils/webview_config.ts";
 import { FindInPage } from "./find_in_page.ts";
+import { heldThing } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { PageModule } from "./page_module.ts";
@@ -62,6 +63,8 @@ export class WebViewFullState implements WebViewPage {
   pullToRefresh: boolean;
   /** False: the bar's first button leads back to the page before. */
   backButtonClosesBrowser = true;
+  /** The bar shows the app's memory in place of the title. */
+  memoryShown = false;
   chainingMode: boolean;
   chainingPayload: ChainingPayload | null;
   /** At least one page has loaded; a tab's lock holds only from then on. */
@@ -261,7 +264,7 @@ export class WebViewFullState implements WebViewPage {
         const browser = the("WebViewProvider");
         browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.widget.tabUid) });
       }, 2000);
-    }
+    } else this._each((module) => module.onEvent?.(event));
   }
 
   private _each(moment: (module: PageModule) => void | Promise<void>) {
@@ -336,6 +339,9 @@ export class WebViewFullState implements WebViewPage {
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
+  toggleMemory() {
+    this.memoryShown = !this.memoryShown;
+  }
   setBackButton(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
   }
@@ -525,7 +531,8 @@ export class WebViewFullState implements WebViewPage {
 
   /** A finger rested on a link or an image. */
   held(hit: HitResult) {
-    unawaited(the("Navigation").ask("LongPressCard", { page: this, hit }), "long press");
+    const thing = heldThing(hit, this.currentUrl);
+    if (thing) unawaited(the("Navigation").ask("LongPressCard", { page: this, ...thing }), "long press");
   }
 
   // Attack series; the walk from target to target comes with its own module

@@ -220,8 +220,8 @@ export class PictureState {
 
   // Fingers
 
-  private _sendTouch(type: "start" | "move" | "end" | "cancel") {
-    this.send({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()] });
+  private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now()) {
+    this.send({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()], time });
   }
 
   private _freeNumber() {
@@ -248,7 +248,7 @@ export class PictureState {
       this._touch.several = true;
       window.clearTimeout(this._holdTimer);
     }
-    if (!this._touch.taken) this._sendTouch("start");
+    if (!this._touch.taken) this._sendTouch("start", event.timeStamp);
   }
 
   private _touchMove(event: TouchEvent) {
@@ -279,7 +279,7 @@ export class PictureState {
       this.pulled = Math.max(y - slop, 0.1);
       return;
     }
-    this._sendTouch("move");
+    this._sendTouch("move", event.timeStamp);
   }
 
   private _touchEnd(event: TouchEvent) {
@@ -293,7 +293,7 @@ export class PictureState {
       this.pulled = 0;
     }
     if (now.taken) return;
-    this._sendTouch("end");
+    this._sendTouch("end", event.timeStamp);
     if (!now.moved && !now.several && this._fingers.size === 0) this._tapped(now);
   }
 

@@ -1,9 +1,10 @@
-import { mdiAlphaKCircle, mdiLock, mdiRename } from "@mdi/js";
+import { mdiLock, mdiRename } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { getSpecialColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
 import { Icon } from "../../common/icon.tsx";
+import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 
 /** What a tab's tile shows: its own name, its icon or its page's title, and the marks of lock and name. */
 export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
@@ -25,7 +26,8 @@ const Face = observer(({ tab }: { tab: TabDetails }) => {
   }
   if (the("WebViewProvider").useTabIcons) {
     const icon = getTabIcon(tab);
-    return "path" in icon ? <Icon path={icon.path} color={icon.color} /> : <Icon path={mdiAlphaKCircle} />;
+    if (icon.iconUrl) return <ShortcutIcon iconUrl={icon.iconUrl} />;
+    return <Icon path={icon.path} color={icon.color} />;
   }
   return (
     <span className="k-words" style={{ color: getSpecialColor(tab.url) }}>

@@ -1,0 +1,186 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { chromium } from "playwright-core";
+import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { findChromium } from "../host/web_view/executable.ts";
+import { Screen, Site } from "../host/web_view/testing.ts";
+import { createWebViews } from "../host/web_view/web_views.ts";
+import type { WebViews } from "../src/platform/web_views.ts";
+
+export const name = "Web views, the host's half";
+
+const box = { is: "show", view: 1, width: 412, height: 780, ratio: 2 } as const;
+const settings = {
+  textZoom: 100,
+  initialScale: 0,
+  background: 0xffffffff,
+  cache: true,
+  agentSuffix: "",
+  allowDownloads: true,
+};
+const origin = "http://www.game.test";
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const middle = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+const ms = (value: number) => `${value.toFixed(0)} ms`;
+
+let platform: TestPlatform;
+let views: WebViews;
+let count = 0;
+
+async function open(path: string) {
+  const id = `view${++count}`;
+  const loaded = new Promise<void>((done) => {
+    const stop = platform.on("webView", (event) => {
+      if (event.view !== id || event.is !== "loadStop") return;
+      stop();
+      done();
+    });
+  });
+  await views.create(id, { url: origin + path, scripts: [], settings });
+  await loaded;
+  return id;
+}
+
+async function scrolling(): Promise<string> {
+  const id = await open("/long");
+  const screen = new Screen(platform);
+  screen.send({ ...box, id });
+  await wait(1000);
+  screen.pictures = [];
+  const start = performance.now();
+  let y = 700;
+  screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y }] });
+  while (performance.now() - start < 3000) {
+    y = y > 100 ? y - 8 : 700;
+    screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
+    await wait(15);
+  }
+  const rate = screen.pictures.length / ((performance.now() - start) / 1000);
+  screen.send({ is: "touch", view: 1, type: "end", points: [] });
+  screen.close();
+  await views.dispose(id);
+  return `${rate.toFixed(0)} a second`;
+}
+
+/** From the finger to the first picture after the page changed; `delayMs` is the line's, each way. */
+async function tapping(delayMs: number): Promise<string> {
+  const id = await open("/tap");
+  const screen = new Screen(platform, delayMs);
+  screen.send({ ...box, id });
+  await wait(1500);
+  const times: number[] = [];
+  for (let i = 0; i < 25; i++) {
+    const start = performance.now();
+    const changed = new Promise<void>((done) => {
+      screen.onPicture = done;
+    });
+    screen.tap(1, 200, 300);
+    await changed;
+    times.push(performance.now() - start);
+    await wait(400);
+  }
+  screen.close();
+  await views.dispose(id);
+  return ms(middle(times));
+}
+
+async function opening(): Promise<string> {
+  const times: number[] = [];
+  for (let i = 0; i < 9; i++) {
+    const start = performance.now();
+    const id = await open("/light");
+    times.push(performance.now() - start);
+    await views.dispose(id);
+  }
+  return ms(middle(times));
+}
+
+/** Shared memory counts in parts, so that the sum is what the machine has less. */
+function memory(): number {
+  let kilobytes = 0;
+  for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
+    try {
+      if (!readFileSync(`/proc/${id}/cmdline`, "utf8").includes(platform.folder)) continue;
+      kilobytes += Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, "utf8"))?.[1] ?? 0);
+    } catch {
+      // Gone meanwhile.
+    }
+  }
+  return kilobytes / 1024;
+}
+
+async function tabs(): Promise<string> {
+  if (process.platform !== "linux") return "only on Linux";
+  const found: string[] = [];
+  const ids: string[] = [];
+  for (const wanted of [1, 5, 15]) {
+    while (ids.length < wanted) ids.push(await open("/light"));
+    await wait(2000);
+    found.push(memory().toFixed(0));
+  }
+  for (const id of ids) await views.dispose(id);
+  return `${found.join(", ")} MB`;
+}
+
+async function images(place: string): Promise<string> {
+  const ours: number[] = [];
+  const plain: number[] = [];
+  const browser = await chromium.launch({
+    executablePath: findChromium("") ?? undefined,
+    args: [`--host-resolver-rules=MAP www.game.test ${place}`],
+  });
+  const page = await browser.newPage();
+  for (let i = 0; i < 7; i++) {
+    let start = performance.now();
+    const id = await open(`/images?${i}`);
+    ours.push(performance.now() - start);
+    await views.dispose(id);
+    start = performance.now();
+    await page.goto(`${origin}/images?${i}`);
+    plain.push(performance.now() - start);
+  }
+  await browser.close();
+  const [own, other] = [middle(ours), middle(plain)];
+  return `${ms(own)} / ${ms(other)} = ${(own / other).toFixed(2)}`;
+}
+
+export async function run() {
+  const site = new Site();
+  const text = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
+  const square = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
+  site.pages.set("/long", Array.from({ length: 150 }, (_, i) => `<h3>Part ${i}</h3>${text}`).join(""));
+  site.pages.set(
+    "/light",
+    `<title>Light</title><script>window.data = Array.from({ length: 60000 }, (_, i) => ({ i }))</script>${text}`,
+  );
+  site.pages.set(
+    "/tap",
+    `<body style="height:700px" onclick="document.body.style.background = (window.n ^= 1) ? 'tan' : 'white'">${text}`,
+  );
+  for (let i = 0; i < 7; i++) {
+    const all = Array.from({ length: 200 }, (_, n) => `<img src="/i${i}-${n}">`);
+    site.pages.set(`/images?${i}`, all.join(""));
+    for (let n = 0; n < 200; n++)
+      site.pages.set(`/i${i}-${n}`, { headers: { "content-type": "image/gif" }, body: square });
+  }
+  const place = await site.listen();
+  platform = await testPlatform({
+    config: (config) => ({
+      ...config,
+      localNames: { "www.game.test": place },
+      page: { ...config.page, gameSite: origin },
+    }),
+  });
+  views = createWebViews(platform.context);
+  await views.prewarm();
+  const found = [
+    { what: "Pictures while scrolling, at ratio 2", value: await scrolling(), aim: "55 or more" },
+    { what: "Tap to changed picture, median", value: await tapping(0), aim: "60 ms" },
+    { what: "The same with 40 ms round trip", value: await tapping(20), aim: "150 ms" },
+    { what: "A new tab, until its page is loaded", value: await opening(), aim: "250 ms" },
+    { what: "Memory with 1, 5 and 15 tabs", value: await tabs(), aim: "279, 390, 625 MB" },
+    { what: "A page of 200 images against plain Chromium", value: await images(place), aim: "within 1.3 times" },
+  ];
+  await platform.end();
+  site.close();
+  return found;
+}

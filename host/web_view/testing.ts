@@ -1,0 +1,96 @@
+import { EventEmitter } from "node:events";
+import { createServer, type IncomingMessage, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { WebSocket } from "ws";
+import { type Picture, type PictureNews, type PictureRequest, readPicture } from "../../src/platform/picture_wire.ts";
+import type { TestPlatform } from "../testing.ts";
+
+/** Nothing at all: the server takes its time. */
+export const never = Symbol("never");
+type Answer =
+  typeof never | string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
+
+/** A site whose pages tests write as they need them. */
+export class Site {
+  readonly pages = new Map<string, Answer | ((request: IncomingMessage) => Answer)>();
+  readonly seen: string[] = [];
+  private readonly _server: Server;
+
+  constructor() {
+    this._server = createServer((request, response) => {
+      const path = request.url ?? "/";
+      this.seen.push(`${request.method} ${request.headers.host}${path}`);
+      const page = this.pages.get(path) ?? { status: 404 };
+      const given = typeof page === "function" ? page(request) : page;
+      if (given === never) return;
+      const answer = typeof given === "string" ? { body: given } : given;
+      response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });
+      response.end(answer.body);
+    });
+  }
+  /** Resolves with the place for the configuration's `localNames`. */
+  async listen(): Promise<string> {
+    await new Promise<void>((done) => this._server.listen(0, "127.0.0.1", done));
+    return `127.0.0.1:${(this._server.address() as AddressInfo).port}`;
+  }
+  close() {
+    this._server.closeAllConnections();
+    this._server.close();
+  }
+}
+
+/** The app's end of the line for pictures, without a screen: it takes each picture as drawn. */
+export class Screen {
+  readonly news: PictureNews[] = [];
+  pictures: (Picture & { jpeg: Uint8Array; at: number })[] = [];
+  onPicture: (() => void) | undefined;
+  private readonly _line = new EventEmitter();
+  private readonly _delayMs: number;
+
+  /** `delayMs`: how long the line takes for each way. */
+  constructor(platform: TestPlatform, delayMs = 0) {
+    this._delayMs = delayMs;
+    const socket = Object.assign(this._line, {
+      readyState: 1,
+      send: (message: string | Uint8Array<ArrayBuffer>) => this._later(() => this._receive(message)),
+      ping: () => void setTimeout(() => this._line.emit("pong"), 2 * delayMs),
+    });
+    platform.lines.get("/pictures")!(socket as unknown as WebSocket, "page");
+  }
+
+  send(request: PictureRequest) {
+    const text = JSON.stringify(request);
+    this._later(() => this._line.emit("message", Buffer.from(text), false));
+  }
+  tap(view: number, x: number, y: number) {
+    this.send({ is: "touch", view, type: "start", points: [{ id: 0, x, y }] });
+    this.send({ is: "touch", view, type: "end", points: [] });
+  }
+  close() {
+    this._line.emit("close");
+  }
+
+  private _later(work: () => void) {
+    if (this._delayMs > 0) setTimeout(work, this._delayMs);
+    else work();
+  }
+  private _receive(message: string | Uint8Array<ArrayBuffer>) {
+    if (typeof message === "string") {
+      this.news.push(JSON.parse(message) as PictureNews);
+      return;
+    }
+    const picture = readPicture(message.buffer);
+    this.pictures.push({ ...picture, at: performance.now() });
+    this.send({ is: "drawn", view: picture.view, picture: picture.picture });
+    this.onPicture?.();
+  }
+}
+
+/** A JPEG's width, from its frame header. */
+export function widthOf(jpeg: Uint8Array): number {
+  const view = new DataView(jpeg.buffer, jpeg.byteOffset);
+  for (let at = 2; ; at += 2 + view.getUint16(at + 2)) {
+    const mark = view.getUint8(at + 1);
+    if (mark >= 0xc0 && mark <= 0xc2) return view.getUint16(at + 7);
+  }
+}

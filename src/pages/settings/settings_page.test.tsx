@@ -1,0 +1,165 @@
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
+import { Navigation } from "../../providers/navigation.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
+import { ThemeProvider } from "../../providers/theme_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
+import AlternativeKeysPage from "./alternative_keys_page.tsx";
+import SettingsPage from "./settings_page.tsx";
+
+const key = "GoodKey123456789";
+const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
+
+let device: TestPlatform;
+let user: UserController;
+let asked: string[];
+let answer: () => Promise<string>;
+const auth = { getUID: vi.fn(), signInAnon: vi.fn() };
+const cloud = { uploadUsersProfileDetail: vi.fn(), uploadLastActiveTimeAndTokensToFirebase: vi.fn() };
+
+beforeEach(async () => {
+  vi.resetAllMocks();
+  device = await testPlatform();
+  asked = [];
+  answer = async () => profile;
+  const request = async ({ url }: { url: string }) => {
+    asked.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
+    return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await answer()) };
+  };
+  Object.defineProperty(device, "http", { value: { request } });
+  register("ApiCallerController", new ApiCallerController()).onClose();
+  register("SettingsProvider", new SettingsProvider());
+  register("ThemeProvider", new ThemeProvider());
+  register("Navigation", new Navigation());
+  register("ShortcutsProvider", new ShortcutsProvider());
+  register("StatsController", new StatsController());
+  register("AuthService", auth as never);
+  register("FirestoreHelper", cloud as never);
+  user = register("UserController", new UserController());
+});
+afterEach(async () => {
+  cleanup();
+  await prefs.getOwnDetails();
+  await device.end();
+});
+
+const knownPlayer = (more: object = {}) =>
+  user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key, userApiKeyValid: true, ...more });
+
+async function open() {
+  render(<SettingsPage />);
+  return (await screen.findByLabelText("API key")) as HTMLInputElement;
+}
+const button = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
+
+test("a pasted key is cleaned, loads the player and is stored, though the cloud is down", async () => {
+  auth.getUID.mockResolvedValue(null);
+  auth.signInAnon.mockResolvedValue(null);
+  cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
+  const field = await open();
+  fireEvent.change(field, { target: { value: "   " } });
+  expect(button("Load").disabled).toBe(true);
+  fireEvent.submit(field);
+  await screen.findByText("The API Key is empty!");
+  expect(asked).toEqual([]);
+
+  fireEvent.change(field, { target: { value: " GoodKey1-2345 6789\n" } });
+  expect(screen.queryByText("The API Key is empty!")).toBeNull();
+  fireEvent.click(button("Load"));
+  await screen.findByText("ZENDRA API USER LOADED");
+  expect(asked).toEqual([key]);
+  expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
+  await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
+});
+
+test("a stored key loads by itself, without a word to the cloud", async () => {
+  knownPlayer();
+  render(<SettingsPage />);
+  await screen.findByText("Otter [7]");
+  expect(asked).toEqual([key]);
+  expect(auth.getUID).not.toHaveBeenCalled();
+
+  fireEvent.click(button("Show details"));
+  fireEvent.click(button("Copy"));
+  await waitFor(() => expect(device.did.copied).toEqual([key]));
+  auth.getUID.mockResolvedValue({ uid: "u1" });
+  fireEvent.click(button("Reload"));
+  await waitFor(() => expect(cloud.uploadLastActiveTimeAndTokensToFirebase).toHaveBeenCalledOnce());
+  expect(auth.signInAnon).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["the game's refusal ends the login", '{"error":{"code":2,"error":"Incorrect key"}}', false],
+  ["any other failure keeps it", "<p>Bad gateway", true],
+])("%s", async (_, reply, known) => {
+  knownPlayer();
+  answer = async () => reply;
+  await open();
+  expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
+  expect(screen.getByText("NO USER LOADED")).toBeTruthy();
+  expect(user.isApiKeyValid).toBe(known);
+});
+
+test("removing the key signs out everywhere, also when one step fails", async () => {
+  knownPlayer();
+  render(<SettingsPage />);
+  await screen.findByText("Otter [7]");
+  device.push.deleteToken = vi.fn(() => Promise.reject(new Error("no push")));
+  const signOut = vi.fn(async () => undefined);
+  device.cloud.signOut = signOut;
+  fireEvent.click(button("Show details"));
+  fireEvent.click(button("Remove the key"));
+  await waitFor(() => expect(signOut).toHaveBeenCalledOnce());
+  expect(user.isApiKeyValid).toBe(false);
+  expect((screen.getByLabelText("API key") as HTMLInputElement).value).toBe("");
+});
+
+test("the search finds rows by their names and whole sections by their titles", async () => {
+  await open();
+  const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
+  const all = sections();
+  fireEvent.click(button("Search"));
+  expect(screen.queryByLabelText("API key")).toBeNull();
+  const search = (text: string) =>
+    fireEvent.change(screen.getByLabelText("Search settings"), { target: { value: text } });
+
+  search("aPi CALL");
+  expect(sections()).toEqual(["API CALL RATE"]);
+  expect(screen.getAllByRole("switch")).toHaveLength(3);
+  // The note above the rows has no name of its own.
+  search("theme");
+  expect(sections()).toEqual(["THEME"]);
+  expect(screen.queryByText(/main theme selector/)).toBeNull();
+  search("material theme ");
+  expect(sections()).toEqual([]);
+  fireEvent.click(button("Clear"));
+  expect(sections()).toEqual(all);
+  fireEvent.click(button("End the search"));
+  expect(await screen.findByLabelText("API key")).toBeTruthy();
+});
+
+test("a service gets its own key back when it is switched on again, and the game's where it never had one", async () => {
+  await prefs.setAlternativeOvikKey("OldOvikKey");
+  knownPlayer();
+  await user.loadPreferences();
+  render(<AlternativeKeysPage />);
+  const section = (title: string) => within(screen.getByText(title).closest("section")!);
+  fireEvent.click(section("OVIK").getByRole("switch"));
+  fireEvent.click(section("FFSCOUTER").getByRole("switch"));
+  const field = (name: string) => screen.getByLabelText(`${name} key`) as HTMLInputElement;
+  expect([field("OVIK").value, field("FFSCOUTER").value]).toEqual(["OldOvikKey", key]);
+  expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["OldOvikKey", key]);
+
+  fireEvent.change(field("OVIK"), { target: { value: " new " } });
+  expect(user.alternativeOvikKey).toBe("new");
+  fireEvent.change(field("OVIK"), { target: { value: "" } });
+  expect(the("UserController").alternativeOvikKey).toBe(key);
+  await waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(key));
+});

@@ -1,0 +1,236 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { registerPage } from "../config/pages.ts";
+import { register, the } from "../config/registry.ts";
+import { drawerSections } from "../models/drawer_section.ts";
+import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
+import { clock } from "../utils/clock.ts";
+import { DialogQueue } from "../utils/dialog_queue.ts";
+import { prefs } from "../utils/prefs.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
+import { DrawerPageState } from "./drawer_page_state.ts";
+import { Navigation } from "./navigation.ts";
+import { SettingsProvider } from "./settings_provider.ts";
+import { ThemeProvider } from "./theme_provider.ts";
+
+let device: TestPlatform;
+let done: string[];
+let shell: DrawerPageState;
+const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name: "Otter" } };
+const browser = { browserShowInForeground: false, webViewSplitActive: false, setCurrentUiMode: vi.fn() };
+
+/** A provider whose calls are noted in the order in which they come. */
+const noting = <T extends object>(own: T, ...calls: string[]) =>
+  Object.assign(own, Object.fromEntries(calls.map((call) => [call, async () => void done.push(call)]))) as never;
+
+beforeEach(async () => {
+  device = await testPlatform({ brightness: "dark" });
+  done = [];
+  Object.assign(player, { isApiKeyValid: true });
+  Object.assign(browser, { browserShowInForeground: false, webViewSplitActive: false });
+  browser.setCurrentUiMode.mockClear();
+  const settings = register("SettingsProvider", new SettingsProvider());
+  vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void done.push("settings"));
+  register("ThemeProvider", new ThemeProvider());
+  register("Navigation", new Navigation());
+  register("StatsController", new StatsController());
+  register("GameCalendar", noting({}, "load"));
+  register("UserController", noting(player, "loadPreferences"));
+  register("UserScriptsProvider", noting({}, "loadPreferencesAndScripts"));
+  register("WebViewProvider", noting(browser, "resumeAllWebviews"));
+  for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
+  shell = register("DrawerPageState", new DrawerPageState());
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  Object.assign(runFlags, { appUpdatedThisRun: false });
+  await device.end();
+});
+
+test("settings, userscripts and player load in this order, and one that fails doesn't hold the shell back", async () => {
+  vi.spyOn(the("UserScriptsProvider"), "loadPreferencesAndScripts").mockRejectedValue(new Error("broken"));
+  let known = false;
+  void shell.settingsLoaded.then(() => {
+    known = true;
+    expect(shell.section).toBe("profile");
+  });
+  await shell.load();
+  expect(done).toEqual(["settings", "loadPreferences"]);
+  expect({ known, isLoaded: shell.isLoaded }).toEqual({ known: true, isLoaded: true });
+});
+
+test.each([
+  ["profile", "profile", false],
+  ["loot", "loot", false],
+  // Older versions stored the place in the list without dividers.
+  ["3", "loot", false],
+  ["14", "tips", false],
+  ["15", "profile", false],
+  ["-1", "profile", false],
+  ["no section", "profile", false],
+  ["divider1", "profile", false],
+  ["browser", "profile", true],
+  ["browser_full", "profile", true],
+])("with the start section %j the app opens at %s", async (stored, section, inFront) => {
+  await prefs.setDefaultSection(stored);
+  await shell.load();
+  expect([shell.section, browser.browserShowInForeground]).toEqual([section, inFront]);
+  expect(browser.setCurrentUiMode.mock.calls).toEqual(stored === "browser_full" ? [["fullScreen"]] : []);
+});
+
+test("without a key there are only Settings and About, and the app opens at Settings", async () => {
+  await prefs.setDefaultSection("loot");
+  player.isApiKeyValid = false;
+  await shell.load();
+  expect(shell.section).toBe("settings");
+  expect(shell.visibleSections).toEqual(["settings", "about"]);
+});
+
+test("the drawer has the player's order and leaves out what they hid", () => {
+  const settings = the("SettingsProvider");
+  settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];
+  settings.drawerSectionHidden = ["friends", "divider2", "gone"];
+  const all = drawerSections.filter((section) => section !== "tips" && section !== "profile");
+  const usual = ["friends", "divider2", "rankedWars", "stockMarket"];
+  expect(shell.visibleSections).toEqual(["tips", "profile", ...all.filter((section) => !usual.includes(section))]);
+
+  settings.changeDisableTravelSection(true);
+  settings.showWikiInDrawer = false;
+  settings.changeRankedWarsInMenu(true);
+  settings.changeStockExchangeInMenu(true);
+  const now = shell.visibleSections;
+  expect(["travel", "wiki", "rankedWars", "stockMarket"].map((section) => now.includes(section as never))).toEqual([
+    false,
+    false,
+    true,
+    true,
+  ]);
+});
+
+test("back in front, the app does its chores in their order; away, it stops what would go on", async () => {
+  await shell.load();
+  const settings = the("SettingsProvider");
+  settings.syncDeviceTheme = true;
+  settings.darkThemeToSyncFromWeb("extraDark");
+  settings.changeRemoveNotificationsOnLaunch(true);
+  await prefs.setDataStockMarket("AAA rose");
+  registerPage("StockAlertsDialog", async () => ({ default: () => null }));
+  browser.browserShowInForeground = true;
+  register("FirestoreHelper", noting({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
+  register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
+  register("NotificationTray", noting({}, "clearOld"));
+  register("StakeoutsController", noting({}, "startTimer", "stopTimer"));
+  register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
+  register("UserScriptsProvider", noting({ userScriptsEnabled: true }, "checkForUpdates"));
+  done = [];
+  await shell.resumed();
+  expect(done).toEqual([
+    "uploadUsersProfileDetail",
+    "uploadLastActiveTimeAndTokensToFirebase",
+    "checkAndExecuteTasks",
+    "clearOld",
+    "resumeAllWebviews",
+    "startTimer",
+    "logCheckIn",
+    "checkForUpdates",
+  ]);
+  expect(the("ThemeProvider").currentTheme).toBe("extraDark");
+  expect(the("Navigation").dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);
+  expect(await prefs.getDataStockMarket()).toBe("");
+
+  done = [];
+  await shell.paused();
+  expect(done).toEqual(["stopTimer", "logCheckOut"]);
+});
+
+test("the cloud hears of the player again after three days, or after an update", async () => {
+  await shell.load();
+  register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
+  const upload = vi.fn(async () => true);
+  register("FirestoreHelper", {
+    uploadUsersProfileDetail: async () => undefined,
+    uploadLastActiveTimeAndTokensToFirebase: upload,
+  } as never);
+  const settings = the("SettingsProvider");
+  const day = 86_400_000;
+  settings.updateLastUsed(clock.now() - 3 * day + 5000);
+  await shell.resumed();
+  expect(upload).not.toHaveBeenCalled();
+  settings.updateLastUsed(clock.now() - 3 * day);
+  await shell.resumed();
+  await shell.resumed();
+  expect(upload).toHaveBeenCalledOnce();
+  runFlags.appUpdatedThisRun = true;
+  await shell.resumed();
+  expect(upload).toHaveBeenCalledTimes(2);
+});
+
+test("seconds of use count from the first accepted key on, while the app is in front", async () => {
+  const stats = new StatsController();
+  vi.useFakeTimers({ now: 1_700_000_000_000 });
+  const spend = async (ms: number) => {
+    await stats.logCheckIn();
+    vi.setSystemTime(Date.now() + ms);
+    await stats.logCheckOut();
+  };
+  try {
+    await spend(5000);
+    expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(0);
+    await stats.logFirstLoginEver();
+    vi.setSystemTime(Date.now() + 7000);
+    await stats.logCheckOut();
+    await stats.logCheckOut();
+    await spend(3000);
+    await stats.logFirstLoginEver();
+    expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(10);
+    expect(await prefs.getStatsFirstLoginTimestamp()).toBe(1_700_000_005_000);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("the start hands remote configuration over and tells the news one by one, though the cloud's sign-in fails", async () => {
+  runFlags.appUpdatedThisRun = true;
+  const offer = JSON.stringify({ latest_version_code: 99_999, details: "Newer" });
+  device.remoteConfig.fetch = async () => ({ ffscouter_enabled: "false", kuvo_update_details: offer });
+  const realtime: Record<string, unknown> = { "announcement/version": 3, "announcement/text": "Hello all" };
+  device.cloud.readRealtime = async (path) => realtime[path];
+  register("AuthService", { getUID: async () => null, signInAnon: async () => null } as never);
+  const navigation = the("Navigation");
+  const answered: string[] = [];
+  const closeNext = () =>
+    vi.waitFor(
+      () => {
+        const [dialog] = navigation.dialogs;
+        expect(dialog?.name).toBeTruthy();
+        answered.push(dialog!.name);
+        navigation.closeDialog(dialog!.id);
+      },
+      { timeout: 3000 },
+    );
+
+  await shell.start();
+  for (let n = 0; n < 3; n++) await closeNext();
+  expect(answered).toEqual(["ChangelogDialog", "UpdateDialog", "AnnouncementDialog"]);
+  expect(the("SettingsProvider")).toMatchObject({
+    ffScouterEnabledStatusRemoteConfig: false,
+    ovikStatsEnabledStatusRemoteConfig: true,
+    reviveNukePrice: "1.8 million or 2 Xanax",
+  });
+  device.context.emit("remoteConfig", { ovik_stats_enabled: "false", revive_nuke: "free", apiV2LegacyRequests: "a,b" });
+  expect(the("SettingsProvider")).toMatchObject({
+    ffScouterEnabledStatusRemoteConfig: true,
+    ovikStatsEnabledStatusRemoteConfig: false,
+    reviveNukePrice: "free",
+  });
+  expect(runFlags.apiV2LegacyRequests).toBe("a,b");
+
+  // Each is told once.
+  await vi.waitFor(async () => expect(await prefs.getAppStatsAnnouncementDialogVersion()).toBe(3));
+  const enqueue = vi.spyOn(DialogQueue, "enqueue");
+  runFlags.appUpdatedThisRun = false;
+  await new DrawerPageState().start();
+  await new Promise((wait) => setTimeout(wait, 50));
+  expect(enqueue).not.toHaveBeenCalled();
+});

@@ -1,0 +1,176 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { registerPage } from "../config/pages.ts";
+import { register } from "../config/registry.ts";
+import { EntryRouter } from "./entry_router.ts";
+import { SettingsProvider } from "./settings_provider.ts";
+
+let device: TestPlatform;
+let settings: SettingsProvider;
+let router: EntryRouter;
+let opened: string[];
+let loaded: () => void;
+
+beforeEach(async () => {
+  device = await testPlatform();
+  opened = [];
+  settings = register("SettingsProvider", new SettingsProvider());
+  const openPage = async (name: string, { highlight }: { highlight?: string }) => {
+    opened.push(highlight ? `${name} at ${highlight}` : name);
+  };
+  register("Navigation", { open: openPage } as never);
+  const open = vi.fn(async (tap: string, url: string, options?: { chainingPayload?: object }) => {
+    const page = url.startsWith(`${device.config.gameSite}/`) ? url.slice(device.config.gameSite.length) : url;
+    opened.push(`${tap} ${page}`);
+    if (options?.chainingPayload) opened.push(JSON.stringify(options.chainingPayload));
+  });
+  register("WebViewProvider", { openBrowserPreference: open } as never);
+  router = new EntryRouter({
+    settingsLoaded: new Promise<void>((done) => {
+      loaded = done;
+    }),
+    bringAppForward: () => void opened.push("app"),
+    callSectionFromOutside: (section) => void opened.push(`section ${section}`),
+  });
+  loaded();
+});
+afterEach(() => device.end());
+
+const faction = "/factions.php?step=your";
+const armoury = (tab: string) => `${faction}&type=1#/tab=armoury&start=0&sub=${tab}`;
+const attack = (id: number) => `notification /page.php?sid=attack&user2ID=${id}`;
+
+test.each([
+  ["travel", "notification /"],
+  ["restocks", "notification /travelagency.php"],
+  ["abroadStay", "notification /"],
+  ["211", "notification /travelagency.php"],
+  ["energy", "notification /gym.php"],
+  ["nerve", "notification /crimes.php"],
+  ["life", "notification /item.php#medical-items"],
+  ["drugs", "notification /item.php#drugs-items"],
+  ["hospital", "notification /"],
+  ["racing", "notification /page.php?sid=racing"],
+  ["events", "notification /events.php#/step=all"],
+  ["refills", "notification /points.php"],
+  ["stockMarket", "notification /page.php?sid=stocks"],
+  ["sendbird", "notification /"],
+  ["scriptupdate", "section settings"],
+  ["zendraMessageId:77", "notification /messages.php#/p=read&ID=77"],
+  ["zendraMessageId:0", "notification /messages.php"],
+  ["zendraTradeId:5", "notification /trade.php#step=view&ID=5"],
+  ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", attack(9)],
+  ["lootId:4###bulkDetails:x", attack(4)],
+  ["retalId:42###retalsNumber:3", attack(42)],
+  ["forums###12", "notification /forums.php#/p=threads&t=12"],
+  // A release at a moment whose digits hold another payload.
+  ["300-2110-1700000002111-#h#", attack(2110)],
+  ["400-4", attack(4)],
+  ["1700000000000##-88-##https://example.com/a?b=400-4", "notification https://example.com/a?b=400-4"],
+  ["1700000000000##-88-##http://example.com/", "notification https://example.com/"],
+  ["1700000000000##-88-##javascript:alert(1)", "app"],
+  ["1700000000000##-88-##", "app"],
+  ["constructor", "app"],
+  ["my energy", "app"],
+])("the notification %s opens %s", async (payload, expected) => {
+  await router.openPayload(payload);
+  expect(opened).toEqual([expected]);
+});
+
+test("the attack on several NPCs opens a series with its note at the first, whatever their names hold", async () => {
+  await router.openPayload("499-4,15-Ann%2DLee,100%25 Bob-18:30 ZCT");
+  const [page, payload] = opened;
+  expect(page).toBe("chainShort /page.php?sid=attack&user2ID=4");
+  expect(JSON.parse(payload!)).toMatchObject({
+    attackIdList: ["4", "15"],
+    attackNameList: ["Ann-Lee", "100% Bob"],
+    attackNotesList: ["Attacks due to commence at 18:30 ZCT!", ""],
+    attackNotesColorList: ["green", "green"],
+  });
+});
+
+test.each([
+  ["itemsOwn", "notification /item.php#boosters-items"],
+  ["itemsFaction", `notification ${armoury("boosters")}`],
+  ["factionMain", `notification ${faction}`],
+  ["app", "app"],
+])("a cooldown's notification opens what the player chose: %s", async (choice, expected) => {
+  settings.boosterNotificationTapAction = choice;
+  await router.openPayload("booster");
+  expect(opened).toEqual([expected]);
+});
+
+test.each([
+  [{ channelId: "Alerts abroad stay long" }, "notification /"],
+  [{ channelId: "Alerts messages medium", zendraMessageId: "3" }, "notification /messages.php#/p=read&ID=3"],
+  [{ channelId: "Alerts retals no-vib s", assistId: "42", bulkDetails: "3" }, attack(42)],
+  [{ sendbird: "{}", message: "Ann: hi" }, "notification /"],
+  [{ channelId: "Alerts test short" }, "app"],
+])("the opened push %j leads where its notification would", async (data, expected) => {
+  await router.openPush(data as Record<string, string>);
+  expect(opened).toEqual([expected]);
+});
+
+test.each([
+  ["open_zendra", "notification /"],
+  ["open_gym", "notification /gym.php"],
+  ["open_crimes", "notification /crimes.php"],
+  ["open_travel", "notification /travelagency.php"],
+  ["kuvoWidget://energy:box:clicked", "notification /gym.php"],
+  ["kuvoWidget://drug:clicked", "notification /item.php#drugs-items"],
+  ["kuvoWidget://medical:clicked", "notification /item.php#medical-items"],
+  ["zendrakuvo://travel", "section travel"],
+  ["zendrakuvo://settings/", "section settings"],
+  ["zendrakuvo://settings/browser?highlight=clear-cache", "section settings"],
+  ["zendrakuvo://GAME/gym.php?a=1#b", "deeplink /gym.php?a=1#b"],
+  // Other sites can't be opened from outside; whoever tried sees the game.
+  ["zendrakuvo://example.com/gym.php", "deeplink /"],
+  ["zendrakuvo://travelling.example.com", "deeplink /"],
+  ["open_anything", "app"],
+])("the link %s opens %s", async (link, expected) => {
+  await router.openLink(link.replace("GAME", new URL(device.config.gameSite).host));
+  expect(opened).toEqual([expected]);
+});
+
+test("widget links of the cooldowns lead to the faction's armoury when the player likes that", async () => {
+  settings.appwidgetCooldownTapOpenBrowserDestination = "faction";
+  await router.openLink("kuvoWidget://booster:clicked");
+  expect(opened).toEqual([`notification ${armoury("boosters")}`]);
+});
+
+test("once a page is there, its links open it instead of the next best", async () => {
+  const page = async () => ({ default: () => null });
+  for (const name of ["SettingsBrowserPage", "ForeignStockPage", "UserScriptsPage", "section:stockMarket"] as const) {
+    registerPage(name, page);
+  }
+  settings.travelNotificationTapAction = "foreignStocks";
+  for (const payload of ["travel", "restocks", "scriptupdate", "stockMarket"]) await router.openPayload(payload);
+  await router.openLink("zendrakuvo://settings/browser?highlight=clear-cache");
+  expect(opened.filter((what) => what !== "app")).toEqual([
+    "ForeignStockPage",
+    "ForeignStockPage",
+    "UserScriptsPage",
+    "section stockMarket",
+    "section settings",
+    "SettingsBrowserPage at clear-cache",
+  ]);
+});
+
+test("what comes before the settings are known waits for them and then follows them", async () => {
+  const early = new EntryRouter({
+    settingsLoaded: new Promise<void>((done) => {
+      loaded = done;
+    }),
+    bringAppForward: () => undefined,
+    callSectionFromOutside: () => undefined,
+  });
+  early.listen();
+  const response = { purpose: "alert", id: 901 };
+  device.context.emit("notification.response", { ...response, payload: "drugs" });
+  device.context.emit("notification.response", { ...response, payload: "nerve", actionId: "mute" });
+  await new Promise((done) => setTimeout(done, 20));
+  expect(opened).toEqual([]);
+  settings.drugsNotificationTapAction = "factionMain";
+  loaded();
+  await vi.waitFor(() => expect(opened).toEqual([`notification ${faction}`]));
+});

@@ -1,0 +1,19 @@
+import { mdiBullhorn } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+
+/** What whoever runs the server tells all players. */
+export default function AnnouncementDialog({ text }: { text: string }) {
+  const { close } = useOpenPage();
+  return (
+    <KuvoDialog
+      badge={{ path: mdiBullhorn, color: "var(--blue)" }}
+      title="Announcement"
+      onClose={close}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      <p style={{ whiteSpace: "pre-line", overflowWrap: "anywhere" }}>{text}</p>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,62 @@
+import { mdiClose, mdiFormatSize } from "@mdi/js";
+import Slider from "@mui/material/Slider";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { Icon } from "../common/icon.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+
+const [smallest, largest, step] = [50, 200, 5];
+
+/** Changes the size of all pages' text while the player sees them. */
+const BrowserTextLivePanel = observer(() => {
+  const { close } = useOpenPage();
+  const settings = the("SettingsProvider");
+  const zoom = settings.androidBrowserTextZoom;
+  const change = (percent: number) => {
+    settings.changeAndroidBrowserTextZoom(percent);
+    the("WebViewProvider").changeTextZoom(percent);
+  };
+  return (
+    <section
+      aria-label="Browser text size"
+      style={{
+        position: "fixed",
+        insetInline: 0,
+        bottom: 0,
+        zIndex: 1200,
+        maxWidth: 640,
+        margin: "10px auto",
+        width: "calc(100% - 20px)",
+        boxSizing: "border-box",
+        padding: "4px 4px 8px 12px",
+        border: "1px solid #ef6c00",
+        borderRadius: 12,
+        background: "var(--canvas)",
+        boxShadow: "var(--mui-lift-float)",
+      }}
+    >
+      <div className="k-line">
+        <Icon path={mdiFormatSize} />
+        <b className="k-grow">Browser text size</b>
+        <IconButton path={mdiClose} label="Close" onTap={() => close()} />
+      </div>
+      <div className="k-line" style={{ gap: 16, paddingRight: 8 }}>
+        <span>Zoom</span>
+        <Slider
+          value={Math.min(Math.max(zoom, smallest), largest)}
+          min={smallest}
+          max={largest}
+          step={step}
+          aria-label="Zoom"
+          sx={{ color: "#ef6c00" }}
+          onChange={(_, value) => change(value as number)}
+        />
+        <span className="k-t12" style={{ minWidth: 36, textAlign: "right" }}>
+          {Math.round(zoom)}%
+        </span>
+      </div>
+    </section>
+  );
+});
+export default BrowserTextLivePanel;

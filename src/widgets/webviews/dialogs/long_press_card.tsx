@@ -1,0 +1,83 @@
+import Dialog from "@mui/material/Dialog";
+import { useEffect, useRef } from "react";
+import type { Pages } from "../../../config/pages.ts";
+import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import { secureAddress } from "../../../utils/secure_address.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { useOpenPage } from "../../common/open_page.ts";
+import { downloadImage } from "../page/downloads.ts";
+
+const closesAfterMs = 5000;
+const isWebAddress = (url: string) => /^https?:/i.test(url);
+
+async function copyLink(link: string) {
+  try {
+    await platform().hand.copy(link);
+    showToast({ text: `Link copied to the clipboard: ${link}` });
+  } catch {
+    showToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange });
+  }
+}
+
+function openInNewTab(url: string, { allowDownloads, inFront }: { allowDownloads: boolean; inFront: boolean }) {
+  const browser = the("WebViewProvider");
+  browser.addTab({ url: secureAddress(url), allowDownloads });
+  if (inFront) browser.activateTab(browser.tabList.length - 1);
+}
+
+function addShortcut(link: string) {
+  if (!isWebAddress(link)) showToast({ text: "URL error!", color: toastColors.orange });
+  else unawaited(the("Navigation").ask("CustomShortcutDialog", { name: "", url: secureAddress(link) }), "shortcut");
+}
+
+/** What can be done with the link or image that a finger rested on. It goes by itself. */
+export default function LongPressCard({ page, link, image }: Pages["LongPressCard"]) {
+  const { close } = useOpenPage();
+  const closing = useRef(close);
+  useEffect(() => {
+    const timer = window.setTimeout(() => closing.current(), closesAfterMs);
+    return () => window.clearTimeout(timer);
+  }, []);
+
+  const target = link ?? image ?? "";
+  const { useTabsFullBrowser } = the("SettingsProvider");
+  const entries: [text: string, run: () => void][] = [["Copy link", () => unawaited(copyLink(target), "copy link")]];
+  if (image !== null) {
+    if (useTabsFullBrowser && isWebAddress(image)) {
+      entries.push(["Open image in new tab", () => openInNewTab(image, { allowDownloads: true, inFront: true })]);
+    }
+    entries.push(["Download image", () => unawaited(downloadImage(page, image), "download")]);
+  }
+  if (useTabsFullBrowser && isWebAddress(target)) {
+    const inFront = the("WebViewProvider").automaticChangeToNewTabFromURL;
+    entries.push(["Open link in new tab", () => openInNewTab(target, { allowDownloads: false, inFront })]);
+  }
+  entries.push(["Add as shortcut", () => addShortcut(target)]);
+  if (platform().hand.canOpen(target)) {
+    entries.push(["External browser", () => platform().hand.openOutside(target)]);
+  }
+  return (
+    <Dialog
+      open
+      onClose={() => close()}
+      slotProps={{ backdrop: { invisible: true }, paper: { className: "w-held", role: "menu" } }}
+    >
+      {entries.map(([text, run]) => (
+        <button
+          key={text}
+          type="button"
+          role="menuitem"
+          className="k-tap"
+          onClick={() => {
+            close();
+            run();
+          }}
+        >
+          {text}
+        </button>
+      ))}
+    </Dialog>
+  );
+}

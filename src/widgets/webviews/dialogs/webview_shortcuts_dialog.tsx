@@ -1,0 +1,83 @@
+import { mdiHeartPlusOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { hasPage, type Pages } from "../../../config/pages.ts";
+import { the } from "../../../config/registry.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+import { idOf } from "../../shortcuts/shortcut_id.ts";
+import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
+
+type Props = Pages["WebviewShortcutsDialog"];
+
+/** The player's shortcuts, to go on from the page at hand. */
+const WebviewShortcutsDialog = observer(({ page }: Props) => {
+  const { close } = useOpenPage();
+  const { activeShortcuts } = the("ShortcutsProvider");
+  const { useTabsFullBrowser } = the("SettingsProvider");
+
+  const open = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
+    const browser = the("WebViewProvider");
+    close();
+    if (!shortTap && useTabsFullBrowser) {
+      browser.addTab({ url });
+      browser.activateTab(browser.tabList.length - 1);
+    } else if (page) page.loadFromExterior(false, url);
+    else browser.loadCurrentTabUrl(url);
+  };
+
+  return (
+    <KuvoDialog onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
+      {activeShortcuts.length === 0 ? (
+        <div className="s-none k-orange">
+          <p>
+            No shortcuts configured, add some!
+            {hasPage("ShortcutsPage") && <small>Tap the icon to configure</small>}
+          </p>
+          {hasPage("ShortcutsPage") && (
+            <IconButton
+              path={mdiHeartPlusOutline}
+              label="Open shortcuts menu"
+              onTap={() => {
+                close();
+                unawaited(configure(page), "shortcuts");
+              }}
+            />
+          )}
+        </div>
+      ) : (
+        <>
+          <p className="k-t11 k-quiet" style={{ textAlign: "center", marginBottom: 12 }}>
+            TAP: load in current tab
+            {useTabsFullBrowser && (
+              <>
+                <br />
+                LONG PRESS: open a new tab
+              </>
+            )}
+          </p>
+          <div className="s-row-of wrap">
+            {activeShortcuts.map((shortcut) => (
+              <ShortcutTile key={idOf(shortcut)} shortcut={shortcut} tileType="both" onOpen={open} />
+            ))}
+          </div>
+        </>
+      )}
+    </KuvoDialog>
+  );
+});
+export default WebviewShortcutsDialog;
+
+/** The shortcuts' own page lies in the app. From there the way leads back here, unless the player goes on elsewhere. */
+async function configure(page: Props["page"]) {
+  const browser = the("WebViewProvider");
+  const shell = the("DrawerPageState");
+  const { section } = shell;
+  browser.browserShowInForeground = false;
+  await the("Navigation").open("ShortcutsPage", {});
+  if (shell.section !== section) return;
+  browser.browserShowInForeground = true;
+  await the("Navigation").ask("WebviewShortcutsDialog", { page });
+}

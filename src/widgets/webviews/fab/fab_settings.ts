@@ -1,0 +1,57 @@
+import { mdiArrowLeft, mdiArrowRight, mdiClose, mdiDeleteForeverOutline, mdiHome, mdiRefresh, mdiTab } from "@mdi/js";
+import { the } from "../../../config/registry.ts";
+import { type WebviewFabAction, webviewFabActions } from "../../../models/browser/webview_fab_action.ts";
+import { gameUrl } from "../../../utils/open_link.ts";
+import { toggleMenu } from "../screen/quick_menu.tsx";
+import { showLockedTabWarning } from "../screen/tab_lock.ts";
+
+export const fabActionLooks: Record<WebviewFabAction, { icon: string; label: string }> = {
+  home: { icon: mdiHome, label: "Home" },
+  back: { icon: mdiArrowLeft, label: "Back" },
+  forward: { icon: mdiArrowRight, label: "Forward" },
+  reload: { icon: mdiRefresh, label: "Reload" },
+  openTabsMenu: { icon: mdiTab, label: "Tab menu" },
+  closeCurrentTab: { icon: mdiDeleteForeverOutline, label: "Close tab" },
+  closeBrowser: { icon: mdiClose, label: "Close browser" },
+};
+
+const browser = () => the("WebViewProvider");
+
+/** What the floating button does for the player. */
+export const FabSettings = {
+  /** The actions in their slots. A stored list may be shorter than the player's number of buttons. */
+  get actions(): WebviewFabAction[] {
+    const { fabButtonCount, fabButtonActions } = browser();
+    return webviewFabActions.slice(0, fabButtonCount).map((standard, slot) => fabButtonActions[slot] ?? standard);
+  },
+
+  /** Nothing: the action has no sense now. */
+  getCallbackForAction(action: WebviewFabAction): (() => void) | undefined {
+    const { currentUiMode, hideTabs, webViewSplitActive } = browser();
+    switch (action) {
+      case "home":
+        return () => browser().loadCurrentTabUrl(gameUrl(""));
+      case "back":
+        return () => browser().tryGoBack();
+      case "forward":
+        return () => browser().tryGoForward();
+      case "reload":
+        return () => browser().reloadFromOutside();
+      case "openTabsMenu":
+        // The menu stands on its tab's tile.
+        if (!the("SettingsProvider").useTabsFullBrowser || (hideTabs && currentUiMode === "window")) return undefined;
+        return () => toggleMenu(browser().currentTab);
+      case "closeCurrentTab":
+        return FabSettings.closeCurrentTab;
+      case "closeBrowser":
+        return webViewSplitActive ? undefined : () => browser().closeWebViewFromOutside();
+    }
+  },
+
+  closeCurrentTab() {
+    const position = browser().currentTab;
+    const tab = browser().tabList[position];
+    if (tab?.isLocked) showLockedTabWarning(tab);
+    else browser().removeTab({ position });
+  },
+};

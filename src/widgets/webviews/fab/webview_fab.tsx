@@ -1,0 +1,168 @@
+import "./fab.css";
+import { mdiClose, mdiTab } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type CSSProperties, type PointerEvent, useEffect, useRef, useState } from "react";
+import { the } from "../../../config/registry.ts";
+import { Icon } from "../../common/icon.tsx";
+import { useLongPress } from "../../common/use_long_press.ts";
+import { useTaps } from "../screen/use_taps.ts";
+import { FabSettings, fabActionLooks } from "./fab_settings.ts";
+import { cornerInside, fanMove, fanRadius, fanSpots, type Size, type Spot } from "./fan.ts";
+
+/** From there on a finger drags; a long press has ended by then. */
+const slop = 10;
+
+/** The floating button over the pages, when the player has it on. */
+export const WebviewFab = observer(() => {
+  const { fabEnabled, fabShownNow, fabOnlyFullScreen, currentUiMode } = the("WebViewProvider");
+  const shown = fabEnabled && fabShownNow && (!fabOnlyFullScreen || currentUiMode === "fullScreen");
+  return shown ? <FabArea /> : null;
+});
+
+/** As large as the browser, it tells the button how far it may go. */
+function FabArea() {
+  const area = useRef<HTMLDivElement>(null);
+  const [size, setSize] = useState<Size | null>(null);
+  useEffect(() => {
+    const element = area.current;
+    if (!element) return;
+    // A hidden browser has no size: the button stays where it was.
+    const observer = new ResizeObserver(() => {
+      if (element.clientWidth > 0) setSize({ width: element.clientWidth, height: element.clientHeight });
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={area} className="w-fab-area">
+      {size && <ExpandableFab size={size} />}
+    </div>
+  );
+}
+
+/** Drags the button. Its place is stored when the finger lets go. */
+function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
+  const [dragged, setDragged] = useState<Spot | null>(null);
+  const start = useRef({ x: 0, y: 0, corner, down: false });
+  const clickFollows = useRef(false);
+  const end = () => {
+    start.current.down = false;
+    if (dragged) onMoved(dragged);
+    setDragged(null);
+  };
+  return {
+    corner: dragged ?? corner,
+    isDragged: dragged !== null,
+    handlers: {
+      onPointerDown({ clientX, clientY }: PointerEvent) {
+        start.current = { x: clientX, y: clientY, corner, down: true };
+        clickFollows.current = false;
+      },
+      onPointerMove(event: PointerEvent<HTMLElement>) {
+        const { x, y, corner, down } = start.current;
+        const way = { x: event.clientX - x, y: event.clientY - y };
+        if (!down || (!dragged && Math.hypot(way.x, way.y) <= slop)) return;
+        event.currentTarget.setPointerCapture(event.pointerId);
+        clickFollows.current = true;
+        setDragged(cornerInside({ x: corner.x + way.x, y: corner.y + way.y }, size));
+      },
+      onPointerUp: end,
+      onPointerCancel: end,
+      onClickCapture(event: { stopPropagation(): void }) {
+        if (clickFollows.current) event.stopPropagation();
+        clickFollows.current = false;
+      },
+    },
+  };
+}
+
+const ExpandableFab = observer(({ size }: { size: Size }) => {
+  const browser = the("WebViewProvider");
+  const { fabButtonCount: count, fabDirection: direction, fabSavedPositionXY } = browser;
+  const [isOpen, setOpen] = useState(false);
+  const [x = 100, y = 100] = fabSavedPositionXY;
+  const inside = cornerInside({ x, y }, size);
+
+  const save = (corner: Spot) => {
+    browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];
+  };
+  // A rotation or a keyboard may leave it outside.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the place counts, not the objects that hold it
+  useEffect(() => {
+    if (inside.x !== x || inside.y !== y) save(inside);
+  }, [inside.x, inside.y, x, y]);
+
+  const { corner, isDragged, handlers } = useDrag(inside, size, save);
+  const toggle = () => setOpen((now) => !now);
+  const onTap = useTaps((taps) => {
+    if (taps === 1) toggle();
+    else FabSettings.getCallbackForAction(taps === 2 ? browser.fabDoubleTapAction : browser.fabTripleTapAction)?.();
+  });
+  const hold = useLongPress(() => {
+    browser.fabShownNow = false;
+  });
+
+  const spots = fanSpots(count, direction);
+  const move = isOpen ? fanMove(corner, spots, size) : { x: 0, y: 0 };
+  return (
+    <div
+      className={`w-fab ${isOpen ? "out" : ""} ${isDragged ? "dragged" : ""}`}
+      style={{ "--x": `${corner.x + move.x}px`, "--y": `${corner.y + move.y}px` } as CSSProperties}
+      {...handlers}
+    >
+      <div inert={!isOpen}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
+        <div className="w-fab-cover" style={{ inset: -fanRadius(count, direction) }} onClick={toggle} />
+        <button type="button" className="k-tap k-round w-fab-close" aria-label="Close the actions" onClick={onTap}>
+          <Icon path={mdiClose} size="l" />
+        </button>
+        {FabSettings.actions.map((action, slot) => (
+          <Action
+            // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
+            key={slot}
+            {...fabActionLooks[action]}
+            spot={spots[slot]!}
+            run={FabSettings.getCallbackForAction(action)}
+            onDisabled={toggle}
+          />
+        ))}
+      </div>
+      <button
+        type="button"
+        className="k-tap k-round w-fab-main"
+        aria-label="Browser actions"
+        aria-expanded={isOpen}
+        inert={isOpen}
+        onClick={onTap}
+        {...hold}
+      >
+        <Icon path={mdiTab} size="l" />
+      </button>
+    </div>
+  );
+});
+
+interface ActionProps {
+  icon: string;
+  label: string;
+  spot: Spot;
+  run: (() => void) | undefined;
+  onDisabled(): void;
+}
+
+function Action({ icon, label, spot, run, onDisabled }: ActionProps) {
+  return (
+    <button
+      type="button"
+      className="k-tap k-round w-fab-action"
+      style={{ "--dx": `${spot.x}px`, "--dy": `${spot.y}px` } as CSSProperties}
+      aria-label={label}
+      aria-disabled={run === undefined}
+      title={label}
+      onClick={run ?? onDisabled}
+    >
+      <Icon path={icon} size="l" />
+    </button>
+  );
+}

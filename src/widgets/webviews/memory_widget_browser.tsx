@@ -1,0 +1,51 @@
+import { mdiMemory } from "@mdi/js";
+import CircularProgress from "@mui/material/CircularProgress";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { ticker } from "../../utils/clock.ts";
+import { MemoryInfo } from "../../utils/memory_info.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { memoryFigures } from "./memory_figures.ts";
+
+const refreshSeconds = 10;
+
+/** The memory that the app uses, read anew while the player sees the browser. */
+export function MemoryWidgetBrowser() {
+  const [figures, setFigures] = useState<ReturnType<typeof memoryFigures> | null>(null);
+  const [failed, setFailed] = useState(false);
+
+  useEffect(() => {
+    let isShown = true;
+    const update = async () => {
+      if (!the("WebViewProvider").browserShowInForeground) return;
+      const app = await MemoryInfo.getMemoryInfoDetailed();
+      const device = await MemoryInfo.getDeviceMemoryInfo();
+      if (!isShown) return;
+      if (app && device) setFigures(memoryFigures(app, device));
+      setFailed(!app || !device);
+    };
+    unawaited(update, "memory");
+    const stop = ticker.every(refreshSeconds, update);
+    return () => {
+      isShown = false;
+      stop();
+    };
+  }, []);
+
+  if (failed) return <span className="k-t12 k-red">MemErr</span>;
+  if (!figures) return <CircularProgress size={16} thickness={5} color="inherit" aria-label="Reading the memory" />;
+  return (
+    <span className="k-t12" style={{ minWidth: 0, fontWeight: 400, lineHeight: 1.2 }}>
+      <span className="k-line" style={{ gap: 4 }}>
+        <Icon path={mdiMemory} size="s" />
+        <span className="k-cut">{figures.used}</span>
+      </span>
+      <small style={{ display: "flex", flexWrap: "wrap", columnGap: 4, marginTop: 2, fontSize: "0.625rem" }}>
+        {figures.kinds.map((kind) => (
+          <span key={kind}>{kind}</span>
+        ))}
+      </small>
+    </span>
+  );
+}

@@ -1,0 +1,161 @@
+import { makeAutoObservable } from "mobx";
+import { createElement } from "react";
+import { the } from "../../../config/registry.ts";
+import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
+import { platform } from "../../../platform/platform.ts";
+import { errorText, log } from "../../../utils/log.ts";
+import { secureAddress } from "../../../utils/secure_address.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { DownloadProgressToast } from "./download_progress_toast.tsx";
+import type { PageModule } from "./page_module.ts";
+import type { WebViewFullState } from "./web_view_full_state.ts";
+
+/** One file on its way to the player. */
+export class Transfer {
+  readonly name: string;
+  /** 0 to 1; null while nobody knows how large the file is. */
+  part: number | null = null;
+  isOver = false;
+  private readonly _stop = new AbortController();
+
+  constructor(name: string) {
+    this.name = name;
+    makeAutoObservable<Transfer, "_stop">(this, { name: false, signal: false, _stop: false }, { autoBind: true });
+  }
+
+  get signal() {
+    return this._stop.signal;
+  }
+  cancel() {
+    this._stop.abort();
+  }
+  follow(received: number, total: number) {
+    this.part = total > 0 ? Math.min(received / total, 1) : null;
+  }
+  end() {
+    this.isOver = true;
+  }
+}
+
+/** Files that the page gives to the player. Images are shown, as they would be without the site's wish to save them. */
+export function downloadsModule(page: WebViewFullState): PageModule {
+  return {
+    onEvent(event) {
+      if (event.is !== "download") return;
+      const { id, name, mime } = event;
+      const url = secureAddress(event.url);
+      if (!mime.includes("image/") || !/^https?:/i.test(url)) {
+        return receive(name || "file", mime, (transfer) => fromEngine(id, transfer));
+      }
+      unawaited(platform().webViews.cancelDownload(id), "image");
+      // A new tab that was opened for the image has no other page yet.
+      const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
+      if (isHere || !the("SettingsProvider").useTabsFullBrowser) return loadImageWithBackground(page, url);
+      const browser = the("WebViewProvider");
+      browser.addTab({ url, allowDownloads: true });
+      browser.activateTab(browser.tabList.length - 1);
+    },
+  };
+}
+
+/** Saves an image that the player pointed at. */
+export async function downloadImage(page: WebViewPage, address: string) {
+  if (!/^https?:/i.test(address)) {
+    // Only the page itself can read these; it then comes as any of its files.
+    const url = JSON.stringify(address);
+    await page.runScript(
+      `{ const link = document.createElement("a"); link.href = ${url}; link.download = "image"; link.click(); } 123;`,
+    );
+    return;
+  }
+  const url = secureAddress(address);
+  await receive(nameOf(url), "image/*", async () => {
+    const { status, reason, body } = await platform().http.request({ url, untrusted: true });
+    if (status !== 200) throw new Error(`${status} ${reason}`);
+    return body;
+  });
+}
+
+function nameOf(url: string): string {
+  const last = new URL(url).pathname.split("/").at(-1) ?? "";
+  try {
+    return decodeURIComponent(last).split(/[/\\]/).at(-1) || "file";
+  } catch {
+    return last;
+  }
+}
+
+/** The engine goes on also when the tab is closed meanwhile. */
+function fromEngine(id: string, transfer: Transfer): Promise<Uint8Array> {
+  transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
+  return new Promise((done, fail) => {
+    const stop = platform().on("webView", (news) => {
+      if (news.is !== "downloadProgress" || news.id !== id) return;
+      transfer.follow(news.received, news.total);
+      if (news.state === "running") return;
+      stop();
+      if (news.file === undefined) fail(new Error("the connection broke"));
+      else take(news.file).then(done, fail);
+    });
+  });
+}
+
+async function take(file: string): Promise<Uint8Array> {
+  const bytes = await platform().files.read("temporary", file);
+  if (!bytes) throw new Error("the file is gone");
+  unawaited(platform().files.delete("temporary", file), "download");
+  return bytes;
+}
+
+/** Shows how far it is, and hands over what came. */
+async function receive(name: string, mime: string, fetch: (transfer: Transfer) => Promise<Uint8Array>) {
+  log(`Downloading file ${name}`);
+  const transfer = new Transfer(name);
+  const hide = showToast({
+    text: name,
+    content: createElement(DownloadProgressToast, { transfer, onHide: () => hide() }),
+    seconds: null,
+    closesOnTap: false,
+  });
+  const cancelled = new Promise<never>((_, fail) => {
+    transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
+  });
+  try {
+    const bytes = await Promise.race([fetch(transfer), cancelled]);
+    hide();
+    await handOver(name, bytes, mime);
+  } catch (error) {
+    showToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
+  } finally {
+    transfer.end();
+  }
+}
+
+async function handOver(name: string, bytes: Uint8Array, mime: string) {
+  const { hand } = platform();
+  const type = mime || "application/octet-stream";
+  // Where the browser can't share, or no longer because the tap is too long ago, the file is still the player's.
+  if (the("SettingsProvider").downloadActionShare && (await hand.shareFile(name, bytes, type)) !== "unavailable")
+    return;
+  await hand.saveFile(name, bytes, type);
+  showToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
+}
+
+const escaped = (text: string) =>
+  text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
+
+/** An image alone, in the middle of the page. */
+async function loadImageWithBackground(page: WebViewFullState, url: string) {
+  const color = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
+  await page.controller?.view.loadHtml(
+    `<!DOCTYPE html>
+<meta name="viewport" content="width=device-width, initial-scale=1.0">
+<style>
+body { margin: 0; height: 100vh; display: flex; justify-content: center; align-items: center; background: ${color}; }
+img { max-width: 100%; max-height: 100%; }
+</style>
+<img src="${escaped(url)}" alt="">`,
+    url,
+  );
+}
