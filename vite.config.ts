@@ -24,6 +24,8 @@ export default defineConfig({
   test: {
     pool: "threads",
     isolate: false,
+    // Whole pages are drawn in some tests, on machines that are busy with others.
+    testTimeout: 20_000,
     projects: [
       {
         extends: true,

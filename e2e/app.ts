@@ -55,8 +55,8 @@ export async function startApp({ browser, size = phone, folder: given, args = []
         const address = /(https?:\/\/\S+#code=\S+)/.exec(said)?.[1];
         if (address) done(address);
       };
-      child.stdout.on("data", read);
-      child.stderr.on("data", read);
+      child.stdout?.on("data", read);
+      child.stderr?.on("data", read);
       child.on("exit", (code) => fail(new Error(`The host ended with ${code}: ${said}`)));
     });
 

@@ -19,39 +19,43 @@ const openMenu = (page: Page) => page.getByRole("button", { name: "Menu", exact:
 test.each([
   ["phone", phone],
   ["desk", desk],
-] as const)("a new player starts, gives the key and is known from then on (%s)", async (name, size) => {
-  const app = await startApp({ browser: inject("browser"), size });
-  onTestFinished(app.end);
-  const { page, folder } = app;
-  const field = page.getByLabel("API key", { exact: true });
+] as const)(
+  "a new player starts, gives the key and is known from then on (%s)",
+  async (name, size) => {
+    const app = await startApp({ browser: inject("browser"), size });
+    onTestFinished(app.end);
+    const { page, folder } = app;
+    const field = page.getByLabel("API key", { exact: true });
 
-  await field.fill("NobodysKey123456");
-  await page.getByRole("button", { name: "Load", exact: true }).click();
-  await page.getByText("ERROR LOADING USER").waitFor();
+    await field.fill("NobodysKey123456");
+    await page.getByRole("button", { name: "Load", exact: true }).click();
+    await page.getByText("ERROR LOADING USER").waitFor();
 
-  await page.getByRole("button", { name: "Use the local game's key" }).click();
-  await page.getByText("ZENDRA API USER LOADED").waitFor();
+    await page.getByRole("button", { name: "Use the local game's key" }).click();
+    await page.getByText("ZENDRA API USER LOADED").waitFor();
 
-  // At the desk the drawer stands beside the page.
-  if (name === "phone") await openMenu(page);
-  await inAllThemes(page, `drawer-${name}`);
+    // At the desk the drawer stands beside the page.
+    if (name === "phone") await openMenu(page);
+    await inAllThemes(page, `drawer-${name}`);
 
-  await app.kill();
-  await app.start();
-  await page.reload();
-  if (name === "phone") await openMenu(page);
-  await page.getByRole("link", { name: "Profile" }).waitFor();
-
-  // A game that doesn't answer takes nobody's key away, one that refuses it does.
-  const sectionsAfter = async (answer: object) => {
-    await game(folder, "fault", { on: "", times: 100, ...answer });
+    await app.kill();
+    await app.start();
     await page.reload();
     if (name === "phone") await openMenu(page);
-    await page.getByRole("link", { name: "Settings" }).click();
-    await page.getByText("NO USER LOADED").waitFor();
-    if (name === "phone") await openMenu(page);
-    return page.getByRole("link").allInnerTexts();
-  };
-  expect(await sectionsAfter({ answer: "502" })).toContain("Profile");
-  expect(await sectionsAfter({ answer: "error", code: 2 })).not.toContain("Profile");
-}, 60_000);
+    await page.getByRole("link", { name: "Profile" }).waitFor();
+
+    // A game that doesn't answer takes nobody's key away, one that refuses it does.
+    const sectionsAfter = async (answer: object) => {
+      await game(folder, "fault", { on: "", times: 100, ...answer });
+      await page.reload();
+      if (name === "phone") await openMenu(page);
+      await page.getByRole("link", { name: "Settings" }).click();
+      await page.getByText("NO USER LOADED").waitFor();
+      if (name === "phone") await openMenu(page);
+      return page.getByRole("link").allInnerTexts();
+    };
+    expect(await sectionsAfter({ answer: "502" })).toContain("Profile");
+    expect(await sectionsAfter({ answer: "error", code: 2 })).not.toContain("Profile");
+  },
+  60_000,
+);

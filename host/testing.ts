@@ -92,6 +92,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     saveFile: async (name, content) => did.saved.push({ name, content }) > 0,
     pickFiles: async () => [],
     brightness: () => options.brightness ?? "light",
+    closeKeyboard: () => undefined,
     allowRotation: async () => undefined,
     requestHighRefreshRate: async () => true,
     refreshRateInfo: async () => ({ currentRefreshRate: 60 }),

@@ -37,7 +37,7 @@ export const DrawerPage = observer(() => {
   return (
     <div style={{ height: "100%", display: "flex" }}>
       {docked && !shell.drawerOpen && (
-        <aside style={{ width: 280, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
+        <aside style={{ width, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
           {menu}
         </aside>
       )}

@@ -11,6 +11,8 @@ const [control, meta, shift] = [2, 4, 8];
 export class Input {
   /** How far the page is zoomed in: the engine counts in the page's own pixels. */
   scale = 1;
+  /** Fingers are down, which may change the scale: then the page tells it sooner than its pictures. */
+  isTouched = false;
   scrollX = 0;
   scrollY = 0;
   /** The document that has the focus, and the one whose list or picker is open. */
@@ -32,6 +34,7 @@ export class Input {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
         const points = type.endsWith("Cancel") ? [] : request.points;
         const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.scale, y: y / this.scale }));
+        this.isTouched = points.length > 0;
         const timestamp = this._momentOf(request);
         session.post("Input.dispatchTouchEvent", { type, touchPoints, ...(timestamp ? { timestamp } : {}) });
         return;

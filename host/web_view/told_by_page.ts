@@ -12,6 +12,8 @@ export type ShownNews = WithoutView<
 export type ToldByPage =
   | ShownNews
   | { is: "title"; title: string }
+  /** The player zooms in or out. */
+  | { is: "scale"; scale: number }
   | { is: "resources"; list: [url: string, initiatorType: string][] }
   /** A finger or the mouse went down. `atTop`: nothing under it could scroll further up. */
   | { is: "pressed"; hit: HitResult; atTop: boolean };

@@ -111,6 +111,9 @@ export function createBrowserHand(): Hand {
       });
     },
     brightness: () => (dark.matches ? "dark" : "light"),
+    closeKeyboard() {
+      (document.activeElement as HTMLElement | null)?.blur();
+    },
     async allowRotation(on) {
       const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
       // Only an installed or full-screen app may lock; elsewhere the browser decides, and nothing is claimed.

@@ -19,6 +19,8 @@ export interface Hand {
   saveFile(name: string, content: string | Uint8Array, type: string): Promise<boolean>;
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
   brightness(): "light" | "dark";
+  /** Takes the focus from the field that has it. */
+  closeKeyboard(): void;
   allowRotation(on: boolean): Promise<void>;
   /** Whether the display follows; a browser chooses its rate itself. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;

@@ -27,6 +27,9 @@ export function touch(
     { capture: true, passive: true },
   );
 
+  const viewport = window === top ? window.visualViewport : null;
+  viewport?.addEventListener("resize", () => tell({ is: "scale", scale: viewport.scale }));
+
   // A mouse needs no handles.
   let byTouch = false;
   const teller = tools.teller();

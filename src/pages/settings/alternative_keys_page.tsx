@@ -50,7 +50,10 @@ export default function AlternativeKeysPage() {
         ))}
         <p className="k-help">
           Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info dialog (tap the{" "}
-          <Icon path={mdiInformationOutline} size="s" /> icon in the FFScouter page or stats tab).
+          <span style={{ display: "inline-block", verticalAlign: "text-bottom" }}>
+            <Icon path={mdiInformationOutline} size="s" />
+          </span>{" "}
+          icon in the FFScouter page or stats tab).
         </p>
       </div>
     </PageFrame>

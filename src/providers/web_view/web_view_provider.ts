@@ -179,8 +179,7 @@ export class WebViewProvider extends BrowserTabs {
   }
 
   private _hide() {
-    // Closes the keyboard.
-    if (this.dismissKeyboardOnBrowserClose) (globalThis.document?.activeElement as HTMLElement | null)?.blur();
+    if (this.dismissKeyboardOnBrowserClose) platform().hand.closeKeyboard();
     this._inFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.add(true);

@@ -29,7 +29,7 @@ export const ZctClock = observer(({ large }: Props) => {
         title={event}
       >
         {time}{" "}
-        <span className="k-t12 k-quiet" style={{ fontWeight: 600 }}>
+        <span className="k-t12 k-quiet" style={{ fontWeight: 600, whiteSpace: "nowrap" }}>
           {["ZCT", date].filter(Boolean).join(" · ")}
         </span>
       </p>
