@@ -1,6 +1,8 @@
-import { readFileSync } from "node:fs";
-import { join, resolve } from "node:path";
-import { type CDPSession, chromium, type Page } from "playwright-core";
+import { existsSync, mkdtempSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium, type Page } from "playwright-core";
 import { type App, desk, phone, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { game } from "../e2e/game.ts";
@@ -14,10 +16,10 @@ const rounds = 31;
 /** Fewer than lie between two refreshes. */
 const ticksAtOnce = 15;
 const restMs = 400;
-const simulatedHours = 8;
-/** What the first minutes take in is no growth: caches fill, code is compiled. */
-const warmUpRounds = 60;
 const refreshSeconds = 20;
+/** What the first minutes take in is no growth: caches fill, code is compiled. */
+const warmUpSeconds = 1800;
+const daySeconds = 8 * 3600;
 
 const launch = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
 
@@ -89,11 +91,19 @@ async function takeHeartbeat(page: Page) {
       }
     };
   });
-  await page.reload();
-  await page.locator(".p-bar").first().waitFor();
 }
 declare const beat: () => void;
 declare const tick: (count: number) => Promise<void>;
+
+/** The dashboard as it is when the player has been there before. */
+async function openDashboard({ page }: App) {
+  await enterKey(page);
+  await page.getByRole("link", { name: "Profile" }).click();
+  await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
+  await takeHeartbeat(page);
+  await page.reload();
+  await page.locator(".p-bar").first().waitFor();
+}
 
 async function refresh({ page, folder }: App) {
   await game(folder, "clock", { step: refreshSeconds });
@@ -124,18 +134,63 @@ async function mainThread(app: App) {
   return { tick: `${middle(ticks).toFixed(1)} ms`, refresh: `${middle(refreshes).toFixed(1)} ms` };
 }
 
+interface Probe {
+  memory: number;
+  written: number;
+}
+
+/** How page and host grow while the page lies open all day, and what that writes to disk. */
+async function longDay() {
+  const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
+  const probed = join(folder, "probe.json");
+  const { NODE_OPTIONS } = process.env;
+  process.env.NODE_OPTIONS = `--import ${new URL("_host_probe.ts", import.meta.url)}`;
+  process.env.KUVO_PROBE = probed;
+  const browser = await launch();
+  const app = await startApp({ browser, size: desk });
+  process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
+  await openDashboard(app);
+  const session = await app.page.context().newCDPSession(app.page);
+  await session.send("Performance.enable");
+
+  const look = async () => {
+    await rm(probed, { force: true });
+    process.kill(app.pid() ?? 0, "SIGUSR2");
+    while (!existsSync(probed)) await app.page.waitForTimeout(100);
+    await app.page.waitForTimeout(100);
+    const host = JSON.parse(readFileSync(probed, "utf8")) as Probe;
+    await session.send("HeapProfiler.collectGarbage");
+    const { metrics } = await session.send("Performance.getMetrics");
+    const page = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? Number.NaN;
+    return { host: host.memory, page, written: host.written };
+  };
+  const pass = async (seconds: number) => {
+    for (let gone = 0; gone < seconds; gone += refreshSeconds) {
+      await refresh(app);
+      await app.page.waitForTimeout(30);
+    }
+    await app.page.waitForTimeout(1000);
+  };
+  await pass(warmUpSeconds);
+  const before = await look();
+  await pass(daySeconds);
+  const after = await look();
+  await app.end();
+  await browser.close();
+  await rm(folder, { recursive: true });
+  const grown = (what: keyof typeof before) => `${((after[what] - before[what]) / 1e6).toFixed(1)} MB`;
+  return { page: grown("page"), host: grown("host"), written: grown("written") };
+}
+
 export async function run() {
   const browser = await launch();
   const app = await startApp({ browser, size: desk });
-  const { page } = app;
-  await enterKey(page);
-  await page.getByRole("link", { name: "Profile" }).click();
-  await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
-  const time = await reloadToBars(page);
-  await takeHeartbeat(page);
+  await openDashboard(app);
   const { tick, refresh } = await mainThread(app);
+  const time = await reloadToBars(app.page);
   await app.end();
   await browser.close();
+  const day = await longDay();
   return [
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {
@@ -145,5 +200,8 @@ export async function run() {
     },
     { what: "Main thread: one tick", value: tick, aim: "under 2 ms" },
     { what: "Main thread: a refresh", value: refresh, aim: "under 16 ms" },
+    { what: "Eight hours open: growth of the page", value: day.page, aim: "under 10 MB with the host's" },
+    { what: "the same: growth of the host", value: day.host, aim: "" },
+    { what: "the same: written to disk", value: day.written, aim: "" },
   ];
 }

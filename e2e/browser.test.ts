@@ -68,8 +68,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.swipeBar(200);
   await areThere();
 
-  await app.kill();
-  await app.start();
+  await player.startAgain();
   await player.button("Browser").click();
   await areThere();
   await player.swipeBar(200);
@@ -151,13 +150,15 @@ test("a player writes a message with accents and an input method, also zoomed in
   const before = await width();
   await fingers.pinch(place, 40, 120);
   await expect.poll(width, soon).toBeGreaterThan(before * 1.5);
-  await fingers.pinch(place, 200, 20);
+  await fingers.pinch({ x: 206, y: 450 }, 180, 40);
   await expect.poll(width, soon).toBe(before);
 
   await player.tapIn("button[value=send]");
-  await twin.page.reload();
-  await twin.page.getByText("No subject").first().click();
-  await twin.page.getByText("Żółw à la crêpe", { exact: true }).waitFor();
+  const letters = async () => {
+    await twin.page.reload();
+    return twin.page.locator("details p").allTextContents();
+  };
+  await expect.poll(letters, soon).toContain("Żółw à la crêpe");
 }, 60_000);
 
 test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
@@ -190,7 +191,7 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   };
   const [from, to] = [await middleOf(2), await middleOf(1)];
   await fingers.touch("touchStart", from);
-  await page.waitForFunction(() => document.querySelector("[role=tab][aria-pressed=true]"));
+  await page.locator("[role=tab][style*=opacity]").waitFor();
   await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });
   await fingers.touch("touchMove", { x: to.x - 4, y: to.y });
   await fingers.touch("touchEnd");
@@ -206,3 +207,66 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await player.button("Wipe!").click();
   await expect.poll(names, soon).toEqual(["Events"]);
 }, 60_000);
+
+test("the browser takes each of its shapes, and the page always fills what is left", async () => {
+  const player = await play();
+  const { page, twin } = player;
+  await player.goTo("City");
+  await player.tapIn('main a:text-is("Newspaper")', "city.php");
+  await twin.page.goto(`${twin.site}/newspaper.php`);
+  await expect.poll(() => player.looksRight(), soon).toBe(true);
+
+  await player.bar.click();
+  await player.button("Find in page").click();
+  await page.getByPlaceholder("What are you looking for?").fill("part 12");
+  await page.keyboard.press("Enter");
+  await player.button("Next match").click();
+  await expect.poll(() => player.looksRight(), soon).toBe(false);
+  await player.button("Close search").click();
+
+  const edges = async (selector: string) => {
+    const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
+    return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
+  };
+  await player.button("Quick menu").click();
+  await page.getByRole("menuitem", { name: "Full screen" }).click();
+  await player.button("Close").click();
+  expect(await edges(".k-picture")).toEqual([0, 2, 412, 875]);
+  await player.button("Quick menu").click({ delay: 700 });
+  await player.sees("Newspaper");
+  expect(await edges(".k-picture")).toEqual([0, 52, 412, 875]);
+
+  await player.startAgain({ kuvo_AppBarPosition: "bottom" });
+  await player.button("Browser").click();
+  await player.sees("Newspaper");
+  expect([await edges(".k-picture"), await edges(".k-bar")]).toEqual([
+    [0, 2, 412, 825],
+    [0, 825, 412, 875],
+  ]);
+
+  // The bar under the page closes the browser; in split screen there is nothing to close.
+  const bar = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };
+  for (const [kuvo_browserStyleAlternativeType, picture, strip] of [
+    [1, [0, 2, 412, 837], [0, 837, 412, 877]],
+    [2, [8, 47, 404, 792], [8, 792, 404, 832]],
+  ] as const) {
+    await player.startAgain({ ...bar, kuvo_browserStyleAlternativeType });
+    await player.button("Browser").click();
+    await page.getByRole("button", { name: "Main tab: Newspaper" }).waitFor();
+    expect([await edges(".k-picture"), await edges(".k-strip")]).toEqual([picture, strip]);
+    await player.button(/CLOSE/).click();
+    await player.button("Browser").waitFor();
+  }
+
+  const look = { kuvo_browserStyleAlternativeEnabled: false, kuvo_splitScreenWebview: "right" };
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await player.startAgain(look);
+  await player.sees("Newspaper");
+  expect([await edges("#app-side"), await edges(".k-picture")]).toEqual([
+    [0, 0, 640, 800],
+    [640, 52, 1280, 760],
+  ]);
+  await page.setViewportSize({ width: 799, height: 800 });
+  await player.button("Browser").click();
+  expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);
+}, 90_000);

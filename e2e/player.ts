@@ -1,4 +1,6 @@
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import type { HostContext } from "../host/context.ts";
+import { createSettings } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { type App, phone, startApp } from "./app.ts";
 import { Fingers, type Point } from "./fingers.ts";
@@ -100,6 +102,15 @@ export class Player {
   /** Swipes over the bar: back to the right, forward to the left. */
   async swipeBar(by: number, at: Point = { x: 200, y: 25 }) {
     await this.fingers.swipe({ x: at.x - by / 2, y: at.y }, { x: at.x + by / 2, y: at.y });
+  }
+
+  /** Stops the host, changes what is set and starts it again; the app's page loads anew by itself. */
+  async startAgain(settings: Record<string, SettingValue> = {}) {
+    await this.app.kill();
+    await createSettings({ folder: this.app.folder } as HostContext).putAll(Object.entries(settings));
+    const anew = this.page.waitForEvent("load", { timeout: 20_000 });
+    await this.app.start();
+    await anew;
   }
 
   async end() {

@@ -46,9 +46,11 @@ test("every switch and choice of the settings does something, and still stands a
   const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
   expect(same).toEqual([]);
 
+  // The page would load anew by itself, in the middle of ours.
+  await page.goto("about:blank");
   await app.kill();
   await app.start();
-  await page.reload();
+  await page.goto(app.url);
   await button(page, "Menu").click();
   await page.getByRole("link", { name: "Settings" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();

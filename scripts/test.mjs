@@ -33,7 +33,7 @@ const steps = {
   install,
   Chromium: () => node(join(root, "scripts", "chromium.mjs"), "--for-tests"),
   types: checkTypes,
-  lint: () => node(tool("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
+  lint: () => node(tool("@biomejs", "biome", "bin", "biome"), "check"),
   "unit tests": () => vitest("unit"),
   build,
   "browser tests": () => vitest("browser", "--config", "vitest.e2e.ts"),

@@ -46,6 +46,10 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
   useEffect(() => {
+    document.documentElement.toggleAttribute("data-plain-texts", accesibilityNoTextColors);
+  }, [accesibilityNoTextColors]);
+
+  useEffect(() => {
     document.documentElement.style.setProperty("--mui-shape-borderRadius", useMaterial3 ? "16px" : "4px");
   }, [useMaterial3]);
 

@@ -46,9 +46,10 @@ export class Chromium {
     const { config, folder } = options.context;
     const path = findChromium(config.chromium);
     if (!path) throw new PlatformError("unsupported", howToInstall(config.chromium));
-    const known = await versionOf(path);
+    const profile = join(folder, "browser");
+    const known = await versionOf(path, profile);
     const agent = known && mobileAgent(known, config.device);
-    const launched = await launch({ path, folder: join(folder, "browser"), proxyPort: options.proxyPort, agent });
+    const launched = await launch({ path, folder: profile, proxyPort: options.proxyPort, agent });
     const { product } = await launched.line.browser.send("Browser.getVersion");
     return new Chromium(options, launched, product.slice(product.indexOf("/") + 1));
   }

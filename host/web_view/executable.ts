@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
+import { readIfThere } from "../files/atomic.ts";
 
 /** In order of preference. The headless shell comes last: it draws the same pages, but lacks some comforts. */
 const names = [
@@ -53,9 +54,11 @@ export function howToInstall(configured: string): string {
   return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debian}`;
 }
 
-/** Windows browsers don't say their version on the command line. */
-export function versionOf(path: string): Promise<string | null> {
-  if (process.platform === "win32") return Promise.resolve(null);
+/** Asking the program itself takes a third of a second, and on Windows it says nothing: its last run knows too. */
+export async function versionOf(path: string, profile: string): Promise<string | null> {
+  const known = await readIfThere(join(profile, "Last Version"));
+  if (known) return Buffer.from(known).toString().trim();
+  if (process.platform === "win32") return null;
   return new Promise((done) => {
     execFile(path, ["--version"], { timeout: 5000 }, (_, text) =>
       done(/\d+(\.\d+){3}/.exec(String(text))?.[0] ?? null),

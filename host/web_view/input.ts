@@ -13,13 +13,21 @@ export class Input {
   scale = 1;
   /** Fingers are down, which may change the scale: then the page tells it sooner than its pictures. */
   isTouched = false;
-  scrollX = 0;
-  scrollY = 0;
+  drawnScale = 1;
+  /** What the last picture showed; undefined before the first. */
+  scrollX: number | undefined;
+  scrollY: number | undefined;
   /** The document that has the focus, and the one whose list or picker is open. */
   focused: Place | undefined;
   opened: Place | undefined;
   private readonly _page: Page;
   private _apart = Number.POSITIVE_INFINITY;
+  /** The last thing typed that the page has dealt with, and the newest of all. */
+  turn: number | undefined;
+  private _newest = 0;
+  /** The page has dealt with everything that was typed. */
+  onTyped: (() => void) | undefined;
+  private _effect: Promise<unknown> = Promise.resolve();
   private _typed: Promise<unknown> = Promise.resolve();
 
   constructor(page: Page) {
@@ -67,8 +75,16 @@ export class Input {
         if (request.value !== null)
           this._call(() => page.inWorld("pick", [request.picker, request.value!], this.opened));
         return;
-      default:
-        this._type(() => this._write(request));
+      default: {
+        const turn = "turn" in request ? request.turn : undefined;
+        if (turn !== undefined) this._newest = turn;
+        this._type(async () => {
+          await this._write(request);
+          if (turn === undefined) return;
+          // The next one doesn't wait until the page has dealt with this one.
+          this._effect.then(() => this._took(turn)).catch(() => undefined);
+        });
+      }
     }
   }
 
@@ -77,6 +93,11 @@ export class Input {
     if (time === undefined) return undefined;
     if (type === "start" && points.length === 1) this._apart = Math.min(this._apart, Date.now() - time);
     return (time + this._apart) / 1000;
+  }
+
+  private _took(turn: number) {
+    this.turn = turn;
+    if (turn === this._newest) this.onTyped?.();
   }
 
   /** Keys and texts take effect in their order, though some wait for the page. */
@@ -98,7 +119,7 @@ export class Input {
         return;
       case "compose": {
         const { text, start, end, replace } = request;
-        session.post("Input.imeSetComposition", {
+        this._effect = session.send("Input.imeSetComposition", {
           text,
           selectionStart: start,
           selectionEnd: end,
@@ -141,7 +162,7 @@ export class Input {
     const isShortcut = (modifiers & (control | meta)) !== 0;
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
     const command = isShortcut ? shortcuts[key.toLowerCase()] : undefined;
-    this._page.session.post("Input.dispatchKeyEvent", {
+    this._effect = this._page.session.send("Input.dispatchKeyEvent", {
       type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
       key,
       code,

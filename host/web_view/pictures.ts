@@ -15,6 +15,7 @@ const restMs = 1000 / 12;
 /** Nothing scrolled for that long: time for a sharp picture. */
 const stillMs = 120;
 const mostRatio = 2;
+const leastDetail = 0.75;
 
 interface Shown {
   view: number;
@@ -69,6 +70,9 @@ class PictureLine {
   private _movedAt = 0;
   private _timer: NodeJS.Timeout | undefined;
   private _roundTripMs = 0;
+  /** Dots for each of the page's pixels while it moves. */
+  private _detail = 1;
+  private _paced: number[] = [];
   private readonly _beat: NodeJS.Timeout;
 
   constructor(engine: Engine, socket: WebSocket) {
@@ -195,8 +199,23 @@ class PictureLine {
     page.session.post("Page.startScreencast", {
       format: "jpeg",
       maxFramesInFlight: 2,
-      ...(isQuick ? { quality: 60, maxWidth: width, maxHeight: height } : { quality: 80 }),
+      ...(isQuick
+        ? { quality: 60, maxWidth: Math.round(width * this._detail), maxHeight: Math.round(height * this._detail) }
+        : { quality: 80 }),
     });
+  }
+
+  /** After each second of scrolling: as much detail as this machine and the line can move. */
+  private _pace(cast: Cast) {
+    if (!cast.isQuick || performance.now() - this._movedAt > stillMs) this._paced = [];
+    this._paced.push(performance.now());
+    const [first = 0] = this._paced;
+    const seconds = (performance.now() - first) / 1000;
+    if (seconds < 1) return;
+    const rate = this._paced.length / seconds;
+    this._paced = [];
+    if (rate > 54) this._detail = Math.min(this._detail * 1.2, cast.shown.ratio, mostRatio);
+    else if (rate < 40) this._detail = Math.max(this._detail / 1.2, leastDetail);
   }
 
   private _restart(cast: Cast, isQuick: boolean) {
@@ -210,10 +229,13 @@ class PictureLine {
     if (!cast) return;
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight } = metadata;
     const { input } = cast;
-    if (scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.scale) {
-      Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, scale: pageScaleFactor });
-      this._moved(cast);
+    const isFirst = input.scrollX === undefined;
+    if (scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.drawnScale) {
+      Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, drawnScale: pageScaleFactor });
+      if (!input.isTouched) input.scale = pageScaleFactor;
+      if (!isFirst) this._moved(cast);
     }
+    this._pace(cast);
     const picture = {
       view: cast.shown.view,
       picture: ++this._picture,
@@ -271,6 +293,10 @@ class PictureLine {
     if (!cast || news.is === "title" || news.is === "resources") return;
     const { view } = cast.shown;
     const { input } = cast;
+    if (news.is === "scale") {
+      input.scale = news.scale;
+      return;
+    }
     if (news.is === "pressed") {
       this._tell({ is: "pull", view, ready: news.atTop });
       return;
@@ -279,6 +305,11 @@ class PictureLine {
       // A document that lost the focus to another one may tell so later than that one.
       if (!news.field && input.focused && input.focused.uniqueId !== place.uniqueId) return;
       input.focused = news.field ? place : undefined;
+      const tell = () => this._tell({ ...news, view, turn: input.turn });
+      // Perhaps the field told this before the engine said that it is done.
+      input.onTyped = tell;
+      tell();
+      return;
     }
     if (news.is === "list" || news.is === "picker") input.opened = place;
     this._tell({ ...news, view } as PictureNews);

@@ -7,6 +7,8 @@ import type { HitResult } from "./web_views.ts";
  * - `view` in each message is the small number that the page gave the view with "show", not the view's id.
  * - All places and sizes are CSS pixels of the shown box, from its top left corner, whatever the page's own zoom is.
  * - The line keeps nothing: after a reconnect the page sends "show" again and hears all current states anew.
+ * - What is typed carries a `turn`, counted up from 1. "focus" names the last one that the field's state holds: until it
+ *   is the newest, the page's own field is ahead of it.
  * - Several views can be shown. The one shown last is alive, those under it keep their last picture; when it is hidden,
  *   the one below goes on.
  */
@@ -71,18 +73,27 @@ export type PictureRequest =
       keyCode: number;
       repeat: boolean;
       modifiers: Modifiers;
+      turn?: number;
     }
   /**
    * The text that an input method is still changing, with the caret or selection inside it. `replace`: it takes the
    * place of this part of the field's value, as when a finished word is taken up again.
    */
-  | { is: "compose"; view: number; text: string; start: number; end: number; replace?: { start: number; end: number } }
+  | {
+      is: "compose";
+      view: number;
+      text: string;
+      start: number;
+      end: number;
+      replace?: { start: number; end: number };
+      turn?: number;
+    }
   /**
    * Writes a text: it ends a composition, or takes the place of the selection or of `replace`. An empty one deletes.
    */
-  | { is: "insert"; view: number; text: string; replace?: { start: number; end: number } }
+  | { is: "insert"; view: number; text: string; replace?: { start: number; end: number }; turn?: number }
   /** The caret or selection was moved in the field that has the focus. */
-  | { is: "caret"; view: number; start: number; end: number }
+  | { is: "caret"; view: number; start: number; end: number; turn?: number }
   /** The field in the page loses the focus: the player went to a field of the app. */
   | { is: "blur"; view: number }
   /**
@@ -145,7 +156,7 @@ export type PictureNews =
    */
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: Field[] }
   /** The field that has the focus now, at each change of it, its value or its selection. Null: none. */
-  | { is: "focus"; view: number; field: FocusedField | null }
+  | { is: "focus"; view: number; field: FocusedField | null; turn?: number }
   /** A select list wants to open. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
   /** A date, time or colour field wants to open. Values in the form that HTML inputs have. */

@@ -1,4 +1,4 @@
-/** A script that runs before the page's own, in the main frame only, in the page's own world. */
+/** A script that runs before the page's own, in the main frame only, in the page's own world, but not in "about:blank". */
 export interface StartScript {
   group: string;
   source: string;
@@ -7,9 +7,9 @@ export interface StartScript {
 export interface ViewSettings {
   /** Percent. */
   textZoom: number;
-  /** Percent; 0: the engine's own. */
+  /** Percent of a page's own size; 0: as the page wants it. */
   initialScale: number;
-  /** 32-bit ARGB, shown where the page draws none. */
+  /** 32-bit ARGB, shown where the page draws none. Pictures know no transparency: alpha counts for nothing. */
   background: number;
   cache: boolean;
   /** Put behind the engine's own agent text. */
@@ -81,7 +81,11 @@ export interface WebViews {
   title(view: string): Promise<string | null>;
   html(view: string): Promise<string | null>;
 
-  /** Runs the source in the main frame; gives what JSON can hold of its value. */
+  /**
+   * Runs the source in the main frame; gives what JSON can hold of its value, else null. What it throws goes to the page's
+   * console. While a move of the page is being decided on or under way it waits and then runs in the new document: what
+   * answers "webView.navigate" must not await it. `html`, `hitTest` and all about scripts answer at once even then.
+   */
   evaluate(view: string, source: string): Promise<unknown>;
   /** Runs it as the body of an async function with these arguments and awaits the result. */
   callAsync(view: string, body: string, args: Record<string, unknown>): Promise<unknown>;
@@ -118,21 +122,23 @@ export interface WebViews {
   quota(view: string): Promise<{ usage: number; quota: number }>;
   deleteOrigin(view: string): Promise<void>;
 
-  /** A finished download lies in the temporary folder under "downloads/". */
+  /** A finished download lies in the temporary folder under "downloads/", where its last progress event says. */
   cancelDownload(id: string): Promise<void>;
   /** Answers the event "chooseFiles". */
   giveFiles(view: string, chooser: string, files: { name: string; bytes: Uint8Array }[]): Promise<void>;
 }
 
-/** What happens in a view, as the event "webView". */
+/** What happens in a view, as the event "webView". At "loadStart" the new document is there and its scripts begin. */
 export type WebViewEvent = { view: string } & (
   | { is: "loadStart"; url: string }
   | { is: "progress"; percent: number }
   | { is: "loadStop"; url: string }
+  /** The engine shows a page that says so; "loadStop" follows. */
   | { is: "loadError"; url: string; text: string }
   /** Also for moves within a document. */
   | { is: "address"; url: string; canGoBack: boolean; canGoForward: boolean }
   | { is: "title"; title: string }
+  /** Requests of the page's scripts ("xmlhttprequest", "fetch"), once finished, and the one for its icon ("other"). */
   | { is: "resource"; url: string; initiatorType: string }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
   | { is: "download"; id: string; url: string; name: string; mime: string; length: number }
@@ -154,12 +160,18 @@ export type WebViewEvent = { view: string } & (
  * there: allow, refuse the window, cancel the login, dismiss the dialog.
  */
 export interface WebViewQuestions {
-  /** The page itself wants to go there: a link, a form, a script. Never asked for the app's own loads and moves. */
+  /**
+   * The page itself wants to go there: a link, a form, a script. Never asked for the app's own loads and moves. Frames
+   * inside the page only ask for what another program would open; such an address is never loaded, whatever the answer.
+   */
   "webView.navigate": (
     view: string,
     to: { url: string; isMainFrame: boolean; method: string },
   ) => boolean | Promise<boolean>;
-  /** A page opens a window. True: the app will create a view with this `windowId`. */
+  /**
+   * A page opens a window. True: the app creates a view with this `windowId`, within some seconds. A window that no view
+   * takes is closed, and none of its requests ever left.
+   */
   "webView.createWindow": (
     view: string,
     window: { windowId: string; url: string | null },

@@ -315,16 +315,16 @@ const special = {
   /** Brings the copy that background work reads up to date. An empty value never erases what the copy holds. */
   async syncBackgroundPrefs() {
     const { keyValue } = platform();
-    const details = await plain.getOwnDetails();
-    if (details !== "" || (await keyValue.get("kuvo_ownDetails")) === undefined) {
-      await keyValue.set("kuvo_ownDetails", details);
-    }
-    await keyValue.set("kuvo_defaultTimeFormat", await plain.getDefaultTimeFormat());
-    await keyValue.set("kuvo_defaultTimeZone", await plain.getDefaultTimeZone());
-    const shortcuts = await plain.getActiveShortcutsList();
-    if (shortcuts.length > 0 || (await keyValue.get("kuvo_activeShortcutsList")) === undefined) {
-      await keyValue.set("kuvo_activeShortcutsList", shortcuts);
-    }
+    const copy = async (key: string, value: string | string[]) => {
+      if (value.length > 0 || (await keyValue.get(key)) === undefined) await keyValue.set(key, value);
+    };
+    // All at once: the first screen waits for this, and a phone's line is slow.
+    await Promise.all([
+      copy("kuvo_ownDetails", await plain.getOwnDetails()),
+      copy("kuvo_defaultTimeFormat", await plain.getDefaultTimeFormat()),
+      copy("kuvo_defaultTimeZone", await plain.getDefaultTimeZone()),
+      copy("kuvo_activeShortcutsList", await plain.getActiveShortcutsList()),
+    ]);
   },
 
   async getLiveActivityCurrentTripBackup(): Promise<string | null> {

@@ -2,9 +2,9 @@ import "./profile.css";
 import { mdiCog } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { analytics } from "../../utils/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
@@ -17,6 +17,7 @@ import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import type { CardProps } from "./cards/card_props.ts";
 import { HeaderStrip } from "./cards/header_strip.tsx";
 import { sections } from "./cards/sections.ts";
+import { ShortcutsCard } from "./cards/shortcuts_card.tsx";
 import { inColumns } from "./columns.ts";
 import { ProfileFab } from "./profile_fab.tsx";
 import { defaultSections, ProfilePageState } from "./profile_page_state.ts";
@@ -50,7 +51,9 @@ const ProfilePage = observer(() => {
   const scroll = useRef<HTMLDivElement>(null);
   useLife(page);
   const { loaded, goodData, hideProfileFab, launchBrowser } = page;
-  const isShown = goodData && the("DrawerPageState").section === "profile";
+  const browser = find("WebViewProvider");
+  const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
+  const isShown = goodData && !isCovered && the("DrawerPageState").section === "profile";
   useEffect(() => {
     if (!isShown) return;
     const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
@@ -108,44 +111,62 @@ function useLife(page: ProfilePageState) {
   }, [page, isInFront]);
 }
 
-const Cards = observer(({ page }: CardProps) => (
+interface ColumnsProps {
+  order: readonly string[];
+  /** Above the first card. */
+  top: ReactNode;
+  card(name: string): ReactNode;
+}
+
+const Columns = ({ order, top, card }: ColumnsProps) => (
   <div className="p-cards">
-    {inColumns(page.sectionOrder).map((names, column) => (
+    {inColumns(order).map((names, column) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: always the same three
       <div key={column}>
-        {column === 0 && <HeaderStrip page={page} />}
-        {names.map((name) => {
-          const Section = sections[name];
-          return Section && <Section key={name} page={page} />;
-        })}
+        {column === 0 && top}
+        {names.map(card)}
       </div>
     ))}
   </div>
+);
+
+const Cards = observer(({ page }: CardProps) => (
+  <Columns
+    order={page.sectionOrder}
+    top={<HeaderStrip page={page} />}
+    card={(name) => {
+      const Section = sections[name];
+      return Section && <Section key={name} page={page} />;
+    }}
+  />
 ));
 
-/** The shape of what comes. */
+/** How many rows each card has before the player opens it, so that little moves when its content arrives. */
+const rowsOf: Record<string, number> = { Status: 3, Bars: 4, Cooldowns: 2, "Basic Info": 2, Misc: 4 };
+
+/** The shape of what comes. The player's shortcuts need nothing from the game. */
 const Fetching = observer(({ page }: CardProps) => {
-  const order = page.sectionOrder.length > 0 ? page.sectionOrder : defaultSections;
+  const { sectionOrder, dedicatedTravelCard } = page;
   return (
-    <>
-      <p className="p-fetching k-quiet" role="status">
-        Fetching data...
-      </p>
-      <div className="p-cards">
-        {inColumns(order).map((names, column) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: always the same three
-          <div key={column}>
-            {names.map((name) =>
-              sections[name] ? (
-                <Card key={name} title={name}>
-                  <Ghost rows={name === "Bars" ? 4 : 2} />
-                </Card>
-              ) : null,
-            )}
+    <Columns
+      order={sectionOrder.length > 0 ? sectionOrder : defaultSections}
+      top={
+        <p className="p-fetching k-quiet" role="status">
+          Fetching data...
+        </p>
+      }
+      card={(name) => {
+        if (name === "Shortcuts") return <ShortcutsCard key={name} page={page} />;
+        if (!sections[name] || (name === "Travel" && !dedicatedTravelCard)) return null;
+        return (
+          <div key={name} className={`p-ghost ${name === "Bars" || name === "Cooldowns" ? "tall" : ""}`}>
+            <Card title={name}>
+              <Ghost rows={rowsOf[name] ?? 1} />
+            </Card>
           </div>
-        ))}
-      </div>
-    </>
+        );
+      }}
+    />
   );
 });
 

@@ -21,9 +21,9 @@ async function copyLink(link: string) {
   }
 }
 
-function openInNewTab(url: string, { allowDownloads, inFront }: { allowDownloads: boolean; inFront: boolean }) {
+function openInNewTab(url: string, inFront: boolean) {
   const browser = the("WebViewProvider");
-  browser.addTab({ url: secureAddress(url), allowDownloads });
+  browser.addTab({ url: secureAddress(url) });
   if (inFront) browser.activateTab(browser.tabList.length - 1);
 }
 
@@ -46,13 +46,13 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
   const entries: [text: string, run: () => void][] = [["Copy link", () => unawaited(copyLink(target), "copy link")]];
   if (image !== null) {
     if (useTabsFullBrowser && isWebAddress(image)) {
-      entries.push(["Open image in new tab", () => openInNewTab(image, { allowDownloads: true, inFront: true })]);
+      entries.push(["Open image in new tab", () => openInNewTab(image, true)]);
     }
     entries.push(["Download image", () => unawaited(downloadImage(page, image), "download")]);
   }
   if (useTabsFullBrowser && isWebAddress(target)) {
     const inFront = the("WebViewProvider").automaticChangeToNewTabFromURL;
-    entries.push(["Open link in new tab", () => openInNewTab(target, { allowDownloads: false, inFront })]);
+    entries.push(["Open link in new tab", () => openInNewTab(target, inFront)]);
   }
   entries.push(["Add as shortcut", () => addShortcut(target)]);
   if (platform().hand.canOpen(target)) {

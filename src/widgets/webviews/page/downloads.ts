@@ -151,6 +151,7 @@ async function loadImageWithBackground(page: WebViewFullState, url: string) {
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>
 <meta name="viewport" content="width=device-width, initial-scale=1.0">
+<title>${escaped(nameOf(url))}</title>
 <style>
 body { margin: 0; height: 100vh; display: flex; justify-content: center; align-items: center; background: ${color}; }
 img { max-width: 100%; max-height: 100%; }

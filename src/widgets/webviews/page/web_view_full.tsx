@@ -15,7 +15,6 @@ import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../utils/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { Empty } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";

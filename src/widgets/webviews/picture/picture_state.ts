@@ -117,7 +117,7 @@ export class PictureState {
     listen("mousedown", this._mouseDown);
     listen("mousemove", this._mouseMove);
     listen("wheel", this._wheel);
-    listen("contextmenu", (event: Event) => event.preventDefault());
+    listen("contextmenu", this._contextMenu);
 
     const observer = new ResizeObserver(() => this._sendShow());
     observer.observe(element);
@@ -176,7 +176,7 @@ export class PictureState {
 
   private _news(news: PictureNews) {
     if (news.is === "fields") this._fields = news;
-    else if (news.is === "focus") this._typing?.follow(news.field);
+    else if (news.is === "focus") this._typing?.follow(news.field, news.turn);
     else if (news.is === "list") this.list = news;
     else if (news.is === "picker") this.picker = news;
     else if (news.is === "selection") this.selection = news.selection;
@@ -370,6 +370,17 @@ export class PictureState {
 
   private _mouseMove(event: MouseEvent) {
     if (event.buttons === 0 && this._isOnPage(event)) this._sendMouse("move", event);
+  }
+
+  /** The mouse's way to what a resting finger gets. */
+  private _contextMenu(event: PointerEvent) {
+    event.preventDefault();
+    if (event.pointerType === "touch" || !this._isOnPage(event)) return;
+    const at = this._at(event);
+    unawaited(async () => {
+      const hit = await platform().webViews.hitTest(this.options.id, at.x, at.y);
+      if (hit.type !== 0) this.options.onHeld(hit, at);
+    }, "context menu");
   }
 
   /** Not on a handle or menu that lies over the page. */

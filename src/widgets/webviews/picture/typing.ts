@@ -4,6 +4,7 @@ import { textChange } from "./typed_text.ts";
 
 type Input = HTMLTextAreaElement | HTMLInputElement;
 type Send = (request: PlaceRequest) => void;
+type Typed = Extract<PlaceRequest, { turn?: number }>;
 
 /** How long after a keystroke the page's own version of the text may still be an older one. */
 const settleMs = 250;
@@ -30,6 +31,9 @@ export class Typing {
   private readonly _secret = document.createElement("input");
   private _input: Input = this._area;
   private _field: FocusedField | null = null;
+  /** What the page's field holds of what was typed, and what was typed. */
+  private _fieldTurn = 0;
+  private _turn = 0;
   private _text = "";
   private _caret = { start: 0, end: 0 };
   private _composing = "";
@@ -85,6 +89,10 @@ export class Typing {
     this._secret.remove();
   }
 
+  private _type(request: Typed) {
+    this._send({ ...request, turn: ++this._turn });
+  }
+
   private get _focused() {
     return document.activeElement === this._input;
   }
@@ -121,7 +129,7 @@ export class Typing {
     this._adopt(value.slice(0, start) + typed + value.slice(end), start + typed.length, start + typed.length);
     if (typed === "") return;
     this._typedAt = performance.now();
-    this._send({ is: "insert", text: typed });
+    this._type({ is: "insert", text: typed });
   }
 
   /** The player went to a field of the app. */
@@ -130,9 +138,10 @@ export class Typing {
   }
 
   /** What has the focus in the page now. */
-  follow(field: FocusedField | null) {
+  follow(field: FocusedField | null, turn = Number.POSITIVE_INFINITY) {
     const before = this._field;
     this._field = field;
+    this._fieldTurn = turn;
     if (!field) {
       // The one before lost it, and the tapped one gets it in a moment.
       if (this._opening) return;
@@ -155,10 +164,15 @@ export class Typing {
       return;
     }
     window.clearTimeout(this._later);
+    // The page hasn't got all that was typed; it tells again when it has.
+    if (turn < this._turn) return;
     const wait = this._typedAt + settleMs - performance.now();
     const same = field.value === this._text;
     if (this._composing || (wait > 0 && !same)) {
-      this._later = window.setTimeout(() => this._field && this.follow(this._field), Math.max(wait, 50));
+      this._later = window.setTimeout(
+        () => this._field && this.follow(this._field, this._fieldTurn),
+        Math.max(wait, 50),
+      );
     } else if (!same || wait <= 0) {
       this._adopt(field.value, field.start, field.end);
     }
@@ -207,7 +221,7 @@ export class Typing {
     const end = input.selectionEnd ?? 0;
     if (input.value !== this._text || (start === this._caret.start && end === this._caret.end)) return;
     this._caret = { start, end };
-    this._send({ is: "caret", start, end });
+    this._type({ is: "caret", start, end });
   };
 
   private _typed(event: InputEvent) {
@@ -232,7 +246,7 @@ export class Typing {
     } else if (text === "\n" && expected) {
       this._press("Enter", "Enter", 13);
     } else {
-      this._send(expected ? { is: "insert", text } : { is: "insert", text, replace });
+      this._type(expected ? { is: "insert", text } : { is: "insert", text, replace });
     }
   }
 
@@ -241,7 +255,7 @@ export class Typing {
     const value = this._input.value;
     if (this._composed) {
       const at = Math.min(Math.max(caret - this._composed.start, 0), text.length);
-      this._send({ is: "compose", text, start: at, end: at });
+      this._type({ is: "compose", text, start: at, end: at });
       return;
     }
     // The caret is mostly at the end of what is composed; a word taken up again may go on behind it.
@@ -249,7 +263,7 @@ export class Typing {
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
     this._composed = { start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
-    this._send({ is: "compose", text, start: caret - start, end: caret - start, replace });
+    this._type({ is: "compose", text, start: caret - start, end: caret - start, replace });
   }
 
   private _composeEnd(text: string) {
@@ -258,7 +272,7 @@ export class Typing {
       if (this._field) this._opened(this._field);
       return;
     }
-    if (this._composed) this._send({ is: "insert", text });
+    if (this._composed) this._type({ is: "insert", text });
     this._composing = "";
     this._composed = null;
     this._text = this._input.value;
@@ -267,8 +281,8 @@ export class Typing {
 
   private _press(key: string, code: string, keyCode: number) {
     const press = { is: "key", key, code, keyCode, repeat: false, modifiers: 0 } as const;
-    this._send({ ...press, type: "down" });
-    this._send({ ...press, type: "up" });
+    this._type({ ...press, type: "down" });
+    this._type({ ...press, type: "up" });
   }
 
   private _keyDown(event: KeyboardEvent) {
@@ -281,7 +295,7 @@ export class Typing {
     if (ownKeys.test(key)) return;
     if (event.getModifierState("AltGraph") && written) {
       event.preventDefault();
-      this._send({ is: "insert", text: key });
+      this._type({ is: "insert", text: key });
       return;
     }
     if (event.ctrlKey || event.metaKey) {
@@ -294,7 +308,7 @@ export class Typing {
     }
     event.preventDefault();
     this._down.add(event.code);
-    this._send({
+    this._type({
       is: "key",
       type: "down",
       key,
@@ -309,13 +323,13 @@ export class Typing {
     if (!this._down.delete(event.code)) return;
     event.preventDefault();
     const { key, code, keyCode } = event;
-    this._send({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: modifiersOf(event) });
+    this._type({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: modifiersOf(event) });
   }
 
   /** A key that is let go elsewhere would stay down in the page. */
   private _releaseKeys() {
     for (const code of this._down) {
-      this._send({ is: "key", type: "up", key: "", code, keyCode: 0, repeat: false, modifiers: 0 });
+      this._type({ is: "key", type: "up", key: "", code, keyCode: 0, repeat: false, modifiers: 0 });
     }
     this._down.clear();
   }

@@ -1,0 +1,34 @@
+// Loaded into a host that is measured. At SIGUSR2 it notes how much memory is in use, and how much it has written.
+import fs, { writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+
+let written = 0;
+
+/** Counts what is handed to this function as content, its argument at that place. */
+function count(holder: object, name: string, place: number) {
+  const methods = holder as Record<string, (...args: unknown[]) => unknown>;
+  const write = methods[name]!;
+  methods[name] = function (this: unknown, ...args) {
+    written += Buffer.byteLength(args[place] as string | Uint8Array);
+    return write.apply(this, args);
+  };
+}
+
+const file = await fs.promises.open(import.meta.filename);
+count(Object.getPrototypeOf(file), "writeFile", 0);
+await file.close();
+// The small game, which runs in the same process, uses the one function that isn't here.
+count(fs, "appendFileSync", 1);
+count(fs.promises, "appendFile", 1);
+syncBuiltinESMExports();
+
+setFlagsFromString("--expose-gc");
+const collectGarbage = runInNewContext("gc") as () => void;
+
+process.on("SIGUSR2", () => {
+  collectGarbage();
+  const { heapUsed, external } = process.memoryUsage();
+  writeFileSync(process.env.KUVO_PROBE!, JSON.stringify({ memory: heapUsed + external, written }));
+});

@@ -1,0 +1,55 @@
+import { buffer } from "node:stream/consumers";
+import { expect, inject, onTestFinished, test } from "vitest";
+import { Player } from "./player.ts";
+
+test("a held link becomes a shortcut, a held image and a file are saved, the floating button stays where it was put", async () => {
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: { kuvo_webviewFabEnabled: true, kuvo_webviewFabPositionXY: "[300,600]", kuvo_downloadActionShare: false },
+  });
+  onTestFinished(() => player.end());
+  const { page } = player;
+  const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  const saves = async (act: () => Promise<unknown>) => {
+    const [download] = await Promise.all([page.waitForEvent("download"), act()]);
+    return { name: download.suggestedFilename(), content: await buffer(await download.createReadStream()) };
+  };
+
+  await player.goTo("City");
+  await player.fingers.hold(await player.twin.place("a[href='newspaper.php']", "city.php"));
+  await item("Add as shortcut").click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Gazette");
+  await player.button("Add").click();
+  await player.button("Quick menu").dblclick();
+  await player.button("Shortcut to Gazette").click();
+  await player.sees("Newspaper");
+  const issue = await saves(() => player.tapIn("a[download]", "newspaper.php"));
+  expect(issue.name).toBe("newspaper.txt");
+  expect(issue.content.toString()).toContain("HARBOUR GAZETTE");
+
+  await player.goTo("City");
+  await player.tapIn("a[href='museum.php']", "city.php");
+  await player.sees("Museum");
+  await player.fingers.hold(await player.twin.place("img[alt='Exhibit 1']", "museum.php"));
+  const exhibit = await saves(() => item("Download image").click());
+  expect(exhibit.name).toBe("1.png");
+  expect(exhibit.content.subarray(1, 4).toString()).toBe("PNG");
+  await player.tapIn("a[href='files/poster.png']", "museum.php");
+  await player.sees("poster.png");
+  expect(await page.getByRole("tab").count()).toBe(1);
+
+  const place = async () => {
+    const { x = 0, y = 0 } = (await player.button("Browser actions").boundingBox()) ?? {};
+    return { x: Math.round(x), y: Math.round(y) };
+  };
+  expect(await place()).toEqual({ x: 300, y: 600 });
+  await player.fingers.swipe({ x: 320, y: 620 }, { x: 120, y: 720 });
+  await expect.poll(place).toEqual({ x: 100, y: 700 });
+  await page.reload();
+  await player.button("Browser").click();
+  await player.sees("poster.png");
+  expect(await place()).toEqual({ x: 100, y: 700 });
+  await player.button("Browser actions").click();
+  await player.button("Home").click();
+  await player.sees("Home");
+}, 60_000);

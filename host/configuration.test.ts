@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { hasRealGame, makeConfig } from "./configuration.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function file(content: object) {
+  const path = join(folder, "kuvo.config.json");
+  writeFileSync(path, JSON.stringify(content));
+  return path;
+}
+
+test("beside the real game, what has no address is off", () => {
+  const path = file({
+    game: { api: "https://api.zendra.test/", site: "https://www.zendra.test" },
+    services: { ovik: "https://ovik.test/api/" },
+  });
+  expect(hasRealGame(path)).toBe(true);
+  const config = makeConfig(path, null);
+  expect(config).toMatchObject({ cloud: null, chat: null, awards: null, localNames: {} });
+  expect(config.page).toMatchObject({ localGame: false, localKey: "", gameApi: "https://api.zendra.test" });
+  expect(config.page.services).toEqual({ ovik: "https://ovik.test/api" });
+});
+
+test("without a game everything is local, but for what the file gives or switches off; secrets stay in the host", () => {
+  const local = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
+  const path = file({
+    services: { ovik: "https://ovik.test", loot: "off" },
+    cloud: { projectId: "p", apiKey: "cloudSecret" },
+    chat: { appId: "a", token: "chatSecret" },
+    awards: { user: "u", password: "awardSecret" },
+  });
+  expect(hasRealGame(path)).toBe(false);
+  const config = makeConfig(path, local);
+  expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
+  expect(config.page.services).toMatchObject({ ovik: "https://ovik.test" });
+  expect(config.page.services.zendrastats).toContain("localhost:4000");
+  expect(config.page.services.loot).toBe(undefined);
+  expect(JSON.stringify(config.page)).not.toMatch(/Secret/);
+  expect(makeConfig(file({ cloud: "off" }), local).cloud).toBe(null);
+  expect(makeConfig(undefined, local).cloud).toMatchObject({ local: true });
+});

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { cornerInside, fanMove, fanSpots } from "./fan.ts";
+
+const phone = { width: 400, height: 800 };
+
+test.each([
+  [{ x: 5000, y: 5000 }, phone, { x: 360, y: 720 }],
+  [{ x: -3, y: 40 }, phone, { x: 0, y: 40 }],
+  [
+    { x: 360, y: 720 },
+    { width: 800, height: 400 },
+    { x: 360, y: 320 },
+  ],
+])("the button at %j stays on the screen", (corner, size, expected) => {
+  expect(cornerInside(corner, size)).toEqual(expected);
+});
+
+test.each([
+  ["center", 2, [-37.5, -45], [37.5, -45]],
+  ["center", 6, [-94, -14], [94, -14]],
+  ["right", 4, [15, -78], [15, 78]],
+  ["left", 5, [-20, 87], [-20, -87]],
+])("towards %s, the first and the last of %i actions", (direction, count, first, last) => {
+  const spots = fanSpots(count, direction);
+  expect(spots).toHaveLength(count);
+  for (const [spot, [x, y]] of [
+    [spots[0], first],
+    [spots.at(-1), last],
+  ] as const) {
+    expect(spot!.x).toBeCloseTo(x!, 0);
+    expect(spot!.y).toBeCloseTo(y!, 0);
+  }
+});
+
+test("in each corner and direction the whole fan can be reached, and elsewhere it doesn't move", () => {
+  for (const direction of ["center", "left", "right"]) {
+    const spots = fanSpots(6, direction);
+    for (const x of [0, 180, 360]) {
+      for (const y of [0, 360, 720]) {
+        const move = fanMove({ x, y }, spots, phone);
+        for (const spot of [{ x: 0, y: 0 }, ...spots]) {
+          const at = { x: x + spot.x + move.x, y: y + spot.y + move.y };
+          const inside = cornerInside(at, phone);
+          expect(Math.hypot(inside.x - at.x, inside.y - at.y), `${direction} ${x} ${y}`).toBeLessThan(0.01);
+        }
+        if (x === 180 && y === 360) expect(move).toEqual({ x: 0, y: 0 });
+      }
+    }
+  }
+});

@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, register } from "../../../config/registry.ts";
+import type { WebViewEvent } from "../../../platform/web_views.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { ThemeProvider } from "../../../providers/theme_provider.ts";
+import type { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
+import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
+import { downloadsModule, type Transfer } from "./downloads.ts";
+import type { WebViewFullState } from "./web_view_full_state.ts";
+
+const file = "downloads/1/a.txt";
+const loadHtml = vi.fn(async () => undefined);
+const page = {
+  currentUrl: "https://a.test/here.png",
+  widget: { url: "" },
+  controller: { view: { loadHtml } },
+} as unknown as WebViewFullState;
+
+let platform: TestPlatform;
+let settings: SettingsProvider;
+let toasts: ToastRequest[];
+let hidden: number;
+let cancelDownload: (id: string) => Promise<void>;
+let tabs: string[];
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  cancelDownload = vi.fn(async () => undefined);
+  Object.assign(platform.webViews, { cancelDownload });
+  settings = new SettingsProvider();
+  provide("SettingsProvider", () => settings);
+  provide("ThemeProvider", () => new ThemeProvider());
+  tabs = [];
+  const addTab = ({ url }: { url: string }) => tabs.push(url);
+  register("WebViewProvider", { tabList: tabs, addTab, activateTab: vi.fn() } as unknown as WebViewProvider);
+  toasts = [];
+  hidden = 0;
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => void hidden++;
+  });
+});
+afterEach(() => platform.end());
+
+const begin = (event: Partial<WebViewEvent>) => {
+  const begun = { view: "v", is: "download", id: "1", url: "https://a.test/a.txt", name: "a.txt", mime: "", length: 0 };
+  return downloadsModule(page).onEvent?.({ ...begun, ...event } as WebViewEvent);
+};
+const tell = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
+  platform.context.emit("webView", { view: "v", is: "downloadProgress", id: "1", ...news });
+const transfer = () => (toasts[0]!.content as { props: { transfer: Transfer } }).props.transfer;
+
+test.each([
+  ["is shared", true, "success"],
+  ["is saved where nothing can be shared", true, "unavailable"],
+  ["is saved for whoever wants that", false, "success"],
+] as const)("a file %s", async (_, shares, answer) => {
+  settings.downloadActionShare = shares;
+  const share = vi.spyOn(platform.hand, "shareFile").mockResolvedValue(answer);
+  await platform.files.write("temporary", file, new Uint8Array([0, 255]));
+  const done = begin({});
+  tell({ received: 1, total: 0, state: "running" });
+  expect(transfer().part).toBeNull();
+  tell({ received: 1, total: 2, state: "running" });
+  expect(transfer().part).toBe(0.5);
+  tell({ received: 2, total: 2, state: "done", file });
+  await done;
+  expect(hidden).toBe(1);
+  expect(share).toHaveBeenCalledTimes(shares ? 1 : 0);
+  const isSaved = !shares || answer === "unavailable";
+  expect(platform.did.saved).toEqual(isSaved ? [{ name: "a.txt", content: Buffer.from([0, 255]) }] : []);
+  expect(toasts.slice(1).map(({ text }) => text)).toEqual(isSaved ? ["Downloaded as a.txt"] : []);
+  await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
+});
+
+test("what is cancelled or breaks off is said", async () => {
+  const cancelled = begin({});
+  transfer().cancel();
+  await cancelled;
+  expect(cancelDownload).toHaveBeenCalledWith("1");
+  const broken = begin({});
+  tell({ received: 1, total: 2, state: "failed" });
+  await broken;
+  expect(toasts.map(({ text }) => text)).toEqual([
+    "a.txt",
+    "Could not complete download: cancelled",
+    "a.txt",
+    "Could not complete download: the connection broke",
+  ]);
+  expect(platform.did.saved).toEqual([]);
+});
+
+test("an image is shown: in its own tab, or here when the tab went to it", async () => {
+  await begin({ url: "https://a.test/there.png", mime: "image/png" });
+  expect(tabs).toEqual(["https://a.test/there.png"]);
+  expect(loadHtml).not.toHaveBeenCalled();
+  await begin({ url: page.currentUrl, mime: "image/png" });
+  expect(loadHtml).toHaveBeenCalledWith(expect.stringContaining(`src="${page.currentUrl}"`), page.currentUrl);
+  // Only the page can read this one, so no other tab could show it.
+  const done = begin({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
+  expect(toasts.at(-1)?.text).toBe("map.png");
+  transfer().cancel();
+  await done;
+  expect(tabs).toHaveLength(1);
+});
