@@ -38,9 +38,11 @@ test.each([
     if (name === "phone") await openMenu(page);
     await inAllThemes(page, `drawer-${name}`);
 
+    // The page would load anew by itself, in the middle of ours.
+    await page.goto("about:blank");
     await app.kill();
     await app.start();
-    await page.reload();
+    await page.goto(app.url);
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Profile" }).waitFor();
 

@@ -304,24 +304,30 @@ test("cookies and storage can be read and written", async () => {
 });
 
 test("a paused view stands still and still answers", async () => {
-  site.pages.set("/ticks", "<script>window.n = 0; setInterval(() => n++, 20)</script>");
+  site.pages.set("/ticks", "<p id=p></p><script>window.n = 0; setInterval(() => { p.textContent = n++ }, 20)</script>");
   const id = await open("/ticks");
   const ticks = async () => (await views.evaluate(id, "n")) as number;
   const stands = async () => {
     const before = await ticks();
-    await new Promise((done) => setTimeout(done, 1500));
-    return (await ticks()) === before;
+    // Longer than the second for which the engine itself holds back hidden pages.
+    await new Promise((done) => setTimeout(done, 1200));
+    expect(await ticks()).toBe(before);
   };
   await views.pause(id);
-  expect(await stands()).toBe(true);
   await views.pauseAll();
   await views.resume(id);
-  expect(await stands()).toBe(true);
+  await stands();
+  const screen = new Screen(platform);
+  screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+  await stands();
   await views.resumeAll();
-  expect(await stands()).toBe(false);
+  await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(3), 5000);
   await views.pause(id);
-  await views.load(id, "http://www.game.test/asks");
-  await loaded(id, "/asks");
+  site.pages.set("/ticks?again", site.pages.get("/ticks")!);
+  await views.load(id, "http://www.game.test/ticks?again");
+  await loaded(id, "again");
+  await stands();
+  screen.close();
 });
 
 test("files come in and go out", async () => {
