@@ -14,6 +14,9 @@ async function inAllThemes(page: Page, name: string) {
   }
 }
 
+/** Else the dashboard's tour may come between the player and the menu. */
+const settings = { kuvo_showCases: ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"] };
+
 const openMenu = (page: Page) => page.getByRole("button", { name: "Menu", exact: true }).click();
 
 test.each([
@@ -22,7 +25,7 @@ test.each([
 ] as const)(
   "a new player starts, gives the key and is known from then on (%s)",
   async (name, size) => {
-    const app = await startApp({ browser: inject("browser"), size });
+    const app = await startApp({ browser: inject("browser"), size, settings });
     onTestFinished(app.end);
     const { page, folder } = app;
     const field = page.getByLabel("API key", { exact: true });

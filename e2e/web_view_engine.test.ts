@@ -3,7 +3,8 @@ import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
-import { never, Screen, Site, widthOf } from "../host/web_view/testing.ts";
+import { sizeOf } from "../host/web_view/pictures.ts";
+import { never, Screen, Site } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { fieldPlace, type PictureNews } from "../src/platform/picture_wire.ts";
 import type { NewView, StartScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
@@ -498,7 +499,7 @@ describe("on the screen", () => {
       const last = screen.pictures.at(-1)!;
       expect(last.scrollY).toBeGreaterThan(150);
       // Sharp again, once it stands still.
-      expect(widthOf(last.jpeg)).toBe(600);
+      expect(sizeOf(last.jpeg).width).toBe(600);
       return last;
     });
     const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
@@ -575,8 +576,8 @@ describe("on the screen", () => {
   });
 });
 
-/** Ends the browser's processes of this kind without any warning. */
-function kill(type: "browser" | "renderer") {
+/** Ends the browser's processes of this kind. */
+function kill(type: "browser" | "renderer", signal: NodeJS.Signals) {
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     let command = "";
     try {
@@ -585,7 +586,7 @@ function kill(type: "browser" | "renderer") {
       // Gone meanwhile.
     }
     const isKind = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
-    if (isKind && command.includes(`--user-data-dir=${platform.folder}/browser`)) process.kill(Number(id), "SIGKILL");
+    if (isKind && command.includes(`--user-data-dir=${platform.folder}/browser`)) process.kill(Number(id), signal);
   }
 }
 
@@ -600,13 +601,20 @@ test.skipIf(process.platform !== "linux")(
     const url = "http://www.game.test/home";
     const screen = new Screen(platform);
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-    for (const type of ["renderer", "browser"] as const) {
+    const ways = [
+      ["renderer", "SIGKILL"],
+      ["browser", "SIGKILL"],
+      ["browser", "SIGTERM"],
+    ] as const;
+    for (const [type, signal] of ways) {
       await new Promise((done) => setTimeout(done, 2500));
       events = [];
       const pending = views.callAsync(id, "await new Promise(() => {})", {});
-      kill(type);
+      kill(type, signal);
       await expect(pending).rejects.toMatchObject({ kind: "disposed" });
       await happened(id, "rendererGone");
+      // The app would close the tab.
+      expect(events.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.url(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
       events = [];

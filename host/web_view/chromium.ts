@@ -64,7 +64,11 @@ export class Chromium {
       if (!page) return;
       this.pages.delete(page.target);
       page.isClosed = true;
-      if (this._front === page) this._front = undefined;
+      if (this._front === page) {
+        // The engine would show the tab beside it.
+        this._front = undefined;
+        this._bringToFront().catch(() => undefined);
+      }
       this._options.onPageClosed(page);
     });
     browser.on("Target.targetCrashed", ({ targetId, status }) => {

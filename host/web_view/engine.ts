@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { setTimeout } from "node:timers/promises";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewView } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
@@ -17,6 +18,9 @@ import type { BridgeNames } from "./scripts_in_page.ts";
 import { PageSettings } from "./settings.ts";
 import { View, type ViewHost } from "./view.ts";
 import { Windows } from "./windows.ts";
+
+/** A browser that ends closes its pages first, this much earlier at most. */
+const goodbyeMs = 1000;
 
 /** Everything that belongs to one run of the browser. */
 export interface Running extends ViewHost {
@@ -94,6 +98,8 @@ export class Engine {
       const window = options.windowId === undefined ? undefined : windows.take(options.windowId);
       await view.create(options, window);
       if (window) windows.taken(window);
+      // The player closed the tab before its page was there.
+      if (this.views.get(id) !== view && view.page) this._close(view.page);
     } catch (error) {
       this.views.delete(id);
       throw error;
@@ -103,17 +109,26 @@ export class Engine {
   async dispose(id: string) {
     const { page } = this.view(id);
     this.views.delete(id);
-    if (!page) return;
+    if (page) this._close(page);
+  }
+
+  private _close(page: Page) {
+    // It has nothing more to say.
     page.view = "";
-    const running = await this._running;
-    running?.chromium.close(page);
+    unawaited(async () => (await this._running)?.chromium.close(page), "web view");
   }
 
   /** Only one page is drawn at a time. Undefined: none. */
   async watch(view: View | undefined) {
     this._watched = view;
     const running = await this._running;
-    if (!view || !this._stops(view)) await running?.chromium.bringToFront(view?.page);
+    if (running) await this._showWatched(running.chromium);
+  }
+
+  private async _showWatched(chromium: Chromium) {
+    const view = this._watched;
+    if (!view) await chromium.bringToFront(undefined);
+    else if (view.page && !view.page.isClosed && !this._stops(view)) await chromium.bringToFront(view.page);
   }
 
   /** Tells when a view has got a page, also a new one after a crash. Returns how to stop it. */
@@ -163,7 +178,7 @@ export class Engine {
         await page.session.send("Page.setWebLifecycleState", { state: stops ? "frozen" : "active" });
       }),
     );
-    if (this._watched && !this._stops(this._watched)) await chromium.bringToFront(this._watched.page);
+    await this._showWatched(chromium);
   }
 
   private async _start(): Promise<Running> {
@@ -173,7 +188,7 @@ export class Engine {
       proxyPort: await this._proxy.listen(),
       onPage: (page) => this._prepare(page, running),
       layOut: (page) => this.layOut(page),
-      onPageClosed: (page) => page.tell({ is: "closeWindow" }),
+      onPageClosed: (page) => unawaited(this._closed(page, running.chromium), "web view"),
     });
     const windows = new Windows(context, chromium);
     const downloads = new Downloads(context, chromium);
@@ -192,6 +207,7 @@ export class Engine {
       cookies,
       requests,
       newPage: () => chromium.newPage(),
+      closePage: (page) => this._close(page),
       pageSettings(page) {
         const made = settings.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
         settings.set(page, made);
@@ -223,6 +239,12 @@ export class Engine {
     pageSettings(page).apply(opener.settings);
     // A window without an address makes no request that it could be noticed by.
     if (page.opener?.opens === "about:blank") unawaited(windows.offer(page, null), "web view");
+  }
+
+  /** A script closed the page, or it goes with the whole browser: then its tab must stay. */
+  private async _closed(page: Page, { ended }: Chromium) {
+    const isOver = await Promise.race([ended.then(() => true), setTimeout(goodbyeMs, false)]);
+    if (!this._hasEnded) page.tell(isOver ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 
   private _lost({ chromium, cookies }: Running) {

@@ -40,10 +40,8 @@ export class Page {
   view = "";
   url = "about:blank";
   title = "";
-  /** The renderer is gone; only a load brings it back. */
+  /** Its process is gone: it never answers again. */
   isLost = false;
-  /** It has come back, and is drawn no longer. */
-  onBack: (() => void) | undefined;
   isClosed = false;
   /**
    * On its way to another document, perhaps waiting for the app's decision. Until it is there, the engine keeps back
@@ -267,8 +265,6 @@ export class Page {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     this.frames.set(frame.id, url);
     if (frame.parentId) return;
-    const isBack = this.isLost;
-    this.isLost = false;
     this.isMoving = false;
     this.isStopped = false;
     this.url = url;
@@ -277,7 +273,6 @@ export class Page {
       this._isFresh = false;
       this._told = this._told.then(() => this.insist("Page.resetNavigationHistory"));
     }
-    if (isBack) this.onBack?.();
     this.onDocument?.();
     this._hasDocument = true;
     this.tell({ is: "loadStart", url });

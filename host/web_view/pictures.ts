@@ -32,8 +32,6 @@ interface Cast {
   input: Input;
   /** Smaller pictures while things move: they are there sooner. */
   isQuick: boolean;
-  /** The engine has forgotten it. */
-  isOver: boolean;
   stop(): void;
 }
 
@@ -50,6 +48,16 @@ export function attachPictures(engine: Engine, socket: WebSocket) {
   });
   socket.on("close", () => line.end());
   socket.on("error", () => socket.terminate());
+}
+
+/** A JPEG's own size, from its frame header. */
+export function sizeOf(jpeg: Uint8Array): { width: number; height: number } {
+  const view = new DataView(jpeg.buffer, jpeg.byteOffset, jpeg.length);
+  for (let at = 2; at + 9 < jpeg.length; at += 2 + view.getUint16(at + 2)) {
+    const mark = view.getUint8(at + 1);
+    if (mark >= 0xc0 && mark <= 0xc2) return { width: view.getUint16(at + 7), height: view.getUint16(at + 5) };
+  }
+  return { width: 0, height: 0 };
 }
 
 class PictureLine {
@@ -157,7 +165,7 @@ class PictureLine {
     const view = shown && engine.views.get(shown.id);
     const page = view?.page;
     const old = this._cast;
-    if (old && (old.page !== page || old.shown !== shown || old.isOver || page?.isClosed)) {
+    if (old && (old.page !== page || old.shown !== shown || page?.isClosed)) {
       this._cast = undefined;
       old.stop();
     }
@@ -171,20 +179,14 @@ class PictureLine {
     const input = old?.page === page ? old.input : new Input(page);
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
     page.onInput = (news, place) => this._heard(news, place);
-    page.onBack = () => {
-      if (this._cast?.page === page) this._cast.isOver = true;
-      this._arrange();
-    };
     this._cast = {
       shown,
       page,
       input,
       isQuick: false,
-      isOver: false,
       stop() {
         stopFrames();
         page.onInput = undefined;
-        page.onBack = undefined;
         page.session.post("Page.stopScreencast");
       },
     };
@@ -228,6 +230,13 @@ class PictureLine {
     const cast = this._cast;
     if (!cast) return;
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight } = metadata;
+    const jpeg = Buffer.from(data, "base64");
+    const { width, height } = sizeOf(jpeg);
+    // After a change of size some are still cut like the old ones.
+    if (Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02) {
+      cast.page.session.post("Page.screencastFrameAck", { sessionId });
+      return;
+    }
     const { input } = cast;
     const isFirst = input.scrollX === undefined;
     if (scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.drawnScale) {
@@ -245,7 +254,7 @@ class PictureLine {
       scrollX: scrollOffsetX,
       scrollY: scrollOffsetY,
     };
-    this._socket.send(writePicture(picture, Buffer.from(data, "base64")));
+    this._socket.send(writePicture(picture, jpeg));
     this._unanswered.push(sessionId);
     this._answer();
   }

@@ -1,3 +1,4 @@
+import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
 import { isOutside, type Page } from "./page.ts";
@@ -58,7 +59,7 @@ export class Requests {
   start() {
     const { browser } = this._chromium;
     browser.on("Fetch.requestPaused", (event) => this._paused(event));
-    browser.on("Fetch.authRequired", (event) => void this._login(event));
+    browser.on("Fetch.authRequired", (event) => this._login(event));
     // Without a pattern for all of them, one image behind a login would stop its page for ever.
     return browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true });
   }
@@ -70,11 +71,14 @@ export class Requests {
 
   private _paused(event: Paused) {
     const page = event.resourceType === "Document" ? this._chromium.pages.get(event.frameId) : undefined;
+    const { requestId, request } = event;
     if (page) {
-      void this._document(page, event);
+      this._document(page, event).catch((error) => {
+        log(`A move was let through: ${errorText(error)}`, "browser");
+        this._chromium.browser.post("Fetch.continueRequest", { requestId });
+      });
       return;
     }
-    const { requestId, request } = event;
     // Documents that a service worker answers would pass by the app.
     if (request.headers["Service-Worker"] === "script") {
       this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
@@ -125,7 +129,8 @@ export class Requests {
     }
     // Redirects belong to the move that they continue.
     if (!event.redirectedRequestId) {
-      if (page.isAsking && !this._decided.delete(page)) this._theirs.add(page);
+      const isDecided = this._decided.delete(page);
+      if (page.isAsking && !isDecided) this._theirs.add(page);
       else this._theirs.delete(page);
       page.isAsking = false;
     }

@@ -85,12 +85,3 @@ export class Screen {
     this.onPicture?.();
   }
 }
-
-/** A JPEG's width, from its frame header. */
-export function widthOf(jpeg: Uint8Array): number {
-  const view = new DataView(jpeg.buffer, jpeg.byteOffset);
-  for (let at = 2; ; at += 2 + view.getUint16(at + 2)) {
-    const mark = view.getUint8(at + 1);
-    if (mark >= 0xc0 && mark <= 0xc2) return view.getUint16(at + 7);
-  }
-}

@@ -10,6 +10,7 @@ type StorageKind = "local" | "session";
 /** What a view needs of the browser that is running now. */
 export interface ViewHost {
   newPage(): Promise<Page>;
+  closePage(page: Page): void;
   requests: Requests;
   pageSettings(page: Page): PageSettings;
 }
@@ -147,7 +148,7 @@ export class View {
 
   /** The page for a load, which also repairs one that was lost. */
   private async _livePage(): Promise<Page> {
-    if (!this.page || this.page.isClosed) {
+    if (!this.page || this.page.isClosed || this.page.isLost) {
       this._reviving ??= this._revive();
       await this._reviving.finally(() => {
         this._reviving = undefined;
@@ -158,7 +159,9 @@ export class View {
 
   private async _revive() {
     const host = await this._start();
+    const old = this.page;
     await this.show(await host.newPage(), host);
+    if (old) host.closePage(old);
   }
 
   private get _origin() {

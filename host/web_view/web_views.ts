@@ -34,7 +34,7 @@ export function createWebViews(context: HostContext): WebViews {
     },
     async url(id) {
       const { page: shown } = view(id);
-      return shown && !shown.isLost ? shown.url : null;
+      return shown && !shown.isLost && !shown.isClosed ? shown.url : null;
     },
     title: async (id) => page(id).title,
     html: async (id) => view(id).html(),

@@ -3,10 +3,15 @@
  * the app decides.
  */
 
+/** The topmost open dialog, sheet or menu. */
+export function topLayer(): HTMLElement | undefined {
+  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden)");
+  return layers[layers.length - 1];
+}
+
 /** Material UI's own layers close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */
 function closeTopLayer(): boolean {
-  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden)");
-  const top = layers[layers.length - 1];
+  const top = topLayer();
   if (!top) return false;
   top.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
   return true;
@@ -30,7 +35,7 @@ export function listenToBack(onBack: () => boolean) {
   window.addEventListener("keydown", (event) => {
     const typing = event.target instanceof HTMLElement && event.target.matches("input, textarea, [contenteditable]");
     if (event.key !== "Escape" || event.defaultPrevented || typing) return;
-    if (document.querySelector(".MuiModal-root:not(.MuiModal-hidden)")) return;
+    if (topLayer()) return;
     onBack();
   });
 }

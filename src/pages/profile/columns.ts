@@ -9,7 +9,7 @@ const heightOf = (cards: readonly string[]) => cards.reduce((sum, name) => sum +
 export function inColumns(order: readonly string[]): string[][] {
   let best = [[...order], [], []] as string[][];
   for (let first = 1; first < order.length; first++) {
-    for (let second = first; second < order.length; second++) {
+    for (let second = first + 1; second <= order.length; second++) {
       const columns = [order.slice(0, first), order.slice(first, second), order.slice(second)];
       if (Math.max(...columns.map(heightOf)) < Math.max(...best.map(heightOf))) best = columns;
     }

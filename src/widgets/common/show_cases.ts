@@ -1,6 +1,7 @@
 import type { DriveStep } from "driver.js";
 import { when } from "mobx";
 import { the } from "../../config/registry.ts";
+import { topLayer } from "../../utils/back_gesture.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 export interface ShowCase {
@@ -16,7 +17,7 @@ export interface ShowCase {
 export function startShowCases(cases: readonly ShowCase[]) {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
-  if (navigation.dialogs.length > 0) return;
+  if (navigation.dialogs.length > 0 || topLayer()) return;
   const fresh = cases.filter(({ id, target }) => !settings.showCases.includes(id) && document.querySelector(target));
   if (fresh.length === 0) return;
   for (const { id } of fresh) settings.addShowCase(id);
