@@ -12,6 +12,7 @@ import { middle } from "./start.ts";
 export const name = "Dashboard";
 
 const reloads = 7;
+const settleMs = 4000;
 const rounds = 31;
 /** Fewer than lie between two refreshes. */
 const ticksAtOnce = 15;
@@ -37,6 +38,8 @@ async function reloadToBars(page: Page): Promise<string> {
     };
     requestAnimationFrame(look);
   });
+  // An installation's first starts still store what later ones find.
+  await page.waitForTimeout(settleMs);
   const times: number[] = [];
   for (let i = 0; i < reloads; i++) {
     await page.reload();

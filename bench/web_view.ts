@@ -26,15 +26,18 @@ let platform: TestPlatform;
 let views: WebViews;
 let count = 0;
 
-async function open(path: string) {
-  const id = `view${++count}`;
-  const loaded = new Promise<void>((done) => {
+const loadOf = (id: string) =>
+  new Promise<void>((done) => {
     const stop = platform.on("webView", (event) => {
       if (event.view !== id || event.is !== "loadStop") return;
       stop();
       done();
     });
   });
+
+async function open(path: string) {
+  const id = `view${++count}`;
+  const loaded = loadOf(id);
   await views.create(id, { url: origin + path, scripts: [], settings });
   await loaded;
   return id;
@@ -129,11 +132,13 @@ async function images(place: string): Promise<string> {
     args: [`--host-resolver-rules=MAP www.game.test ${place}`],
   });
   const page = await browser.newPage();
+  const id = await open("/light");
   for (let i = 0; i < 7; i++) {
     let start = performance.now();
-    const id = await open(`/images?${i}`);
+    const loaded = loadOf(id);
+    await views.load(id, `${origin}/images?${i}`);
+    await loaded;
     ours.push(performance.now() - start);
-    await views.dispose(id);
     start = performance.now();
     await page.goto(`${origin}/images?${i}`);
     plain.push(performance.now() - start);

@@ -79,7 +79,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
 
 test("a player's fingers do in the game's pages what they do in any page", async () => {
   const player = await play();
-  const { app, page, fingers, twin } = player;
+  const { page, fingers, twin } = player;
   await player.goTo("City");
   await player.tapIn('main a:text-is("Newspaper")', "city.php");
   await player.sees("Newspaper");

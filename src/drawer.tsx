@@ -1,17 +1,17 @@
 import Drawer from "@mui/material/Drawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { find, the } from "./config/registry.ts";
 import type { DrawerSection } from "./models/drawer_section.ts";
 import type { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { ConnectivityHandler } from "./utils/connectivity/connectivity_handler.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
-import { Loading } from "./widgets/common/states.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
-const NotificationSheet = lazy(async () => {
+const NotificationSheet = loadedView(async () => {
   const { NotificationSheet } = await import("./widgets/notifications/notification_sheet.tsx");
   return { default: NotificationSheet };
 });
@@ -53,9 +53,7 @@ export const DrawerPage = observer(() => {
       )}
       <div style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}>
         <OfflineBanner />
-        <Suspense fallback={null}>
-          <NotificationSheet />
-        </Suspense>
+        <NotificationSheet />
         <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
           {shell.opened.map((section) => (
             <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
@@ -78,13 +76,7 @@ function startShell(shell: DrawerPageState) {
 
 function Section({ section }: { section: DrawerSection }) {
   const View = pageComponent(`section:${section}`);
-  return (
-    View && (
-      <Suspense fallback={<Loading />}>
-        <View />
-      </Suspense>
-    )
-  );
+  return View && <View />;
 }
 
 const OfflineBanner = observer(() => {

@@ -1,15 +1,16 @@
 import CssBaseline from "@mui/material/CssBaseline";
 import { ThemeProvider as MuiThemeProvider, useColorScheme } from "@mui/material/styles";
 import { observer } from "mobx-react-lite";
-import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import { theme } from "./config/theme.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
 
-const Toasts = lazy(() => import("./widgets/common/toasts.tsx"));
+const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
 
 /** From this width on the browser may stand beside the app. */
 export const wideFrom = 800;
@@ -23,9 +24,7 @@ export function MyApp() {
         <Layout />
         <OpenDialogs />
         <AppBorder />
-        <Suspense fallback={null}>
-          <Toasts />
-        </Suspense>
+        <Toasts />
       </PlayersTheme>
     </MuiThemeProvider>
   );
@@ -116,11 +115,7 @@ const Layout = observer(() => {
 const BrowserSide = observer(() => {
   const screen = the("WebViewProvider").stackView;
   const View = screen && pageComponent("WebViewStackView");
-  return View ? (
-    <Suspense fallback={<div style={{ height: "100%", background: "var(--second)" }} />}>
-      <View {...screen} />
-    </Suspense>
-  ) : null;
+  return <div style={{ height: "100%", background: "var(--canvas)" }}>{View && <View {...screen} />}</div>;
 });
 
 function useWide() {

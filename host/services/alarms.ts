@@ -3,12 +3,19 @@ import type { HostContext } from "../context.ts";
 import { createNotifications } from "./notifications.ts";
 import { mustBeAhead, scheduleOf } from "./schedule.ts";
 
-const channel: Channel = {
-  id: "Alarms and timers",
-  name: "Alarms and timers",
-  description: "Alarms that rang while the app was closed",
-  importance: "max",
-  sound: true,
+const vibration = [0, 600, 300, 600];
+
+/** One channel for each way to ring, as a channel never changes. */
+const channelOf = ({ silent, vibrate }: Alarm): Channel => {
+  const id = `Alarms and timers${silent ? ", silent" : ""}${vibrate ? ", vibrating" : ""}`;
+  return {
+    id,
+    name: id,
+    description: "Alarms and timers that you set",
+    importance: "max",
+    sound: !silent,
+    vibration: vibrate ? vibration : [],
+  };
 };
 const titles = { alarm: "Alarm", timer: "Timer" };
 const purposeOf = (id: string) => `alarm ${id}`;
@@ -18,12 +25,17 @@ export function createAlarms(context: HostContext): Alarms {
   const schedule = scheduleOf(context);
   const shade = createNotifications(context);
   schedule.handle<Alarm>("alarm", async (alarm, late) => {
-    if (context.pageIsOpen()) return context.emit("alarm", alarm);
     const { id, kind, message } = alarm;
-    await shade.post(
-      { purpose: purposeOf(id), id: 0, title: titles[kind], body: message, channel, icon: "notification_icon" },
-      late,
-    );
+    const notification = {
+      purpose: purposeOf(id),
+      id: 0,
+      title: titles[kind],
+      body: message,
+      icon: "notification_icon",
+    };
+    // Also for a page that will ring: it may be gone before anybody heard it.
+    await shade.post({ ...notification, channel: channelOf(alarm) }, late);
+    if (context.pageIsOpen()) context.emit("alarm", alarm);
   });
   return {
     async set(alarm) {

@@ -53,14 +53,14 @@ test("with no page open a stock alert is shown, kept for the next start, and lea
   expect(await prefs.getDataStockMarket()).toBe("TCS rose");
 });
 
-test("an open page gets the push itself, and the host shows nothing", async () => {
+test("an open page gets the push itself; one that doesn't take it leaves it to the host", async () => {
   const token = (await device.push.token())!;
   const pushes: PushMessage[] = [];
-  device.on("push", (push) => pushes.push(push));
-  device.answer("webView.navigate", () => true);
+  device.answer("push", async (push) => pushes.push(push) === 1);
   await cloud.state.push(token, stocks("now"));
-  await vi.waitFor(() => expect(pushes).toEqual([stocks("now")]));
-  expect(await device.notifications.shown()).toEqual([]);
+  await cloud.state.push(token, stocks("asleep"));
+  await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ body: "asleep" }]));
+  expect(pushes).toEqual([stocks("now"), stocks("asleep")]);
 });
 
 test("pushes wait for a host that is not running; a token that the sender forgot is replaced", async () => {

@@ -21,15 +21,15 @@ function pushOf(sent: JsonObject): PushMessage {
   };
 }
 
+/** A phone that went to sleep keeps its line for a while, but answers nothing. */
+const pageMs = 5000;
+
 /**
- * Takes a push in, whatever brought it. An open page gets it; without one the host shows its notification, when it has
- * one, and runs the background handler.
+ * Takes a push in, whatever brought it. An open page gets it; when none takes it, the host shows its notification, when
+ * it has one, and runs the background handler.
  */
 export async function receivePush(context: HostContext, push: PushMessage) {
-  if (context.pageIsOpen()) {
-    context.emit("push", push);
-    return;
-  }
+  if (await context.ask("push", [push], pageMs, false)) return;
   const { data, notification } = push;
   if (notification) {
     const { title = "", body = "" } = notification;

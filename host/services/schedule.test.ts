@@ -100,7 +100,7 @@ test("a moment that is past is refused; one that passed on its way here counts a
   await vi.waitFor(async () => expect(await titles()).toEqual(["n2"]));
 });
 
-test("an alarm rings in an open page, becomes a notification without one, and is gone when cancelled", async () => {
+test("an alarm is a notification, rings in an open page, and is gone when cancelled", async () => {
   const rung: string[] = [];
   device.on("alarm", ({ id }) => rung.push(id));
   await device.alarms.set(alarm("travel", noon + minute));
@@ -115,7 +115,7 @@ test("an alarm rings in an open page, becomes a notification without one, and is
   await device.alarms.set(alarm("energy", noon + 2 * minute));
   clock.step(minute);
   await vi.waitFor(() => expect(rung).toEqual(["energy"]));
-  expect(await titles()).toEqual([]);
+  expect(await titles()).toEqual(["Alarm"]);
 });
 
 test("tasks run by name, periodic ones once however much they missed", async () => {

@@ -30,7 +30,6 @@ export class Chromium {
   private readonly _options: ChromiumOptions;
   private readonly _launched: Launched;
   private readonly _awaited = new Map<string, (page: Page) => void>();
-  private _count = 0;
   private _parking: Page | undefined;
   private _front: Page | undefined;
 
@@ -92,10 +91,8 @@ export class Chromium {
   }
 
   async newPage(): Promise<Page> {
-    const url = `about:blank#kuvo-${++this._count}`;
-    const attached = new Promise<Page>((done) => this._awaited.set(url, done));
-    await this.browser.send("Target.createTarget", { url, background: true });
-    const page = await attached;
+    const { targetId } = await this.browser.send("Target.createTarget", { url: "about:blank", background: true });
+    const page = this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._awaited.set(targetId, done)));
     // A move that starts earlier than this is through leaves the page without its scripts and events.
     await page.settled();
     return page;
@@ -136,7 +133,7 @@ export class Chromium {
   }
 
   private _attached({ sessionId, targetInfo }: EventOf<"Target.attachedToTarget">) {
-    const { targetId, openerId, canAccessOpener, url } = targetInfo;
+    const { targetId, openerId, canAccessOpener } = targetInfo;
     const session = this._launched.line.session(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
@@ -145,8 +142,8 @@ export class Chromium {
     // Without this a window of the same site keeps the blank page's world, and no start script runs in its first document.
     if (canAccessOpener) session.post("Runtime.evaluate", { expression: "document.open();document.close()" });
     session.post("Runtime.runIfWaitingForDebugger");
-    this._awaited.get(url)?.(page);
-    this._awaited.delete(url);
+    this._awaited.get(targetId)?.(page);
+    this._awaited.delete(targetId);
     // A window comes up in front of the page that the player looks at.
     if (openerId && this._front) unawaited(this._bringToFront(), "browser");
   }

@@ -15,6 +15,8 @@ const restMs = 1000 / 12;
 /** Nothing scrolled for that long: time for a sharp picture. */
 const stillMs = 120;
 const mostRatio = 2;
+/** In one picture: without a graphics card more take too long to draw. */
+const mostDots = 2_500_000;
 const leastDetail = 0.75;
 
 interface Shown {
@@ -24,6 +26,9 @@ interface Shown {
   height: number;
   ratio: number;
 }
+
+const ratioFor = ({ width, height, ratio }: Shown) =>
+  Math.min(ratio, mostRatio, Math.max(1, Math.round(10 * Math.sqrt(mostDots / (width * height))) / 10));
 
 /** What is drawn now, and for whom. */
 interface Cast {
@@ -174,7 +179,7 @@ class PictureLine {
       return;
     }
     if (this._cast) return;
-    await engine.setSize({ ...shown, ratio: Math.min(shown.ratio, mostRatio) }, page);
+    await engine.setSize({ ...shown, ratio: ratioFor(shown) }, page);
     await engine.watch(view);
     const input = old?.page === page ? old.input : new Input(page);
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
@@ -216,7 +221,7 @@ class PictureLine {
     if (seconds < 1) return;
     const rate = this._paced.length / seconds;
     this._paced = [];
-    if (rate > 54) this._detail = Math.min(this._detail * 1.2, cast.shown.ratio, mostRatio);
+    if (rate > 54) this._detail = Math.min(this._detail * 1.2, ratioFor(cast.shown));
     else if (rate < 40) this._detail = Math.max(this._detail / 1.2, leastDetail);
   }
 

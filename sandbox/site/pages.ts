@@ -186,6 +186,27 @@ function newspaper() {
     )}`;
 }
 
+/** Article, pieces in stock, pieces sold a day. */
+const articles = [
+  ["Noodles", 40, 65],
+  ["Broth", 90, 60],
+  ["Chopsticks", 15, 125],
+] as const;
+
+const companyPage = () =>
+  form(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
+    ${articles.map(
+      ([name, stock, sold]) => html`<tr data-stock="${stock}" data-sold="${sold}"><td>${name}</td><td>${stock}</td>
+        <td>${sold}</td><td><input name="${name}" type="number" min="0" size="4" aria-label="${name}"></td></tr>`,
+    )}</table><p>${button("Order", "do", "order")}</p>`);
+
+const racePage = () =>
+  form(html`<h5>Start a custom race</h5>
+    <p><label>Title <input name="title" maxlength="40"></label></p>
+    <p><label>Track <select name="track"><option>Harbour</option><option>Old Town</option><option>Lighthouse Road</option></select></label></p>
+    <p><label>Laps <input name="laps" type="number" min="1" max="100" value="5"></label></p>
+    <p>${button("Start", "do", "race")}</p>`);
+
 /** Every page of the website. Later ones go here too; the first that fits an address is shown. */
 export const pages: Page[] = [
   { path: "", title: "Home", draw: homePage },
@@ -291,6 +312,19 @@ export const pages: Page[] = [
   },
   { path: "hospitalview.php", title: "Hospital", draw: inState("Hospital") },
   { path: "jailview.php", title: "Jail", draw: inState("Jail") },
+  {
+    path: "companies.php",
+    title: ({ world, player }) => world.company(player)?.name ?? "Company",
+    draw: companyPage,
+    act: (_, sent) => `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
+  },
+  {
+    path: "page.php",
+    query: { sid: /^racing$/ },
+    title: "Race Track",
+    draw: racePage,
+    act: (_, sent) => `"${sent.get("title") || "Your race"}" waits for drivers.`,
+  },
   attackIs("loader.php", "attack"),
   attackIs("page.php", "attack"),
   attackIs("loader2.php", "getInAttack"),

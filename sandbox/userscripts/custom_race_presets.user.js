@@ -2,7 +2,7 @@
 // @name         Custom Race Presets
 // @version      1.0.0
 // @description  Keeps the settings of your last custom race and fills them in again
-// @match        *://www.zendra.localhost:*/loader.php?sid=racing*
+// @match        *://www.zendra.localhost:*/page.php?sid=racing*
 // @grant        GM_getValue
 // @grant        GM_setValue
 // @run-at       document-end

@@ -26,8 +26,8 @@ export interface PushMessage {
 }
 
 /**
- * Events: "push" in the foreground, "push.opened" after a tap on one that the player's browser showed by itself. Those
- * that the host shows are notifications like all others.
+ * An open page is asked to take each push ("push"); those that the host shows are notifications like all others. Event:
+ * "push.opened" after a tap on one that the player's browser showed by itself.
  */
 export interface Push {
   /** Null: push is off. */

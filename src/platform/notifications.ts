@@ -94,7 +94,7 @@ export interface Alarm {
   silent: boolean;
 }
 
-/** The phone's clock app. A due alarm is the event "alarm"; with no page open it becomes a notification. */
+/** The phone's clock app. A due alarm is a notification and, for a page that is open, the event "alarm". */
 export interface Alarms {
   /** Refuses a moment already past ("refused"). */
   set(alarm: Alarm): Promise<void>;

@@ -46,7 +46,6 @@ export interface PlatformEvents {
   "notification.gone": { purpose: string; id: number };
   "notification.response": NotificationResponse;
   alarm: Alarm;
-  push: PushMessage;
   "push.opened": PushMessage;
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;
@@ -58,7 +57,10 @@ export interface PlatformEvents {
 }
 
 /** What the host asks the page and waits for. */
-export interface PageQuestions extends WebViewQuestions {}
+export interface PageQuestions extends WebViewQuestions {
+  /** Whether the page has turned this push into a notification. */
+  push(push: PushMessage): Promise<boolean>;
+}
 
 export interface Platform extends HostServices {
   readonly config: PublicConfig;

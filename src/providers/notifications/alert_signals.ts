@@ -1,8 +1,9 @@
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { alarmPurpose } from "./ringing_alarms.ts";
 
 const standardSound = "alerts/slow_spring_board.wav";
 
@@ -19,6 +20,17 @@ function hintAtSound(sound: string) {
   });
 }
 
+/** Where the device shows none, the player may be in the game's pages, with neither bell nor tray in sight. */
+function showBriefly({ purpose, id, title, body, payload }: ShownNotification) {
+  const open = () => unawaited(platform().notifications.respond({ purpose, id }), "notification");
+  showToast({
+    title: `${title || "Zendra Kuvo"}\n`,
+    text: body,
+    seconds: 6,
+    action: payload ? { text: "Open", run: open } : undefined,
+  });
+}
+
 /** Lets the player see, hear and feel a new notification, as its channel wants it. */
 export function signal(one: ShownNotification) {
   const { hand } = platform();
@@ -30,6 +42,9 @@ export function signal(one: ShownNotification) {
   const isLeftToDevice = device.isOn && (!hand.soundAllowed() || (device.pageIsHidden && hand.canVibrate()));
   if (device.isOn) unawaited(device.show(one, isQuiet || !file || !isLeftToDevice), "device notification");
   if (isQuiet || isLeftToDevice) return;
+  // An alarm has its own dialog, and a lasting one is told of again and again.
+  const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;
+  if (!isSeen && !one.ongoing && !one.purpose.startsWith(alarmPurpose)) showBriefly(one);
   if (hand.canVibrate() && vibration.some((ms) => ms > 0)) hand.vibrate(vibration);
   if (!file) return;
   if (hand.soundAllowed()) hand.play(file);

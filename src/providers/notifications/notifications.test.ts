@@ -4,7 +4,7 @@ import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
 import { Navigation } from "../navigation.ts";
 import { signal } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
@@ -112,7 +112,7 @@ test.each([
 test("a browser that refuses sound is pointed out once", () => {
   const toasts: string[] = [];
   setToaster(({ action }) => {
-    toasts.push(action?.text ?? "");
+    if (action) toasts.push(action.text);
     action?.run();
     return () => undefined;
   });
@@ -121,6 +121,29 @@ test("a browser that refuses sound is pointed out once", () => {
   signal(shown());
   expect(toasts).toEqual(["Tap for sound"]);
   expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
+});
+
+test("what the device doesn't show comes up over the app, and leads to its place from there", async () => {
+  const toasts: ToastRequest[] = [];
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => undefined;
+  });
+  listenForAlerts(device as unknown as DeviceNotices);
+  const responses: unknown[] = [];
+  platform.on("notification.response", ({ payload }) => responses.push(payload));
+  const post = (more = {}) =>
+    platform.notifications.show({ purpose: "alert", id: 1, title: "T", body: "B", channel: channel(), ...more });
+  await post({ ongoing: true });
+  await post({ purpose: "alarm energy" });
+  device.isOn = true;
+  await post();
+  device.isOn = false;
+  expect(toasts).toEqual([]);
+  await post({ payload: "energy" });
+  expect(toasts).toMatchObject([{ title: "T\n", text: "B" }]);
+  toasts[0]!.action!.run();
+  await vi.waitFor(() => expect(responses).toEqual(["energy"]));
 });
 
 test("coming back to the app removes what the player has looked at, and nothing else", async () => {
@@ -143,7 +166,7 @@ test("coming back to the app removes what the player has looked at, and nothing 
 });
 
 const ring = (id: string, more: Partial<Alarm> = {}) =>
-  platform.context.emit("alarm", { id, kind: "alarm", at: start, message: id, vibrate: true, silent: false, ...more });
+  platform.alarms.set({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
 const beat = () => {
   platform.did.played.length = 0;
   clock.step(2000);
@@ -154,15 +177,17 @@ const beat = () => {
 test("alarms ring until they are stopped or their notification is gone", async () => {
   listenForAlerts(device as unknown as DeviceNotices);
   const alarms = find("RingingAlarms")!;
-  ring("energy");
-  ring("travel", { silent: true });
-  await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(2));
+  await ring("energy");
+  await ring("travel", { silent: true });
+  await vi.waitFor(() => expect(alarms.ringing).toHaveLength(2));
+  expect(await platform.notifications.shown()).toHaveLength(2);
   expect(find("Navigation")!.dialogs).toHaveLength(1);
   expect(beat()).toBe(1);
   await platform.notifications.dismiss("alarm energy", 0);
   expect(alarms.ringing.map(({ id }) => id)).toEqual(["travel"]);
   expect(beat()).toBe(0);
-  ring("energy");
+  await ring("energy");
+  await vi.waitFor(() => expect(alarms.ringing).toHaveLength(2));
   expect(beat()).toBe(1);
   alarms.stop();
   expect(beat()).toBe(0);

@@ -2,7 +2,6 @@ import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { notificationOf, pushPurpose, showNotification } from "../../utils/push_notifications.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 
 const closeMs = 2000;
 const spacingMs = 8000;
@@ -14,13 +13,11 @@ export class PushIntake {
   private _last: { text: string; at: number } | undefined;
   private _burst = 0;
   private _number: number | undefined;
-  private _work: Promise<unknown> = Promise.resolve();
 
   start() {
-    platform().on("push", (push) => {
-      // One after another, so that each gets its own number.
-      this._work = this._work.catch(() => undefined).then(() => this.take(push));
-      unawaited(this._work, "push");
+    platform().answer("push", async (push) => {
+      await this.take(push);
+      return true;
     });
   }
 

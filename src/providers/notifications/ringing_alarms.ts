@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { Alarm, Channel } from "../../platform/notifications.ts";
+import type { Alarm } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -8,23 +8,10 @@ import { unawaited } from "../../utils/unawaited.ts";
 const everySeconds = 2;
 const sound = "alerts/slow_spring_board.wav";
 const vibration = [0, 600, 300, 600];
-const titles = { alarm: "Alarm", timer: "Timer" };
 
-/** The host uses the same purpose, so that cancelling the alarm takes its notification away too. */
-const purposeOf = (id: string) => `alarm ${id}`;
-
-/** One channel for each way to ring, as a channel never changes. */
-const channelOf = ({ silent, vibrate }: Alarm): Channel => {
-  const id = `Ringing alarms${silent ? ", silent" : ""}${vibrate ? ", vibrating" : ""}`;
-  return {
-    id,
-    name: id,
-    description: "Alarms and timers that ring in the app",
-    importance: "max",
-    sound: silent ? false : sound,
-    vibration: vibrate ? vibration : [],
-  };
-};
+/** Under it the host shows the alarm's notification, whose signal is the first ring. */
+export const alarmPurpose = "alarm ";
+const purposeOf = (id: string) => `${alarmPurpose}${id}`;
 
 /** Alarms and timers that ring until the player stops them. */
 export class RingingAlarms {
@@ -48,16 +35,6 @@ export class RingingAlarms {
 
   private _ring(alarm: Alarm) {
     this.ringing = [...this.ringing.filter(({ id }) => id !== alarm.id), alarm];
-    // Its signal is the first ring. The player also finds it there if the page closes before anybody heard it.
-    const { id, kind, message } = alarm;
-    const notification = {
-      purpose: purposeOf(id),
-      id: 0,
-      title: titles[kind],
-      body: message,
-      icon: "notification_icon",
-    };
-    unawaited(platform().notifications.show({ ...notification, channel: channelOf(alarm) }), "alarm");
     if (this._stopBeat) return;
     this._stopBeat = ticker.every(everySeconds, this._beat);
     unawaited(the("Navigation").ask("RingingDialog", {}), "alarm");

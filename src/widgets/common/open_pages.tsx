@@ -1,11 +1,12 @@
 import { observer } from "mobx-react-lite";
-import { type ComponentType, type LazyExoticComponent, lazy, Suspense, useMemo } from "react";
+import { type ComponentType, useMemo } from "react";
 import { loadPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { OpenPage } from "../../providers/navigation.ts";
+import { loadedView } from "./loaded_view.tsx";
 import { OpenPageContext } from "./open_page.ts";
 
-type Page = LazyExoticComponent<ComponentType<object>>;
+type Page = ComponentType<object>;
 
 const loaded = new Map<string, Page>();
 
@@ -15,7 +16,7 @@ export function pageComponent(name: string): Page | undefined {
   if (known) return known;
   const load = loadPage(name);
   if (!load) return undefined;
-  const page = lazy(load as () => Promise<{ default: ComponentType<object> }>);
+  const page = loadedView(load as () => Promise<{ default: Page }>);
   loaded.set(name, page);
   return page;
 }
@@ -49,9 +50,7 @@ function One({ page, close }: { page: OpenPage; close(id: number, result?: unkno
   if (!View) return null;
   return (
     <OpenPageContext.Provider value={handle}>
-      <Suspense fallback={null}>
-        <View {...page.props} />
-      </Suspense>
+      <View {...page.props} />
     </OpenPageContext.Provider>
   );
 }

@@ -9,6 +9,17 @@ export const toastsMounted = new Promise<void>((mounted) => {
   tellMounted = mounted;
 });
 
+/**
+ * Sonner's own clock stands still for all toasts once one has gone from under the finger. What comes up while the page
+ * is hidden waits for the player.
+ */
+function closeLater(id: string | number, ms: number) {
+  setTimeout(() => {
+    if (document.hidden) document.addEventListener("visibilitychange", () => closeLater(id, ms), { once: true });
+    else toast.dismiss(id);
+  }, ms);
+}
+
 /** Draws what `showToast` asks for. */
 export function drawToast(request: ToastRequest): () => void {
   const {
@@ -50,11 +61,9 @@ export function drawToast(request: ToastRequest): () => void {
           )}
         </div>
       ),
-    {
-      duration: seconds === undefined ? 3000 : seconds === null ? Number.POSITIVE_INFINITY : seconds * 1000,
-      position: position === "top" ? "top-center" : "bottom-center",
-    },
+    { duration: Number.POSITIVE_INFINITY, position: position === "top" ? "top-center" : "bottom-center" },
   );
+  if (seconds !== null) closeLater(id, (seconds ?? 3) * 1000);
   return () => void toast.dismiss(id);
 }
 

@@ -6,7 +6,7 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 import { TimeFormatter } from "../../../utils/time_formatter.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
-import { useNow } from "../../../widgets/common/use_now.ts";
+import { useOnClock } from "../../../widgets/common/use_now.ts";
 
 const dayMs = 86_400_000;
 
@@ -47,17 +47,22 @@ export function RankedWarMini({ war, phase, name, tag }: Props) {
 
 const Upcoming = observer(({ start }: { start: number }) => {
   const { rankedWarsInProfileShowTotalHours, currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  const left = start - useNow();
+  const isNear = useOnClock((now) => start - now < dayMs);
   return (
-    <span className={`p-mini ${left < dayMs ? "near" : ""}`}>
+    <span className={`p-mini ${isNear ? "near" : ""}`}>
       <Icon path={mdiSwordCross} color="#F57C00" />
       <span>
-        <span className="p-count">{countdown(left, rankedWarsInProfileShowTotalHours)}</span>
+        <Count start={start} totalHours={rankedWarsInProfileShowTotalHours} />
         <small>{new TimeFormatter(new Date(start), currentTimeFormat, currentTimeZone).formatHourAndDayMonth}</small>
       </span>
     </span>
   );
 });
+
+/** All that is drawn anew each second. */
+function Count({ start, totalHours }: { start: number; totalHours: boolean }) {
+  return <span className="p-count">{useOnClock((now) => countdown(start - now, totalHours))}</span>;
+}
 
 function Score({ war, name, tag }: Omit<Props, "phase">) {
   const factions = [...(war.factions?.values() ?? [])];

@@ -17,6 +17,8 @@ const newTabEveryMs = 3000;
 export class PageNavigation {
   private readonly _page: WebViewFullState;
   private _handlersInjected = false;
+  /** The player's scripts that wait in the view for its next page, by their group. */
+  private readonly _waiting = new Map<string, string>();
   private _lockOverride = false;
   private _lastLockedNewTabMs = 0;
 
@@ -44,13 +46,15 @@ export class PageNavigation {
   startScripts(url: string): StartScript[] {
     this._handlersInjected = true;
     const scripts = find("UserScriptsProvider");
-    return [
-      ...(scripts?.getHandlerSources(this._page.widget.tabUid) ?? []),
-      ...(scripts?.getCondSources(the("UserController").apiKey, "start", url) ?? []),
-    ];
+    const wanted = scripts?.getCondSources(the("UserController").apiKey, "start", url) ?? [];
+    for (const { group, source } of wanted) this._waiting.set(group, source);
+    return [...(scripts?.getHandlerSources(this._page.widget.tabUid) ?? []), ...wanted];
   }
 
-  /** A script is never there twice: its group goes before it comes. */
+  /**
+   * A script is never there twice: its group goes before it comes. Those that are there as they should be stay, as they
+   * may be large; those that the player removed, renamed or switched off go before they run once more.
+   */
   async prepareScripts(url: string) {
     const { controller } = this._page;
     const scripts = find("UserScriptsProvider");
@@ -60,25 +64,33 @@ export class PageNavigation {
       await controller.view.addScripts([...scripts.getHandlerSources(this._page.widget.tabUid)]);
     }
     const wanted = scripts.getCondSources(the("UserController").apiKey, "start", url);
-    for (const group of new Set(wanted.map((script) => script.group))) await controller.view.removeScripts(group);
-    if (wanted.length > 0) await controller.view.addScripts(wanted);
+    const old = [...this._waiting.keys()].filter((group) => !wanted.some((script) => script.group === group));
+    const changed = wanted.filter(({ group, source }) => this._waiting.get(group) !== source);
+    for (const group of old) this._waiting.delete(group);
+    for (const { group, source } of changed) this._waiting.set(group, source);
+    // Sent in one go: another move may ask for its scripts at the same time.
+    const removals = [...old, ...changed.map(({ group }) => group)].map((group) => controller.view.removeScripts(group));
+    await Promise.all([...removals, changed.length > 0 && controller.view.addScripts(changed)]);
   }
 
   async runEndScripts(url: string) {
     const { controller } = this._page;
     const scripts = find("UserScriptsProvider");
     if (!controller || !scripts) return;
-    for (const group of scripts.getScriptsToRemove(url)) await controller.view.removeScripts(group);
+    const old = scripts.getScriptsToRemove(url).filter((group) => this._waiting.delete(group));
+    await Promise.all(old.map((group) => controller.view.removeScripts(group)));
     const wanted = scripts.getCondSources(the("UserController").apiKey, "end", url);
     if (wanted.length > 0 || scripts.getActiveScriptsForUrl(url).length > 0) {
       for (const { source } of scripts.getHandlerSources(this._page.widget.tabUid))
         await controller.view.evaluate(source);
     }
-    for (const { source } of wanted) await this._page.runScript(source);
+    // They run in this order, though none waits for the answer of the one before.
+    await Promise.all(wanted.map(({ source }) => this._page.runScript(source)));
   }
 
   async removeAllScripts() {
     this._handlersInjected = false;
+    this._waiting.clear();
     await this._page.controller?.view.removeAllScripts();
   }
 
@@ -100,7 +112,7 @@ export class PageNavigation {
       page.load(secure);
       return false;
     }
-    if (this._isUserScript(target)) return false;
+    if (this.isUserScript(target)) return false;
     const picture = withoutVersion(target);
     if (picture !== target) {
       page.load(picture);
@@ -121,7 +133,7 @@ export class PageNavigation {
   }
 
   /** A script file opens where scripts are added, not as a page. */
-  private _isUserScript(target: string): boolean {
+  isUserScript(target: string): boolean {
     if (!target.endsWith(".user.js")) return false;
     const scripts = find("UserScriptsProvider");
     if (!scripts) return false;
@@ -134,7 +146,7 @@ export class PageNavigation {
 
   private _createWindow({ windowId, url }: { windowId: string; url: string | null }): boolean {
     const target = secureAddress(url ?? "");
-    if (this._isUserScript(target)) return false;
+    if (this.isUserScript(target)) return false;
     if (!the("SettingsProvider").useTabsFullBrowser) {
       if (target !== "") this._page.load(target);
       return false;

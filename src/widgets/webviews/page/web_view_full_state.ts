@@ -145,6 +145,7 @@ export class WebViewFullState implements WebViewPage {
     controller.onEvent = (event) => this._onEvent(event);
     controller.answers = this.navigation.answers;
     addPageHandlers(this, controller);
+    this._setViewId(controller.id);
     try {
       if (left === undefined) {
         await controller.create({
@@ -157,6 +158,7 @@ export class WebViewFullState implements WebViewPage {
     } catch (error) {
       clearTimeout(this._watchdog);
       controller.dispose();
+      this._setViewId(null);
       if (error instanceof PlatformError && error.kind === "unsupported") this._setMissing(error.message);
       else this._neverCreated();
       return;
@@ -176,7 +178,6 @@ export class WebViewFullState implements WebViewPage {
   private _created(controller: WebViewController) {
     clearTimeout(this._watchdog);
     this.controller = controller;
-    this.viewId = controller.id;
     const tab = this._tab;
     if (tab && tab.recoveryRebuilds > 0) {
       log(`Web view recovered after ${tab.recoveryRebuilds} rebuilds`);
@@ -185,8 +186,11 @@ export class WebViewFullState implements WebViewPage {
     unawaited(this.publishTabState(), "tab state");
   }
 
-  /** Shown as soon as there is something to show. */
+  /** Known before the engine has the view: the first picture then comes without another way there and back. */
   viewId: string | null = null;
+  private _setViewId(id: string | null) {
+    this.viewId = id;
+  }
 
   private async _takeUp(controller: WebViewController) {
     const url = await controller.view.url();
@@ -395,7 +399,7 @@ export class WebViewFullState implements WebViewPage {
       return;
     }
     const url = secureAddress(address === "" ? this.currentUrl : address);
-    if (!url.includes("http")) return;
+    if (!url.includes("http") || this.navigation.isUserScript(url)) return;
     await this.navigation.prepareScripts(url);
     if (url === this._lastReportedUrl) await controller.view.reload();
     else await controller.view.load(url);

@@ -30,6 +30,7 @@ type PrivateFields =
   | "_place"
   | "_typing"
   | "_shown"
+  | "_sentShow"
   | "_fields"
   | "_drawn"
   | "_fingers"
@@ -60,6 +61,7 @@ export class PictureState {
   private _place: PicturePlace | null = null;
   private _typing: Typing | null = null;
   private _shown = false;
+  private _sentShow = "";
   private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
   private _drawn: Drawn | null = null;
 
@@ -84,6 +86,7 @@ export class PictureState {
         _place: false,
         _typing: false,
         _shown: false,
+        _sentShow: false,
         _fields: false,
         _drawn: false,
         _fingers: false,
@@ -132,6 +135,7 @@ export class PictureState {
       this._typing?.dispose();
       this._place?.close();
       canvas.remove();
+      this._sentShow = "";
       this._element = null;
       this._canvas = null;
       this._typing = null;
@@ -154,6 +158,7 @@ export class PictureState {
     }
     this.selection = null;
     this._typing?.leave();
+    this._sentShow = "";
     this.send({ is: "hide" });
   }
 
@@ -161,7 +166,10 @@ export class PictureState {
     const width = Math.round(this._element?.clientWidth ?? 0);
     const height = Math.round(this._element?.clientHeight ?? 0);
     if (!this._shown || width === 0 || height === 0) return;
-    this.send({ is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio });
+    const show = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
+    if (JSON.stringify(show) === this._sentShow) return;
+    this._sentShow = JSON.stringify(show);
+    this.send(show);
   }
 
   private _wasDrawn(picture: Drawn) {

@@ -1,0 +1,56 @@
+import { chromium } from "playwright-core";
+import { findChromium } from "../e2e/browser.ts";
+import { Player } from "../e2e/player.ts";
+import { middle } from "./start.ts";
+
+export const name = "Userscripts";
+
+const count = 40;
+const bytes = 100_000;
+const loads = 12;
+
+function script(name: string, time: "start" | "end", source: string) {
+  const header = `// ==UserScript==\n// @name ${name}\n// @match *://www.zendra.localhost:*/*\n// ==/UserScript==\n`;
+  return { enabled: true, matches: ["*"], name, version: "1.0.0", edited: true, source: header + source, time };
+}
+
+/** As large scripts are: mostly functions that a page never calls. */
+function large(n: number): string {
+  let text = `window.ran = (window.ran ?? 0) + 1;\n`;
+  for (let i = 0; text.length < bytes; i++) {
+    text += `function part${n}_${i}(list) { return list.filter((one) => one.id > ${i}).map(({ id, name }) => \`\${id}: \${name}\`); }\n`;
+  }
+  return text;
+}
+
+/** The last of them writes into the heading, which the app's bar then shows. */
+const marker = script("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`);
+
+/** From the tap on a link until the page is loaded and all scripts have run. */
+async function load(scripts: number): Promise<number> {
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  const all = Array.from({ length: scripts }, (_, n) => script(`s${n}`, n % 2 ? "end" : "start", large(n)));
+  const player = await Player.start({ browser });
+  await player.startAgain({ kuvo_userScriptsList: JSON.stringify([...all, marker]) });
+  await player.button("Browser").click();
+  await player.sees(`Home ran ${scripts}`);
+  const times: number[] = [];
+  for (let i = 0; i < loads; i++) {
+    const title = i % 2 ? "Gym" : "City";
+    const place = await player.twin.place(`nav a:text-is("${title}")`);
+    const start = performance.now();
+    await player.fingers.tap(place);
+    await player.sees(`${title} ran ${scripts}`);
+    times.push(performance.now() - start);
+    await player.page.waitForTimeout(500);
+  }
+  await player.end();
+  await browser.close();
+  return middle(times);
+}
+
+export async function run() {
+  const [none, many] = [await load(0), await load(count)];
+  const value = `${none.toFixed(0)} / ${many.toFixed(0)} ms`;
+  return [{ what: `A page load without and with ${count} scripts of ${bytes / 1000} kB`, value, aim: "300 ms more" }];
+}

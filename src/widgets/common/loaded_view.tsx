@@ -1,0 +1,23 @@
+import { type ComponentType, useEffect, useState } from "react";
+
+/**
+ * A view whose file loads when it is first shown; until then nothing is. React's own `lazy` may go on showing its
+ * fallback until something else changes, when two of them load at the same time.
+ */
+export function loadedView<P extends object>(load: () => Promise<{ default: ComponentType<P> }>): ComponentType<P> {
+  let View: ComponentType<P> | undefined;
+  // biome-ignore lint/correctness/noComponentHookFactories: called once for each file
+  return function Loaded(props: P) {
+    const [, setReady] = useState(false);
+    const [fault, setFault] = useState<unknown>();
+    useEffect(() => {
+      if (View) return;
+      load().then((file) => {
+        View = file.default;
+        setReady(true);
+      }, setFault);
+    }, []);
+    if (fault !== undefined) throw fault;
+    return View ? <View {...props} /> : null;
+  };
+}
