@@ -17,20 +17,26 @@ function closeTopLayer(): boolean {
   return true;
 }
 
+// So many times in a row "back" stays in the app.
+const mostBacks = 10;
+
 /** `onBack` says whether the app stays; false lets the browser go back, out of the app. */
 export function listenToBack(onBack: () => boolean) {
-  let catching = false;
-  // Phone browsers skip entries that a page adds without a tap, so the one that catches "back" waits for the first.
+  const spare = (): number => history.state?.kuvo ?? 0;
+  let leaving = false;
+  // Phone browsers skip entries that a page adds without a tap, so each tap puts enough of them there for several "backs".
   const arm = () => {
-    if (catching) return;
-    catching = true;
-    history.pushState({ kuvo: "back" }, "");
+    for (let at = spare() + 1; at <= mostBacks; at++) history.pushState({ kuvo: at }, "");
   };
   window.addEventListener("pointerup", arm, { capture: true });
   window.addEventListener("popstate", () => {
-    catching = false;
-    if (closeTopLayer() || onBack()) return;
-    history.back();
+    if (!leaving && (closeTopLayer() || onBack())) {
+      arm();
+      return;
+    }
+    leaving = spare() > 0;
+    if (leaving) history.go(-spare());
+    else history.back();
   });
   window.addEventListener("keydown", (event) => {
     const typing = event.target instanceof HTMLElement && event.target.matches("input, textarea, [contenteditable]");
