@@ -1,12 +1,14 @@
-import { createServer, type Socket } from "node:net";
 import { chromium, type Page } from "playwright-core";
+import { phone } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
+import { Fingers } from "../e2e/fingers.ts";
 import { Player } from "../e2e/player.ts";
+import { slowLine } from "../e2e/slow_line.ts";
+import { middle } from "./start.ts";
 
 export const name = "Playing in the browser";
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const middle = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!;
 
 /** Moments at which the app's page had a new picture of a game's page on the screen. */
 function watchPictures(page: Page): number[] {
@@ -29,29 +31,33 @@ async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<
   return (drawn[0] ?? Number.POSITIVE_INFINITY) - start;
 }
 
-/** The same address behind a line on which everything takes this long there and back. */
-async function slowLine(port: number, roundTripMs: number) {
-  const relay = (from: Socket, to: Socket) => {
-    from.on("data", (data) => setTimeout(() => to.write(data), roundTripMs / 2));
-    from.on("close", () => to.destroy());
-    from.on("error", () => to.destroy());
-  };
-  const server = createServer((page) => {
-    const host = page.setNoDelay().connect === undefined ? page : new (page.constructor as typeof Socket)();
-    host.setNoDelay().connect(port, "127.0.0.1");
-    relay(page, host);
-    relay(host, page);
-  });
-  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  return server;
-}
-
-async function tap(player: Player, drawn: number[]) {
-  await player.goTo("Messages");
+/** Opens and closes a letter in the game's page. */
+async function tap(player: Player, fingers: Fingers, drawn: number[]) {
   const letter = await player.twin.place("summary", "messages.php");
   const times: number[] = [];
-  for (let n = 0; n < 15; n++) times.push(await untilNext(drawn, () => player.fingers.tap(letter)));
+  for (let n = 0; n < 15; n++) times.push(await untilNext(drawn, () => fingers.tap(letter)));
   return `${middle(times).toFixed(0)} ms`;
+}
+
+/** The player goes on at a phone, whose line takes its time. */
+async function tapFarAway(player: Player) {
+  const line = await slowLine(Number(new URL(player.app.url).port));
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`],
+  });
+  try {
+    const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
+    const drawn = watchPictures(page);
+    await player.page.close();
+    await page.goto(await player.app.wayIn());
+    await page.getByRole("button", { name: "Browser", exact: true }).click();
+    await page.locator(".k-title").getByText("Messages").waitFor();
+    return await tap(player, await Fingers.on(page), drawn);
+  } finally {
+    await browser.close();
+    line.close();
+  }
 }
 
 export async function run() {
@@ -63,8 +69,6 @@ export async function run() {
     await page.reload();
     await player.button("Browser").click();
     await player.sees("Home");
-
-    const taps = await tap(player, drawn);
 
     await player.goTo("City");
     await player.tapIn('main a:text-is("Newspaper")', "city.php");
@@ -81,9 +85,17 @@ export async function run() {
     const tabs: number[] = [];
     for (let n = 0; n < 7; n++) tabs.push(await untilNext(drawn, () => player.button("New tab").click()));
 
+    await page.getByRole("button", { name: /Main tab/ }).click();
+    await player.sees("Newspaper");
+    await player.twin.page.goto(`${player.twin.site}/newspaper.php`);
+    await player.goTo("Messages");
+    const near = await tap(player, fingers, drawn);
+    const far = await tapFarAway(player);
+
     return [
       { what: "Pictures while scrolling", value: `${rate.toFixed(0)} a second`, aim: "55 a second" },
-      { what: "A tap to the changed picture", value: taps, aim: "60 ms" },
+      { what: "A tap to the changed picture", value: near, aim: "60 ms" },
+      { what: "The same on a line of 40 ms there and back", value: far, aim: "150 ms" },
       { what: "A new tab", value: `${middle(tabs).toFixed(0)} ms`, aim: "250 ms" },
     ];
   } finally {

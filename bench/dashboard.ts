@@ -113,28 +113,45 @@ async function refresh({ page, folder }: App) {
   await page.evaluate(() => beat());
 }
 
-/** By the processor's time of the thread, many in a row: what else the machine does mustn't count. */
+/**
+ * By the processor's time of the thread, many in a row: what else the machine does mustn't count. What isn't the app's
+ * own work is painting and, in a refresh, also what the measuring tool notes about each message.
+ */
 async function mainThread(app: App) {
   const { page } = app;
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
   const busyMs = async () => {
     const { metrics } = await session.send("Performance.getMetrics");
-    return (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN) * 1000;
+    const sum = (...names: string[]) =>
+      metrics.reduce((all, { name, value }) => all + (names.includes(name) ? value * 1000 : 0), 0);
+    return { all: sum("TaskDuration"), own: sum("ScriptDuration", "LayoutDuration", "RecalcStyleDuration") };
   };
-  const ticks: number[] = [];
-  const refreshes: number[] = [];
-  for (let i = 0; i < rounds; i++) {
-    let before = await busyMs();
+  const costs = async (count: number, work: () => Promise<unknown>) => {
+    const all: number[] = [];
+    const own: number[] = [];
+    for (let i = 0; i < rounds; i++) {
+      const before = await busyMs();
+      await work();
+      const after = await busyMs();
+      all.push((after.all - before.all) / count);
+      own.push((after.own - before.own) / count);
+    }
+    return { all: `${middle(all).toFixed(1)} ms`, own: `${middle(own).toFixed(1)} ms` };
+  };
+  await page.waitForTimeout(settleMs);
+  const ticked = await costs(ticksAtOnce, () => page.evaluate((count) => tick(count), ticksAtOnce));
+  const refreshed = await costs(1, async () => {
     await refresh(app);
     await page.waitForTimeout(restMs);
-    refreshes.push((await busyMs()) - before);
-    before = await busyMs();
-    await page.evaluate((count) => tick(count), ticksAtOnce);
-    ticks.push(((await busyMs()) - before) / ticksAtOnce);
-  }
+  });
   await session.detach();
-  return { tick: `${middle(ticks).toFixed(1)} ms`, refresh: `${middle(refreshes).toFixed(1)} ms` };
+  return [
+    { what: "Main thread: one tick", value: ticked.all, aim: "under 2 ms" },
+    { what: "of that the app's scripts and layout", value: ticked.own, aim: "" },
+    { what: "Main thread: a refresh", value: refreshed.all, aim: "under 16 ms" },
+    { what: "of that the app's scripts and layout", value: refreshed.own, aim: "" },
+  ];
 }
 
 interface Probe {
@@ -189,7 +206,7 @@ export async function run() {
   const browser = await launch();
   const app = await startApp({ browser, size: desk });
   await openDashboard(app);
-  const { tick, refresh } = await mainThread(app);
+  const busy = await mainThread(app);
   const time = await reloadToBars(app.page);
   await app.end();
   await browser.close();
@@ -201,8 +218,7 @@ export async function run() {
       value: await onThePhone(),
       aim: "under 2,500 ms",
     },
-    { what: "Main thread: one tick", value: tick, aim: "under 2 ms" },
-    { what: "Main thread: a refresh", value: refresh, aim: "under 16 ms" },
+    ...busy,
     { what: "Eight hours open: growth of the page", value: day.page, aim: "under 10 MB with the host's" },
     { what: "the same: growth of the host", value: day.host, aim: "" },
     { what: "the same: written to disk", value: day.written, aim: "" },

@@ -9,10 +9,10 @@ const count = 40;
 const bytes = 100_000;
 const loads = 12;
 
-function script(name: string, time: "start" | "end", source: string) {
-  const header = `// ==UserScript==\n// @name ${name}\n// @match *://www.zendra.localhost:*/*\n// ==/UserScript==\n`;
-  return { enabled: true, matches: ["*"], name, version: "1.0.0", edited: true, source: header + source, time };
-}
+const script = (name: string, time: "start" | "end", source: string, matches = ["*"]) => ({
+  ...{ enabled: true, name, version: "1.0.0", edited: true },
+  ...{ source, time, matches },
+});
 
 /** As large scripts are: mostly functions that a page never calls. */
 function large(n: number): string {
@@ -24,24 +24,28 @@ function large(n: number): string {
 }
 
 /** The last of them writes into the heading, which the app's bar then shows. */
-const marker = script("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`);
+const marker = script("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`, [
+  "www.zendra.localhost:*/city.php",
+  "www.zendra.localhost:*/gym.php",
+]);
 
 /** From the tap on a link until the page is loaded and all scripts have run. */
 async function load(scripts: number): Promise<number> {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const all = Array.from({ length: scripts }, (_, n) => script(`s${n}`, n % 2 ? "end" : "start", large(n)));
-  const player = await Player.start({ browser });
-  await player.startAgain({ kuvo_userScriptsList: JSON.stringify([...all, marker]) });
-  await player.button("Browser").click();
-  await player.sees(`Home ran ${scripts}`);
+  const settings = { kuvo_userScriptsList: JSON.stringify([...all, marker]) };
+  const player = await Player.start({ browser, settings });
   const times: number[] = [];
   for (let i = 0; i < loads; i++) {
     const title = i % 2 ? "Gym" : "City";
     const place = await player.twin.place(`nav a:text-is("${title}")`);
-    const start = performance.now();
+    const start = Date.now();
     await player.fingers.tap(place);
-    await player.sees(`${title} ran ${scripts}`);
-    times.push(performance.now() - start);
+    const seen = await player.page.waitForFunction(
+      (wanted) => document.querySelector(".k-web .k-title")?.textContent === wanted && Date.now(),
+      `${title} ran ${scripts}`,
+    );
+    times.push(Number(await seen.jsonValue()) - start);
     await player.page.waitForTimeout(500);
   }
   await player.end();

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
@@ -122,6 +122,9 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
     writeFileSync(path, text);
     return ["--config", path];
   };
+  const shared = join(folder, "shared");
+  mkdirSync(shared);
+  chmodSync(shared, 0o1777);
   const taken = createServer().listen(0, "127.0.0.1");
   await new Promise((done) => taken.once("listening", done));
   const { port } = taken.address() as AddressInfo;
@@ -136,6 +139,7 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
     [["--port", "x"], /There is no port x/],
     [["--prot", "1"], /Unknown option '--prot'/],
     [["--data", "/dev/null/kuvo"], /The data folder can't be used: \/dev\/null\/kuvo \(ENOTDIR\)/],
+    [["--data", shared], /The data folder can't be used: .* \(everybody else uses it too\)/],
     [["--cert", "a.pem"], /--cert and --key go together/],
     [["--listen", "127.0.0.1", "--cert", "a.pem", "--key", "b.pem"], /The certificate can't be used: .*/],
     [["--config", "/nowhere.json"], /The configuration file can't be read: \/nowhere.json \(ENOENT\)/],
@@ -149,6 +153,7 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
     expect(stderr.trimEnd(), args.join(" ")).toMatch(new RegExp(`^${line.source}$`));
     expect([status, stdout], args.join(" ")).toEqual([1, ""]);
   }
+  expect(statSync(shared).mode & 0o777).toBe(0o777);
   taken.close();
   await rm(folder, { recursive: true, force: true });
 }, 60_000);

@@ -33,6 +33,15 @@ export class Player {
   static async start({ browser, size = phone, settings = {} }: Options): Promise<Player> {
     const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
     const app = await startApp({ browser: client, size, settings: { kuvo_showCases: toursSeen, ...settings } });
+    try {
+      return await Player._logIn(client, app);
+    } catch (error) {
+      await app.end();
+      throw error;
+    }
+  }
+
+  private static async _logIn(client: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     await page.getByRole("button", { name: "Browser", exact: true }).click();

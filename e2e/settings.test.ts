@@ -94,3 +94,28 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   await button(page, "Menu").click();
   expect(await page.getByRole("link").allInnerTexts()).toEqual(["Profile", "Settings", "About"]);
 }, 60_000);
+
+test("back goes one step at a time, and leaves the app only at its root when the player wants that", async () => {
+  const { page } = await known();
+  // As the phone's button does it: without a tap in between.
+  const back = () => page.evaluate(() => history.back());
+  const move = button(page, "Move Profile");
+  const menu = page.getByRole("link", { name: "About" });
+  await button(page, "Configure").click();
+  await move.waitFor();
+  await back();
+  await move.waitFor({ state: "detached" });
+  for (const state of ["visible", "hidden", "visible", "hidden"] as const) {
+    await back();
+    await menu.waitFor({ state });
+  }
+
+  await page.getByRole("combobox", { name: "Back button exits app" }).click();
+  await page.getByRole("option").last().click();
+  await button(page, "Configure").click();
+  await move.waitFor();
+  await back();
+  await move.waitFor({ state: "detached" });
+  await back();
+  await page.waitForURL("about:blank");
+});

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -10,8 +10,19 @@ import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
 const mostPathBytes = 100;
 const patienceMs = 10_000;
 
+/** True for folders like /tmp, which have the sticky bit. */
+function isShared(folder: string): boolean {
+  try {
+    return (statSync(folder).mode & 0o1000) !== 0;
+  } catch {
+    return false;
+  }
+}
+
 /** Makes the folder and its parts; only the player's own account may look into them. */
 export function prepareFolder(folder: string) {
+  // To make it private would lock everybody else out.
+  if (isShared(folder)) throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
   try {
     for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
   } catch (error) {

@@ -105,6 +105,19 @@ test("what the host tells or asks on a dead line arrives after the reconnect, on
   );
 });
 
+test("a page that was away for too long loads anew, and keeps what the player entered", async () => {
+  await startHost();
+  const page = newPage();
+  const { settings } = await page.connect();
+  await settings.all();
+  swallow(lines[0]!);
+  for (let i = 0; i < 2000; i++) host.emit("reachability", i % 2 === 0);
+  lines[0]!.terminate();
+  settings.put("theme", "dark").catch(() => undefined);
+  await reaches(page, "restarted");
+  expect(await platform.settings.get("theme")).toBe("dark");
+});
+
 test("one page has the app: a second one may take over, the first must then load anew", async () => {
   await startHost();
   const first = newPage("desk");

@@ -48,7 +48,7 @@ export interface PageLinkOptions {
   onPage?(page: string): void;
 }
 
-/** A page that was away for longer than this covers starts with gaps; it must not fill the memory meanwhile. */
+/** A page that is away must not fill the memory. When it comes back after more than this, it has to load anew. */
 const mostTold = 1000;
 const patienceMs = 5000;
 
@@ -193,9 +193,10 @@ export class HostPageLink {
     for (const number of session.results.keys()) if (!wanted.has(number)) session.results.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
     const { config } = this._options;
+    const missed = (session.told[0]?.[1] ?? 0) > hello.seen + 1;
     this._send(session, [
       "welcome",
-      { run: this.run, resumed, now: Date.now(), clockOffset: clock.offset, config: config.page },
+      { run: this.run, resumed, missed, now: Date.now(), clockOffset: clock.offset, config: config.page },
     ]);
     this._confirm(session, hello.seen);
     for (const frame of session.told) this._send(session, frame);

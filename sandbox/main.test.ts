@@ -43,9 +43,9 @@ const me = async (selections: string, asking = key) =>
   (await fetch(at(`api/user/?selections=${selections}&key=${asking}`))).json();
 
 test("each name leads to its own part, any other is refused", async () => {
-  const ask = (host: string, path: string) =>
+  const ask = (host: string, path: string, more = {}) =>
     new Promise<[number | undefined, string]>((done, fail) => {
-      const sent = request({ port: game.port, host: "127.0.0.1", path, headers: { host } }, (reply) => {
+      const sent = request({ port: game.port, host: "127.0.0.1", path, headers: { host, ...more } }, (reply) => {
         let body = "";
         reply.on("data", (part) => (body += part)).on("end", () => done([reply.statusCode, body]));
       });
@@ -57,6 +57,11 @@ test("each name leads to its own part, any other is refused", async () => {
   expect(await ask("services.zendra.localhost", "/loot/x")).toEqual([404, expect.stringContaining('"error"')]);
   for (const host of ["zendra.example", "localhost", `api.zendra.localhost.example:${game.port}`]) {
     expect((await ask(host, `/api${travel}`))[0], host).toBe(421);
+  }
+  const control = `control.zendra.localhost:${game.port}`;
+  expect((await ask(control, "/players", { origin: `http://${control}` }))[0]).toBe(200);
+  for (const origin of ["http://elsewhere.example", "null", `http://localhost:${game.port}`]) {
+    expect(await ask(control, "/players", { origin }), origin).toEqual([403, ""]);
   }
 });
 

@@ -53,6 +53,12 @@ function placeOf(request: IncomingMessage): { name: Name; path: string } | null 
   return name ? { name, path: rest ?? "/" } : null;
 }
 
+/** Only the game's own pages may ask from a browser; its names are reached under one port. */
+function isForeign({ headers: { origin, host = "" } }: IncomingMessage): boolean {
+  const port = /:\d+$/.exec(host)?.[0] ?? "";
+  return origin !== undefined && !names.some((name) => origin === `http://${name}.zendra.localhost${port}`);
+}
+
 async function bodyOf(request: IncomingMessage): Promise<string> {
   const parts: Buffer[] = [];
   let size = 0;
@@ -109,8 +115,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       const reply = control.answer(method, url.pathname, body, headers["content-type"] ?? "");
       return send(reply.status, reply.type, reply.body);
     }
-    const isForeign = headers.origin !== undefined && headers.origin !== `http://${headers.host}`;
-    if (method === "POST" && isForeign)
+    if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
     const reply = answerSite(world, {
       method,
@@ -126,6 +131,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     const place = placeOf(request);
     if (!place)
       return void response.writeHead(421, { "content-type": "text/plain" }).end("This server plays a small game.\n");
+    if (isForeign(request)) return void response.writeHead(403).end();
     const { name, path } = place;
     const at = Date.now();
     const { authorization = "", cookie = "" } = request.headers;

@@ -111,8 +111,8 @@ function onBack(): boolean {
     browser.tryGoBack();
     return true;
   }
-  if (settings.onBackButtonAppExit === "exit") return false;
   const atSection = the("Navigation").currentRouteHasDrawer;
+  if (atSection && settings.onBackButtonAppExit === "exit") return false;
   (atSection ? settings.openDrawerRequests : settings.goBackRequests).add(true);
   return true;
 }

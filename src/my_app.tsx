@@ -9,6 +9,7 @@ import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
+import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
 
@@ -25,6 +26,7 @@ export function MyApp() {
         <OpenDialogs />
         <AppBorder />
         <Toasts />
+        <EnginePrewarm />
       </PlayersTheme>
     </MuiThemeProvider>
   );
@@ -90,10 +92,22 @@ const Layout = observer(() => {
 
   const split = browser?.webViewSplitActive ?? false;
   const inFront = browser?.browserShowInForeground ?? false;
+  // In its dialog style the browser lies over the app, which stays in sight.
+  const floats = inFront && !split && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
   // Both halves stay mounted under the same parents in every arrangement, so that neither loses its state.
   return (
-    <div style={{ height: "100%", display: "flex", flexDirection: position === "left" ? "row-reverse" : "row" }}>
-      <div style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split ? "none" : "block" }}>
+    <div
+      style={{
+        height: "100%",
+        position: "relative",
+        display: "flex",
+        flexDirection: position === "left" ? "row-reverse" : "row",
+      }}
+    >
+      <div
+        style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split && !floats ? "none" : "block" }}
+        inert={floats}
+      >
         <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
           {/* What the section lifts above its own content stays below the pages over it. */}
           <div style={{ height: "100%", isolation: "isolate" }}>
@@ -103,7 +117,15 @@ const Layout = observer(() => {
         </div>
       </div>
       {browser && (
-        <div style={{ flex: "1 1 0", minWidth: 0, display: inFront || split ? "block" : "none" }}>
+        <div
+          style={{
+            flex: "1 1 0",
+            minWidth: 0,
+            display: inFront || split ? "block" : "none",
+            background: floats ? "rgb(0 0 0 / 0.5)" : "var(--canvas)",
+            ...(floats ? { position: "absolute", inset: 0 } : {}),
+          }}
+        >
           <BrowserSide />
         </div>
       )}
@@ -115,7 +137,7 @@ const Layout = observer(() => {
 const BrowserSide = observer(() => {
   const screen = the("WebViewProvider").stackView;
   const View = screen && pageComponent("WebViewStackView");
-  return <div style={{ height: "100%", background: "var(--canvas)" }}>{View && <View {...screen} />}</div>;
+  return View && <View {...screen} />;
 });
 
 function useWide() {

@@ -55,6 +55,8 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     // The last two: pages are as wide as their view, whatever they ask for.
     "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
     "--autoplay-policy=no-user-gesture-required",
+    // The player sits elsewhere; nothing may sound from the host's machine.
+    "--mute-audio",
     // The app is asked for each window anyway.
     "--disable-popup-blocking",
     "--screen-info={2400x2400 devicePixelRatio=1.5}",

@@ -19,7 +19,7 @@ export type LinkState =
   | "elsewhere"
   /** This browser was never let in, or no longer is. */
   | "refused"
-  /** The host was started anew, or another page had the app meanwhile: what this page knows is old, it must reload. */
+  /** The host was started anew, another page had the app, or this one was away for long: what it knows is old, it must reload. */
   | "restarted";
 
 interface Call {
@@ -294,8 +294,9 @@ export class PageLink {
     clock.setOffset(welcome.clockOffset + this._skew);
     const before = this._welcome;
     const isNewHost = before !== undefined && before.run !== welcome.run;
-    if (before && (isNewHost || !welcome.resumed)) {
-      unawaited(this._leave(isNewHost && this.state.value === "lost"), "restart");
+    if (before && (isNewHost || !welcome.resumed || welcome.missed)) {
+      const isOurs = isNewHost || welcome.resumed;
+      unawaited(this._leave(isOurs && this.state.value === "lost"), "restart");
       return;
     }
     this._welcome = welcome;
@@ -305,11 +306,11 @@ export class PageLink {
   }
 
   /**
-   * Nothing that the player entered may be lost: what a stopped host never confirmed goes to the new one before this page
-   * ends. When another page had the app meanwhile, its newer settings stay.
+   * Nothing that the player entered may be lost: what the host never confirmed goes to it, or to the one that took its
+   * place, before this page ends. When another page had the app meanwhile, its newer settings stay.
    */
-  private async _leave(isNewHost: boolean) {
-    const changes = isNewHost ? (this._settings?.unconfirmed() ?? []) : [];
+  private async _leave(isOurs: boolean) {
+    const changes = isOurs ? (this._settings?.unconfirmed() ?? []) : [];
     const old = [...this._calls.values()];
     this._calls.clear();
     await Promise.allSettled(

@@ -23,6 +23,8 @@ export interface Welcome {
   run: string;
   /** False: the host knows nothing of what this page did before. */
   resumed: boolean;
+  /** The page was away for so long that some of what it was told is lost. */
+  missed: boolean;
   /** The host's machine time, and how far the app's clock runs ahead of it. */
   now: number;
   clockOffset: number;

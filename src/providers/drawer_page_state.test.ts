@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { clock } from "../utils/clock.ts";
+import { ConnectivityHandler } from "../utils/connectivity/connectivity_handler.ts";
 import { DialogQueue } from "../utils/dialog_queue.ts";
 import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
@@ -58,6 +59,20 @@ test("settings, userscripts and player load in this order, and one that fails do
   await shell.load();
   expect(done).toEqual(["settings", "loadPreferences"]);
   expect({ known, isLoaded: shell.isLoaded }).toEqual({ known: true, isLoaded: true });
+});
+
+test("without internet the shell shows what is stored after three seconds", async () => {
+  const reach = ConnectivityHandler.instance;
+  reach.isEnabled = true;
+  onTestFinished(() => {
+    reach.isEnabled = false;
+    vi.useRealTimers();
+  });
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const loading = shell.load();
+  vi.advanceTimersByTime(3000);
+  await loading;
+  expect(shell.section).toBe("profile");
 });
 
 test.each([

@@ -137,8 +137,10 @@ export class DrawerPageState {
     try {
       const reach = ConnectivityHandler.instance;
       if (reach.isEnabled) {
-        await reach.initialized;
-        await reach.waitForInternetConnection();
+        await atMost(
+          reach.initialized.then(() => reach.waitForInternetConnection()),
+          longestWaitMs,
+        );
       }
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);

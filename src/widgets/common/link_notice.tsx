@@ -34,8 +34,8 @@ export function LinkNotice({ link }: { link: PageLink }) {
           <>
             <h1>This browser isn't let in yet</h1>
             <p>
-              Open the address that <code>npm start</code> prints on your computer. It works once; afterwards this
-              browser is known.
+              Run <code>npm start</code> on your computer, also if the app runs already, and open the address that it
+              prints. It works once, within ten minutes; afterwards this browser is known.
             </p>
           </>
         )}

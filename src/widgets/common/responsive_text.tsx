@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 const lines = 3;
 const lineHeight = 0.9;
 
-/** A short bold label that shrinks from 11 to 8 points until it fits in three lines. */
+/** A short bold label that shrinks from 11 to 8 points until its words fit in three lines. */
 export function ResponsiveText({ text }: { text: string }) {
   const box = useRef<HTMLSpanElement>(null);
   const [size, setSize] = useState(11);
@@ -12,10 +12,14 @@ export function ResponsiveText({ text }: { text: string }) {
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
+    // Only the smallest size may break a word.
+    element.style.overflowWrap = "normal";
     for (let points = 11; ; points--) {
       element.style.fontSize = `${points / 16}rem`;
       const high = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * lines;
-      if (points === 8 || element.scrollHeight <= Math.ceil(high)) {
+      const fits = element.scrollHeight <= Math.ceil(high) && element.scrollWidth <= element.clientWidth;
+      if (points === 8 || fits) {
+        element.style.overflowWrap = "anywhere";
         setSize(points);
         return;
       }

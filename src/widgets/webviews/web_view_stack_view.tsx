@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { the } from "../../config/registry.ts";
 import type { BrowserScreen } from "../../providers/web_view/web_view_provider.ts";
 import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
@@ -70,11 +70,17 @@ function closeWithError() {
 
 /** In the dialog style the browser floats over the app. */
 const Frame = observer(({ children }: { children: React.ReactNode }) => {
-  const { bottomBarStyleEnabled, bottomBarStyleType, currentUiMode } = the("WebViewProvider");
+  const { bottomBarStyleEnabled, bottomBarStyleType, currentUiMode, webViewSplitActive } = the("WebViewProvider");
   const floats = bottomBarStyleEnabled && bottomBarStyleType === 2;
   const margin = floats && currentUiMode === "window" ? "45px 8px" : 0;
   return (
-    <div style={{ position: "relative", height: "100%", background: floats ? "var(--card)" : undefined }}>
+    <div
+      style={{
+        position: "relative",
+        height: "100%",
+        background: floats && webViewSplitActive ? "var(--card)" : undefined,
+      }}
+    >
       <div
         style={{
           position: "absolute",
@@ -90,12 +96,27 @@ const Frame = observer(({ children }: { children: React.ReactNode }) => {
   );
 });
 
+function listenToVisibility(changed: () => void) {
+  document.addEventListener("visibilitychange", changed);
+  return () => document.removeEventListener("visibilitychange", changed);
+}
+
 const Content = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor } = the("SettingsProvider");
   const { tabList, currentTab, browserShowInForeground, webViewSplitActive, currentUiMode } = browser;
   const seen = browserShowInForeground || webViewSplitActive;
+  const appIsSeen = useSyncExternalStore(listenToVisibility, () => !document.hidden);
   useBrowserTours(seen);
+
+  // Pages that nobody sees cost nothing, whatever they are up to.
+  useEffect(() => {
+    if (!seen || appIsSeen) return;
+    browser.pauseAllWebviews();
+    return () => {
+      if (browser.browserShowInForeground || browser.webViewSplitActive) browser.resumeAllWebviews();
+    };
+  }, [browser, seen, appIsSeen]);
 
   const empty = tabList.length === 0;
   useEffect(() => {
@@ -105,7 +126,7 @@ const Content = observer(() => {
   const shown = useTabsFullBrowser ? currentTab : 0;
   const pages = tabList.map(({ tabUid, webView }, place) => ({
     key: webView?.widget.key ?? tabUid,
-    view: webView && <WebViewFullView page={webView} shown={seen && place === shown} />,
+    view: webView && <WebViewFullView page={webView} shown={seen && appIsSeen && place === shown} />,
   }));
   const lifted =
     browser.bottomBarStyleEnabled && currentUiMode === "window" && !browser.browserBottomBarStylePlaceTabsAtBottom;

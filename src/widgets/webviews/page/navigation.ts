@@ -69,7 +69,9 @@ export class PageNavigation {
     for (const group of old) this._waiting.delete(group);
     for (const { group, source } of changed) this._waiting.set(group, source);
     // Sent in one go: another move may ask for its scripts at the same time.
-    const removals = [...old, ...changed.map(({ group }) => group)].map((group) => controller.view.removeScripts(group));
+    const removals = [...old, ...changed.map(({ group }) => group)].map((group) =>
+      controller.view.removeScripts(group),
+    );
     await Promise.all([...removals, changed.length > 0 && controller.view.addScripts(changed)]);
   }
 
@@ -78,14 +80,15 @@ export class PageNavigation {
     const scripts = find("UserScriptsProvider");
     if (!controller || !scripts) return;
     const old = scripts.getScriptsToRemove(url).filter((group) => this._waiting.delete(group));
-    await Promise.all(old.map((group) => controller.view.removeScripts(group)));
     const wanted = scripts.getCondSources(the("UserController").apiKey, "end", url);
     if (wanted.length > 0 || scripts.getActiveScriptsForUrl(url).length > 0) {
-      for (const { source } of scripts.getHandlerSources(this._page.widget.tabUid))
-        await controller.view.evaluate(source);
+      wanted.unshift(...scripts.getHandlerSources(this._page.widget.tabUid));
     }
     // They run in this order, though none waits for the answer of the one before.
-    await Promise.all(wanted.map(({ source }) => this._page.runScript(source)));
+    await Promise.all([
+      ...old.map((group) => controller.view.removeScripts(group)),
+      ...wanted.map(({ source }) => this._page.runScript(source)),
+    ]);
   }
 
   async removeAllScripts() {

@@ -131,8 +131,10 @@ export class WebViewFullState implements WebViewPage {
   private async _start(takeOver?: Promise<string | undefined>) {
     const { webViews } = platform();
     try {
+      const started = webViews.prewarm();
+      started.catch(ignored);
       this._setMissing(await webViews.missing());
-      if (this.missing === null && !this._disposed) await webViews.prewarm();
+      if (this.missing === null) await started;
     } catch (error) {
       this._setMissing(errorText(error));
     }

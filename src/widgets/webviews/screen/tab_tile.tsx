@@ -4,6 +4,7 @@ import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { getSpecialColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
 import { Icon } from "../../common/icon.tsx";
+import { ResponsiveText } from "../../common/responsive_text.tsx";
 import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 
 /** What a tab's tile shows: its own name, its icon or its page's title, and the marks of lock and name. */
@@ -17,10 +18,9 @@ export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
 
 const Face = observer(({ tab }: { tab: TabDetails }) => {
   if (tab.customName !== "" && tab.customNameInTab) {
-    const size = tab.customName.length > 12 ? 8 : tab.customName.length > 8 ? 9 : 11;
     return (
-      <span className="k-words k-name" style={{ fontSize: size }}>
-        {tab.customName}
+      <span className="k-name">
+        <ResponsiveText text={tab.customName} />
       </span>
     );
   }

@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { clock } from "../utils/clock.ts";
+import { prefs } from "../utils/prefs.ts";
+import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
+
+const name = "removeUnusedTabs";
+const hourMs = 3_600_000;
+let device: TestPlatform;
+
+beforeEach(async () => {
+  device = await testPlatform();
+  clock.stopAt(1e12);
+});
+afterEach(async () => {
+  clock.reset();
+  await device.end();
+});
+
+test("a task runs when it is registered and then once a day, also over a restart", async () => {
+  const task = vi.fn(async () => undefined);
+  const tasks = new PeriodicExecutionController();
+  await tasks.registerTask(name, task);
+  clock.step(24 * hourMs - 1);
+  await tasks.checkAndExecuteTasks();
+  expect(task).toHaveBeenCalledTimes(1);
+  clock.step(1);
+  await tasks.checkAndExecuteTasks();
+  await tasks.checkAndExecuteTasks();
+  expect(task).toHaveBeenCalledTimes(2);
+  expect(await prefs.getLastExecutionTime(name)).toBe(clock.now());
+});
+
+test("a task that failed is due again; a cancelled one leaves nothing behind", async () => {
+  const task = vi.fn().mockRejectedValueOnce(new Error("no tabs")).mockResolvedValue(undefined);
+  const other = vi.fn(async () => undefined);
+  const tasks = new PeriodicExecutionController();
+  await tasks.registerTask(name, task);
+  await tasks.registerTask(name, other);
+  expect(other).not.toHaveBeenCalled();
+  await tasks.checkAndExecuteTasks();
+  expect(task).toHaveBeenCalledTimes(2);
+
+  await tasks.registerTask(name, other, true);
+  clock.step(24 * hourMs);
+  await tasks.cancelTask(name);
+  await tasks.checkAndExecuteTasks();
+  expect([task.mock.calls.length, other.mock.calls.length]).toEqual([2, 1]);
+  expect(await prefs.getLastExecutionTime(name)).toBe(0);
+});

@@ -1,0 +1,86 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type StartUpParts, startUp } from "./start_up.ts";
+import { onLog } from "./utils/log.ts";
+import { prefs } from "./utils/prefs.ts";
+import { runFlags } from "./utils/run_flags.ts";
+
+const flags = { ...runFlags };
+let device: TestPlatform;
+
+afterEach(async () => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  Object.assign(runFlags, flags);
+  await device.end();
+});
+
+test("a first start, a usual one and one after an update are told apart", async () => {
+  device = await testPlatform();
+  const start = async () => {
+    Object.assign(runFlags, flags);
+    await startUp({ registerControllers: () => undefined });
+    return [runFlags.firstRunThisInstall, runFlags.appUpdatedThisRun];
+  };
+  expect(await start()).toEqual([true, false]);
+  expect(await start()).toEqual([false, false]);
+  device.config.buildNumber = "666";
+  expect(await start()).toEqual([false, true]);
+  expect(await start()).toEqual([false, false]);
+});
+
+test.each([
+  ["dark", true, "extraDark", "extraDark"],
+  ["dark", true, "nonsense", "light"],
+  ["dark", false, "extraDark", "light"],
+  ["light", true, "extraDark", "light"],
+] as const)("on a %s device, following it: %s, with %s for the dark, the app starts %s", async (...row) => {
+  const [brightness, follows, forDark, theme] = row;
+  device = await testPlatform({ brightness });
+  await prefs.setSyncDeviceTheme(follows);
+  await prefs.setDarkThemeToSync(forDark);
+  let shown = "";
+  await startUp({
+    async registerControllers() {
+      shown = await prefs.getAppTheme();
+    },
+  });
+  expect(shown).toBe(theme);
+});
+
+test("whatever fails or hangs, every later step runs and the start ends", async () => {
+  device = await testPlatform();
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const lines: string[] = [];
+  const stopLog = onLog(({ text }) => text.startsWith("Error initializing") && lines.push(text));
+  const fail = async () => {
+    throw new Error("broken");
+  };
+  vi.spyOn(device.device, "info").mockImplementation(fail);
+  vi.spyOn(device.cloud, "init").mockImplementation(fail);
+  vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(fail);
+  vi.spyOn(prefs, "setAppCompilation").mockImplementation(fail);
+  const parts: StartUpParts = {
+    drainPushInbox: fail,
+    importBackup: fail,
+    syncWidgets: fail,
+    registerControllers: fail,
+    registerChat: fail,
+    setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
+  };
+  await startUp(parts);
+  stopLog();
+  expect(lines).toEqual([
+    "Error initializing push inbox: broken",
+    "Error initializing background settings: broken",
+    "Error initializing app compilation: broken",
+    "Error initializing platform specifics: broken",
+    "Error initializing backup and theme: broken",
+    "Error initializing Firebase: broken",
+    "Error initializing home widget: broken",
+    "Error initializing controllers: broken",
+    "Error initializing Sendbird: broken",
+    "Error initializing notifications: took too long",
+  ]);
+  expect(runFlags.cloudServicesReady).toBe(false);
+});

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { onLog } from "../log.ts";
+import { ConnectivityHandler } from "./connectivity_handler.ts";
+
+let device: TestPlatform;
+let lines: string[];
+let stopLog: () => void;
+
+beforeEach(async () => {
+  device = await testPlatform();
+  lines = [];
+  stopLog = onLog(({ text }) => lines.push(text));
+});
+afterEach(async () => {
+  stopLog();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  await device.end();
+});
+
+test("offline at the start, it waits until the line is back, and says so once", async () => {
+  vi.spyOn(device.reachability, "isOnline").mockResolvedValue(false);
+  const handler = new ConnectivityHandler();
+  await Promise.all([handler.initialize(), handler.initialize()]);
+  await handler.initialized;
+  const wait = handler.waitForInternetConnection();
+  device.context.emit("reachability", false);
+  device.context.emit("reachability", true);
+  await wait;
+  await handler.waitForInternetConnection();
+  expect(lines).toEqual([
+    "Initial internet status: disconnected",
+    "No internet. Waiting for it to be established...",
+    "Internet status changed to: true",
+    "Internet connection established!",
+  ]);
+});
+
+test("it waits ten seconds at most, and a query that fails doesn't end the watch", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  vi.spyOn(device.reachability, "isOnline").mockRejectedValue(new Error("no answer"));
+  const handler = new ConnectivityHandler();
+  await handler.initialize();
+  const wait = handler.waitForInternetConnection();
+  vi.advanceTimersByTime(10_000);
+  await wait;
+  expect(lines.at(-1)).toBe("Timeout waiting for internet after 10 seconds.");
+  device.context.emit("reachability", true);
+  expect(handler.hasInternet).toBe(true);
+});
