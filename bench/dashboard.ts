@@ -114,8 +114,8 @@ async function refresh({ page, folder }: App) {
 }
 
 /**
- * By the processor's time of the thread, many in a row: what else the machine does mustn't count. What isn't the app's
- * own work is painting and, in a refresh, also what the measuring tool notes about each message.
+ * By the processor's time of the thread, many in a row, so that other programs disturb it little. What isn't the app's
+ * scripts and layout is painting and the browser's own upkeep.
  */
 async function mainThread(app: App) {
   const { page } = app;

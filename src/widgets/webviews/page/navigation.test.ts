@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, register, the } from "../../../config/registry.ts";
+import type { StartScript } from "../../../platform/web_views.ts";
+import { Navigation } from "../../../providers/navigation.ts";
+import type { UserController } from "../../../providers/user_controller.ts";
+import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
+import { PageNavigation } from "./navigation.ts";
+import type { WebViewFullState } from "./web_view_full_state.ts";
+
+const city = "https://a.test/city.php";
+const gym = "https://a.test/gym.php";
+let platform: TestPlatform;
+let scripts: UserScriptsProvider;
+/** What waits in the view, and how often something was sent there. */
+let waiting: StartScript[];
+let sent: number;
+let navigation: PageNavigation;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  scripts = new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 });
+  provide("UserScriptsProvider", () => scripts);
+  provide("Navigation", () => new Navigation());
+  register("UserController", { apiKey: "key" } as UserController);
+  waiting = [];
+  sent = 0;
+  const view = {
+    addScripts: async (more: StartScript[]) => {
+      sent += more.length;
+      waiting.push(...more);
+    },
+    removeScripts: async (group: string) => {
+      waiting = waiting.filter((script) => script.group !== group);
+    },
+    removeAllScripts: async () => {
+      waiting = [];
+    },
+  };
+  const page = { controller: { view }, widget: { tabUid: "1" }, runScript: async () => undefined };
+  navigation = new PageNavigation(page as unknown as WebViewFullState);
+});
+afterEach(() => platform.end());
+
+function add(name: string, match: string, code = "") {
+  const source = `// ==UserScript==\n// @name ${name}\n// @match ${match}\n// @run-at document-start\n// ==/UserScript==\n${code}`;
+  const script = UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source));
+  scripts.addUserScriptByModel(script);
+  return script;
+}
+const groups = () => waiting.map(({ group }) => group);
+
+test("each script waits once for the next page, is sent only when it changed, and is gone when the player removed it", async () => {
+  const all = add("all", "*");
+  add("gym", "a.test/gym.php");
+  waiting = navigation.startScripts(city);
+  await navigation.prepareScripts(city);
+  expect([groups(), sent]).toEqual([["all"], 0]);
+
+  await Promise.all([navigation.prepareScripts(gym), navigation.prepareScripts(city)]);
+  expect([groups(), sent]).toEqual([["all"], 1]);
+  await navigation.prepareScripts(gym);
+  expect([groups(), sent]).toEqual([["all", "gym"], 2]);
+
+  all.source += "// edited";
+  await navigation.prepareScripts(gym);
+  expect(groups()).toEqual(["gym", "all"]);
+  scripts.removeUserScript(all);
+  await navigation.prepareScripts(gym);
+  expect(groups()).toEqual(["gym"]);
+
+  await navigation.removeAllScripts();
+  await navigation.prepareScripts(gym);
+  expect(groups()).toEqual(["gym"]);
+});
+
+test("a script file leads to where scripts are added, with the script that came from there", () => {
+  const script = add("one", "*");
+  script.url = "https://a.test/one.user.js";
+  const asked = (url: string) => navigation.isUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
+  expect(asked("https://a.test/one.user.js")).toEqual({ script, url: script.url });
+  expect(asked("https://a.test/two.user.js")).toEqual({ script: undefined, url: "https://a.test/two.user.js" });
+  expect(asked("https://a.test/one.js")).toBe(false);
+});
