@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
@@ -13,6 +13,7 @@ import { onLog } from "../src/utils/log.ts";
 import { setToaster } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
 import { handlerScripts } from "../src/widgets/webviews/page_scripts/handler_scripts.ts";
+import { Player } from "./player.ts";
 
 const settings = {
   textZoom: 100,
@@ -157,3 +158,25 @@ test("a page that no script matches gets no script and no answer", async () => {
   add("Control", `// @match ${elsewhere}/*`, "");
   expect(await inPage(source)).toEqual({ isZendraKuvo: true });
 });
+
+test("a script's address typed into the browser adds it, and a damaged list comes back from its copy", async () => {
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: { kuvo_userScriptsList: "[]", kuvo_userScriptsV2FirstTime: false },
+  });
+  onTestFinished(() => player.end());
+  const { page } = player;
+  await player.bar.tap();
+  const services = player.twin.site.replace("//www.", "//services.");
+  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${services}/userscripts/custom_gym_ratios.user.js`);
+  for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.button(step).tap();
+  await page.getByText("Script successfully added!").waitFor();
+  await player.sees("Home");
+  const copy = join(player.app.folder, "documents", "backup", "userscripts_backup.json");
+  await expect.poll(() => readFileSync(copy, "utf8")).toContain("Custom Gym Ratios");
+
+  await player.startAgain({ kuvo_userScriptsList: "KUVO_B64:damaged" });
+  await page.getByText("Scripts were recovered from backup").waitFor();
+  await player.button("Manage scripts").tap();
+  await page.getByRole("switch", { name: "Custom Gym Ratios" }).waitFor();
+}, 60_000);

@@ -12,7 +12,7 @@ interface Props {
   badge?: { path: string; color?: string } | ReactElement;
   /** Buttons, bottom right; what destroys has the colour "error". */
   actions?: ReactNode;
-  /** False: neither a tap beside it nor "back" closes it. */
+  /** False: a tap beside it leaves it open; "back" and Escape always close it. */
   dismissible?: boolean;
   maxWidth?: number;
   children?: ReactNode;
@@ -24,7 +24,7 @@ export function KuvoDialog(props: Props) {
   return (
     <Dialog
       open={open}
-      onClose={() => dismissible && onClose()}
+      onClose={(_, reason) => (dismissible || reason !== "backdropClick") && onClose()}
       aria-labelledby={title ? titleId : undefined}
       slotProps={{ paper: { sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } } }}
     >

@@ -114,7 +114,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
         <div className="w-fab-cover" style={{ inset: -fanRadius(count, direction) }} onClick={toggle} />
-        <button type="button" className="k-tap k-round w-fab-close" aria-label="Close the actions" onClick={onTap}>
+        <button type="button" className="k-tap w-round w-fab-close" aria-label="Close the actions" onClick={onTap}>
           <Icon path={mdiClose} size="l" />
         </button>
         {FabSettings.actions.map((action, slot) => (
@@ -130,7 +130,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
       </div>
       <button
         type="button"
-        className="k-tap k-round w-fab-main"
+        className="k-tap w-round w-fab-main"
         aria-label="Browser actions"
         aria-expanded={isOpen}
         inert={isOpen}
@@ -155,7 +155,7 @@ function Action({ icon, label, spot, run, onDisabled }: ActionProps) {
   return (
     <button
       type="button"
-      className="k-tap k-round w-fab-action"
+      className="k-tap w-round w-fab-action"
       style={{ "--dx": `${spot.x}px`, "--dy": `${spot.y}px` } as CSSProperties}
       aria-label={label}
       aria-disabled={run === undefined}

@@ -286,7 +286,9 @@ export class WebViewFullState implements WebViewPage {
 
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
-    if (clock.now() - this._lastTabReportMs >= 1000) this.reportUrlVisit(url, true);
+    // A step back that went untold would have the next page taken for it.
+    const isDue = this._omitNextTabHistory || clock.now() - this._lastTabReportMs >= 1000;
+    if (isDue) this.reportUrlVisit(url, true);
     const browser = the("WebViewProvider");
     browser.updateLastTabUse();
     browser.verticalMenuClose();
@@ -403,7 +405,7 @@ export class WebViewFullState implements WebViewPage {
     const url = secureAddress(address === "" ? this.currentUrl : address);
     if (!url.includes("http") || this.navigation.isUserScript(url)) return;
     await this.navigation.prepareScripts(url);
-    if (url === this._lastReportedUrl) await controller.view.reload();
+    if (url === this.currentUrl) await controller.view.reload();
     else await controller.view.load(url);
   }
 

@@ -1,6 +1,7 @@
 import type { WebViewFull, WebViewPages } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { log } from "../../../utils/log.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 /** By then every tab that wants its old view has it. */
@@ -14,6 +15,8 @@ export class TabPages implements WebViewPages {
   private readonly _left: Promise<Set<string>>;
 
   constructor() {
+    // The page before may have ended with its browser out of sight, and all views at rest.
+    unawaited(platform().webViews.resumeAll(), "resume");
     this._left = platform()
       .webViews.list()
       .then(

@@ -70,7 +70,7 @@ function Round({ item }: { item: MenuItem }) {
       role="menuitem"
       aria-label={item.label}
       title={item.label}
-      className="k-tap k-round"
+      className="k-tap w-round"
       style={{ "--disc": disc, "--glyph": glyph, "--glow": glow } as CSSProperties}
       onClick={item.run}
       {...hold}
