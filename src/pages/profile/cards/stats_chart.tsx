@@ -2,7 +2,7 @@ import { mdiAlert, mdiClose, mdiContentCopy, mdiRefresh } from "@mdi/js";
 import Button from "@mui/material/Button";
 import CircularProgress from "@mui/material/CircularProgress";
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, lazy, Suspense } from "react";
+import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -12,13 +12,15 @@ import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import { loadedView } from "../../../widgets/common/loaded_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { ageWarning, statLines, withinMonths } from "./stats_history.ts";
 import { isRecording, recordStats, type StatsReport } from "./stats_record.ts";
 
 // The chart library is large, and many players never see a chart.
-const StatsLines = lazy(() => import("./stats_drawings.tsx").then(({ StatsLines }) => ({ default: StatsLines })));
-const StatsShares = lazy(() => import("./stats_drawings.tsx").then(({ StatsShares }) => ({ default: StatsShares })));
+const drawings = () => import("./stats_drawings.tsx");
+const StatsLines = loadedView(async () => ({ default: (await drawings()).StatsLines }));
+const StatsShares = loadedView(async () => ({ default: (await drawings()).StatsShares }));
 
 /** The player's battle stats over time and their latest split, as the statistics site has recorded them. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
@@ -39,7 +41,7 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
       )}
       <Legend page={page} />
       <div style={{ height: zendraStatsChartShowBoth ? 400 : 200 }}>
-        <Suspense fallback={null}>{zendraStatsChartShowBoth ? charts : charts[0]}</Suspense>
+        {zendraStatsChartShowBoth ? charts : charts[0]}
       </div>
     </div>
   );
