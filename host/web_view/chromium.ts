@@ -124,6 +124,12 @@ export class Chromium {
     if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio });
   }
 
+  /** The engine draws its whole window, so that one is never larger than what is shown. */
+  async setWindow(page: Page, width: number, height: number) {
+    const { windowId } = await this.browser.send("Browser.getWindowForTarget", { targetId: page.target });
+    await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
+  }
+
   /** Saves everything; a killed Chromium loses its newest cookies. */
   async end() {
     this.browser.post("Browser.close");

@@ -139,10 +139,13 @@ export class Engine {
 
   /** Lays this page out for that box, and all that come after it. */
   async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
-    const { ratio } = this.size;
+    const { ratio, width, height } = this.size;
     this.size = size;
     const running = await this._running;
     if (running && ratio !== size.ratio) await running.chromium.setRatio(size.ratio);
+    if (running && (width !== size.width || height !== size.height)) {
+      await running.chromium.setWindow(page, size.width, size.height);
+    }
     this.layOut(page);
   }
 

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { readlinkSync, rmSync } from "node:fs";
-import { hostname } from "node:os";
+import { existsSync, readlinkSync, rmSync } from "node:fs";
+import { availableParallelism, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
@@ -27,6 +27,9 @@ export interface Launched {
   /** Resolves when the process is gone, and with it all that it had to save. */
   exited: Promise<void>;
 }
+
+/** Without a graphics card many cores draw sharp pictures faster this way; few are better off with the plain one. */
+const drawsWithCores = () => process.platform === "linux" && !existsSync("/dev/dri") && availableParallelism() >= 8;
 
 function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
   const isRoot = process.getuid?.() === 0;
@@ -59,11 +62,14 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--mute-audio",
     // The app is asked for each window anyway.
     "--disable-popup-blocking",
+    // The whole window is drawn, seen or not: it is as small as the view, and grows with it.
+    "--window-size=412,780",
     "--screen-info={2400x2400 devicePixelRatio=1.5}",
     `--proxy-server=http://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     ...(agent === null ? [] : [`--user-agent=${agent}`]),
+    ...(drawsWithCores() ? ["--use-gl=angle", "--use-angle=swiftshader"] : []),
     // Chromium refuses to run as root with its sandbox.
     ...(isRoot ? ["--no-sandbox"] : []),
   ];

@@ -8,6 +8,7 @@ import {
   mdiHome,
   mdiNavigationVariantOutline,
 } from "@mdi/js";
+import Modal from "@mui/material/Modal";
 import { useState } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LinkButton } from "./cards/link_button.tsx";
@@ -30,14 +31,24 @@ export function ProfileFab({ launch }: { launch: ProfilePageState["launchBrowser
     setOpen(false);
     launch(link);
   };
+  const button = (
+    <button
+      type="button"
+      className="k-tap k-round p-fab-main"
+      aria-label="Pages of the game"
+      aria-expanded={open}
+      onClick={() => setOpen(!open)}
+    >
+      <Icon path={open ? mdiClose : mdiNavigationVariantOutline} size="l" />
+    </button>
+  );
   return (
     <>
-      {open && (
-        <button type="button" className="k-tap p-fab-back" aria-label="Close the menu" onClick={() => setOpen(false)} />
-      )}
-      <nav className="p-fab" aria-label="Pages of the game">
-        {open &&
-          places.map(([name, path, icon]) => (
+      <div className="p-fab">{button}</div>
+      {/* Stays on the app's side of a split screen. */}
+      <Modal open={open} onClose={() => setOpen(false)} disablePortal>
+        <nav className="p-fab" aria-label="Pages of the game" tabIndex={-1}>
+          {places.map(([name, path, icon]) => (
             <LinkButton key={name} launch={go} path={path} className="p-fab-way">
               <span>{name}</span>
               <span className="k-round">
@@ -45,16 +56,9 @@ export function ProfileFab({ launch }: { launch: ProfilePageState["launchBrowser
               </span>
             </LinkButton>
           ))}
-        <button
-          type="button"
-          className="k-tap k-round p-fab-main"
-          aria-label="Pages of the game"
-          aria-expanded={open}
-          onClick={() => setOpen(!open)}
-        >
-          <Icon path={open ? mdiClose : mdiNavigationVariantOutline} size="l" />
-        </button>
-      </nav>
+          {button}
+        </nav>
+      </Modal>
     </>
   );
 }

@@ -5,13 +5,12 @@ import { Fragment, useEffect, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../utils/analytics.ts";
-import { SelectRow } from "../../widgets/common/form.tsx";
+import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import type { ProfileNotification } from "../profile/profile_notification.ts";
 import { EnergyNerveTriggerDialog } from "./energy_nerve_trigger_dialog.tsx";
-import { OpenRow } from "./open_row.tsx";
 import { type Bar, eventNames, events, lowest, ProfileNotificationsState } from "./profile_notifications_state.ts";
 
 const types = [

@@ -3,11 +3,10 @@ import { type ReactNode, useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../utils/analytics.ts";
-import { FormSection, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
-import { OpenRow } from "./open_row.tsx";
 import { type ChartRange, chartRanges, ProfileOptionsPageState, showStatsChart } from "./profile_options_page_state.ts";
 
 type Props = Pages["ProfileOptionsPage"];

@@ -227,7 +227,7 @@ const Explanation = observer(({ state }: { state: SettingsPageState }) => {
         Settings, API Keys. Zendra Kuvo only needs a Limited Access key.
       </p>
       <p style={{ margin: "10px 0" }}>
-        <button type="button" className="k-tap k-blue" onClick={() => openLink(keysPage)} {...hold}>
+        <button type="button" className="k-tap k-hit k-blue" onClick={() => openLink(keysPage)} {...hold}>
           <b>Tap here</b>
         </button>{" "}
         to be redirected

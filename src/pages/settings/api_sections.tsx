@@ -1,8 +1,5 @@
-import { mdiArrowRight } from "@mdi/js";
 import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStream } from "../../widgets/common/use_stream.ts";
 import { buildSectionWithRows } from "./searchable_rows.tsx";
 
@@ -10,16 +7,11 @@ export function externalPartnersSection(query: string) {
   const row = {
     label: "Alternative API keys",
     view: (
-      <FormRow
+      <OpenRow
         label="Alternative API keys"
         help="Use this section to configure alternative API keys for the external partners that Zendra Kuvo connects with. CAUTION: ensure these other keys are working correctly, as Zendra Kuvo is unable to check for errors and certain sections may stop working"
-      >
-        <IconButton
-          path={mdiArrowRight}
-          label="Alternative API keys"
-          onTap={() => unawaited(the("Navigation").open("AlternativeKeysPage", {}), "alternative keys")}
-        />
-      </FormRow>
+        open={() => the("Navigation").open("AlternativeKeysPage", {})}
+      />
     ),
   };
   return buildSectionWithRows([row], query, "EXTERNAL PARTNERS");

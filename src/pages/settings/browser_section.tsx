@@ -1,10 +1,8 @@
-import { mdiArrowRight } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { BrowserSetting } from "../../providers/settings_rows.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
 import { buildSectionWithRows } from "./searchable_rows.tsx";
 
 /** Where links open. */
@@ -35,15 +33,7 @@ export function browserSection(query: string) {
   if (hasPage("SettingsBrowserPage")) {
     rows.push({
       label: "Advanced browser settings",
-      view: (
-        <FormRow label="Advanced browser settings">
-          <IconButton
-            path={mdiArrowRight}
-            label="Advanced browser settings"
-            onTap={() => unawaited(navigation.open("SettingsBrowserPage", {}), "browser settings")}
-          />
-        </FormRow>
-      ),
+      view: <OpenRow label="Advanced browser settings" open={() => navigation.open("SettingsBrowserPage", {})} />,
     });
   }
   return buildSectionWithRows(rows, query, "BROWSER");

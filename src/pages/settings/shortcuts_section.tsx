@@ -1,8 +1,6 @@
 import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
 
 /** The dashboard's shortcuts: which, and how they look. */
@@ -13,13 +11,11 @@ export function shortcutsSection(query: string) {
     {
       label: "Configure shortcuts",
       view: (
-        <FormRow label="Configure shortcuts">
-          <IconButton
-            path={mdiHeartOutline}
-            label="Configure shortcuts"
-            onTap={() => unawaited(the("Navigation").open("ShortcutsPage", {}), "shortcuts")}
-          />
-        </FormRow>
+        <OpenRow
+          label="Configure shortcuts"
+          icon={mdiHeartOutline}
+          open={() => the("Navigation").open("ShortcutsPage", {})}
+        />
       ),
     },
     {

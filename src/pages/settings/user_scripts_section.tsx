@@ -1,9 +1,7 @@
 import { mdiScriptTextOutline } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
-import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { buildSectionWithRows } from "./searchable_rows.tsx";
 
 /** Whether the player's scripts run, and where they are. */
@@ -38,13 +36,11 @@ export function userScriptsSection(query: string) {
       {
         label: "Manage scripts",
         view: (
-          <FormRow label="Manage scripts">
-            <IconButton
-              path={mdiScriptTextOutline}
-              label="Manage scripts"
-              onTap={() => unawaited(the("Navigation").open("UserScriptsPage", {}), "user scripts")}
-            />
-          </FormRow>
+          <OpenRow
+            label="Manage scripts"
+            icon={mdiScriptTextOutline}
+            open={() => the("Navigation").open("UserScriptsPage", {})}
+          />
         ),
       },
     );

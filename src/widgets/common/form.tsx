@@ -1,8 +1,9 @@
-import { mdiInformationOutline } from "@mdi/js";
+import { mdiArrowRight, mdiInformationOutline } from "@mdi/js";
 import MenuItem from "@mui/material/MenuItem";
 import Select from "@mui/material/Select";
 import Switch from "@mui/material/Switch";
 import { type ReactNode, useId } from "react";
+import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "./icon_button.tsx";
 
 /** A group of rows under its small centred title. */
@@ -24,15 +25,25 @@ interface RowProps {
   /** Belongs to the row above it. */
   inner?: boolean;
   labelId?: string;
+  /** The control that a tap on the label means, too. */
+  controlId?: string;
+  /** A tap anywhere in the row means its icon button. */
+  whole?: boolean;
   children?: ReactNode;
 }
 
-export function FormRow({ label, help, onInfo, inner, labelId, children }: RowProps) {
+export function FormRow({ label, help, onInfo, inner, labelId, controlId, whole, children }: RowProps) {
   return (
     <>
-      <div className={`k-opt ${inner ? "k-in" : ""}`}>
+      <div className={`k-opt ${inner ? "k-in" : ""} ${whole ? "k-whole" : ""}`}>
         <span>
-          <span id={labelId}>{label}</span>
+          {controlId ? (
+            <label id={labelId} htmlFor={controlId}>
+              {label}
+            </label>
+          ) : (
+            <span id={labelId}>{label}</span>
+          )}
           {onInfo && (
             <IconButton
               small
@@ -51,7 +62,25 @@ export function FormRow({ label, help, onInfo, inner, labelId, children }: RowPr
   );
 }
 
-interface SwitchRowProps extends Omit<RowProps, "children" | "labelId"> {
+interface OpenRowProps extends Pick<RowProps, "help" | "inner"> {
+  label: string;
+  icon?: string;
+  disabled?: boolean;
+  open(): Promise<unknown>;
+}
+
+/** A row that leads to another page. */
+export function OpenRow({ label, icon = mdiArrowRight, disabled, open, ...row }: OpenRowProps) {
+  return (
+    <FormRow {...row} label={<span className={disabled ? "k-quiet" : ""}>{label}</span>} whole>
+      <IconButton path={icon} label={label} disabled={disabled} onTap={() => unawaited(open, label)} />
+    </FormRow>
+  );
+}
+
+type ControlRowProps = Omit<RowProps, "children" | "labelId" | "controlId" | "whole">;
+
+interface SwitchRowProps extends ControlRowProps {
   value: boolean;
   onChange(value: boolean): void;
   disabled?: boolean;
@@ -60,8 +89,9 @@ interface SwitchRowProps extends Omit<RowProps, "children" | "labelId"> {
 export function SwitchRow({ value, onChange, disabled, ...row }: SwitchRowProps) {
   const id = useId();
   return (
-    <FormRow {...row} labelId={id}>
+    <FormRow {...row} labelId={id} controlId={`${id}-switch`}>
       <Switch
+        id={`${id}-switch`}
         checked={value}
         disabled={disabled}
         onChange={(_, on) => onChange(on)}
@@ -71,7 +101,7 @@ export function SwitchRow({ value, onChange, disabled, ...row }: SwitchRowProps)
   );
 }
 
-interface SelectRowProps<T extends string | number> extends Omit<RowProps, "children" | "labelId"> {
+interface SelectRowProps<T extends string | number> extends ControlRowProps {
   value: T;
   options: readonly (readonly [T, string])[];
   onChange(value: T): void;

@@ -21,7 +21,7 @@ export const ZctClock = observer(({ large }: Props) => {
       ? ""
       : (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
   // The light theme's orange can't be read on its bar.
-  const style = event ? { color: large ? "var(--orange)" : "#ffcc80" } : undefined;
+  const style = event ? { color: large ? "var(--orange)" : "#ffd699" } : undefined;
   if (large) {
     return (
       <p

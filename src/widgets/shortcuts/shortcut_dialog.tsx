@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
-import { platform } from "../../platform/platform.ts";
+import { readClipboard } from "../../utils/read_clipboard.ts";
 import { secureAddress } from "../../utils/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
@@ -55,7 +55,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
     onClose();
   };
   const paste = async () => {
-    const text = await platform().hand.paste();
+    const text = await readClipboard();
     if (text) change({ url: text.slice(0, 300) });
   };
 

@@ -26,7 +26,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
   return (
     <Dialog
       open
-      onClose={state.leave}
+      onClose={() => (state.side === "remote" ? state.turnTo("manual") : state.leave())}
       aria-label={state.script ? "Edit existing script" : "Add new script"}
       slotProps={{ paper: { sx: paper } }}
     >

@@ -8,6 +8,7 @@ import {
 } from "../../../platform/picture_wire.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
+import { readClipboard } from "../../../utils/read_clipboard.ts";
 import { showToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
@@ -205,10 +206,8 @@ export class PictureState {
   }
 
   async paste() {
-    const text = await platform().hand.paste();
-    if (text === null)
-      showToast({ text: "Your browser doesn't let the app read the clipboard. Use its own paste key." });
-    else if (text) this.send({ is: "paste", text });
+    const text = await readClipboard();
+    if (text) this.send({ is: "paste", text });
   }
 
   chooseFromList(chosen: number[] | null) {
