@@ -1,7 +1,7 @@
 import { mdiBellOffOutline, mdiClose, mdiSend } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { clock } from "../../utils/clock.ts";
@@ -13,6 +13,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
 import { Empty } from "../common/states.tsx";
+import { dismissToasts } from "../common/toasts.tsx";
 import { DeviceNoticesRow } from "./device_notices_row.tsx";
 import { notificationIcon } from "./notification_icons.ts";
 import "./notifications.css";
@@ -20,9 +21,13 @@ import "./notifications.css";
 /** The app's own notification tray. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { shown } = tray;
+  const { shown, isOpen } = tray;
+  // They would cover what the player came for, and mostly say the same.
+  useEffect(() => {
+    if (isOpen) dismissToasts();
+  }, [isOpen]);
   return (
-    <Sheet open={tray.isOpen} onClose={tray.close} label="Notifications">
+    <Sheet open={isOpen} onClose={tray.close} label="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications

@@ -263,6 +263,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         autoFocus
         className="k-find"
         placeholder="What are you looking for?"
+        aria-label="Find in page"
         value={find.text}
         onChange={(event) => find.setText(event.target.value)}
         onKeyDown={(event) => {

@@ -19,6 +19,8 @@ const canvases = new Map<number, OffscreenCanvas>();
 /** The last "show" of each shown view, in their order: a new connection hears them again. */
 const shown = new Map<number, PictureRequest>();
 let line: WebSocket | undefined;
+/** Number of the last picture that was drawn; each connection counts anew. */
+let newest = 0;
 let waitMs = 250;
 
 const tell = (message: FromWorker) => postMessage(message);
@@ -28,6 +30,7 @@ function connect(url: string, protocols: string[]) {
   socket.binaryType = "arraybuffer";
   socket.onopen = () => {
     line = socket;
+    newest = 0;
     waitMs = 250;
     for (const request of shown.values()) socket.send(JSON.stringify(request));
     tell({ connected: true });
@@ -44,18 +47,31 @@ function connect(url: string, protocols: string[]) {
   };
 }
 
+/** Hands the picture over as it is, where the browser can do that; else it is copied. */
+function show(canvas: OffscreenCanvas, bitmap: ImageBitmap) {
+  const whole = canvas.getContext("bitmaprenderer");
+  if (whole) {
+    whole.transferFromImageBitmap(bitmap);
+    return;
+  }
+  if (canvas.width !== bitmap.width || canvas.height !== bitmap.height) {
+    canvas.width = bitmap.width;
+    canvas.height = bitmap.height;
+  }
+  canvas.getContext("2d", { alpha: false })?.drawImage(bitmap, 0, 0);
+  bitmap.close();
+}
+
 async function draw(message: ArrayBuffer) {
   const { jpeg, picture, ...where } = readPicture(message);
   const canvas = canvases.get(where.view);
   if (canvas) {
     try {
       const bitmap = await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
-      if (canvas.width !== bitmap.width || canvas.height !== bitmap.height) {
-        canvas.width = bitmap.width;
-        canvas.height = bitmap.height;
-      }
-      canvas.getContext("2d", { alpha: false })?.drawImage(bitmap, 0, 0);
-      bitmap.close();
+      // Two are unpacked at a time, and the smaller one may be done first.
+      if (picture < newest) return bitmap.close();
+      newest = picture;
+      show(canvas, bitmap);
       tell({ drawn: where });
     } catch {
       // A picture that broke on its way: the next one makes it good.
