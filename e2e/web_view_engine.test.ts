@@ -180,6 +180,11 @@ describe("moves", () => {
     await views.evaluate(id, "f.submit()");
     await loaded(id, "/to");
     expect(asked.at(-1)).toEqual(["POST", "http://www.game.test/to", true]);
+    events = [];
+    site.seen.length = 0;
+    await views.reload(id);
+    await loaded(id, "/to");
+    expect(site.seen).toEqual(["GET www.game.test/to"]);
     asked.length = 0;
     expect(await views.goBack(id)).toBe(true);
     await until(id, "location.pathname", "/from");

@@ -50,6 +50,8 @@ export class Page {
   isMoving = false;
   /** The page itself asked for its next move: such a one is the app's to decide. */
   isAsking = false;
+  /** What it shows is the answer to a form that was sent. */
+  isFormAnswer = false;
   /** Its timers and requests are stopped. */
   isStopped = false;
   /** Address of the window that it opened last. */

@@ -110,6 +110,7 @@ export class Requests {
         await this.askForMove(page, target, "GET");
         return;
       }
+      if (!target) page.isFormAnswer = request.method !== "GET";
       const [mime = ""] = header("content-type").split(";");
       this._owner.onAnswer(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
       browser.post("Fetch.continueRequest", { requestId });
