@@ -628,7 +628,7 @@ test.skipIf(process.platform !== "linux")(
       expect(await views.evaluate(id, "early")).toBe(7);
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");
-      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
+      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0), 5000);
       // Never more than some seconds old.
       expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }

@@ -9,6 +9,7 @@ import { ConnectivityHandler } from "./utils/connectivity/connectivity_handler.t
 import { unawaited } from "./utils/unawaited.ts";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
+import { Loading } from "./widgets/common/states.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
 const NotificationSheet = loadedView(async () => {
@@ -32,7 +33,13 @@ export const DrawerPage = observer(() => {
   useEffect(() => startShell(shell), [shell]);
   useEffect(() => settings.openDrawerRequests.listen(() => shell.setDrawerOpen(!shell.drawerOpen)), [settings, shell]);
 
-  if (!shell.isLoaded) return <div className="k-page" />;
+  if (!shell.isLoaded) {
+    return (
+      <div className="k-page k-late">
+        <Loading />
+      </div>
+    );
+  }
   const menu = <DrawerMenu />;
   return (
     <div style={{ height: "100%", display: "flex" }}>

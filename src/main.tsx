@@ -108,7 +108,8 @@ function onBack(): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   if (browser?.browserShowInForeground) {
-    browser.tryGoBack();
+    if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
+    else browser.tryGoBack();
     return true;
   }
   const atSection = the("Navigation").currentRouteHasDrawer;

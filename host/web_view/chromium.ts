@@ -4,7 +4,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { mobileAgent } from "./agent.ts";
 import { findChromium, howToInstall, versionOf } from "./executable.ts";
-import { type Launched, launch } from "./launcher.ts";
+import { firstSize, type Launched, launch } from "./launcher.ts";
 import { Page } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
@@ -32,6 +32,7 @@ export class Chromium {
   private readonly _awaited = new Map<string, (page: Page) => void>();
   private _parking: Page | undefined;
   private _front: Page | undefined;
+  private _size = firstSize;
 
   private constructor(options: ChromiumOptions, launched: Launched, version: string) {
     this._options = options;
@@ -117,17 +118,22 @@ export class Chromium {
     return this._front;
   }
 
-  /** How many dots the pictures have for each of a page's pixels. */
-  async setRatio(devicePixelRatio: number) {
-    const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
-    const screenId = screenInfos[0]?.id;
-    if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio });
-  }
-
-  /** The engine draws its whole window, so that one is never larger than what is shown. */
-  async setWindow(page: Page, width: number, height: number) {
-    const { windowId } = await this.browser.send("Browser.getWindowForTarget", { targetId: page.target });
-    await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
+  /**
+   * `ratio`: how many dots the pictures have for each of a page's pixels. The engine draws its whole window, so that one
+   * is never larger than what is shown.
+   */
+  async setSize(page: Page, { width, height, ratio }: typeof firstSize) {
+    const old = this._size;
+    this._size = { width, height, ratio };
+    if (ratio !== old.ratio) {
+      const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
+      const screenId = screenInfos[0]?.id;
+      if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
+    }
+    if (width !== old.width || height !== old.height) {
+      const { windowId } = await this.browser.send("Browser.getWindowForTarget", { targetId: page.target });
+      await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
+    }
   }
 
   /** Saves everything; a killed Chromium loses its newest cookies. */

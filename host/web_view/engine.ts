@@ -11,6 +11,7 @@ import { readConsole } from "./console.ts";
 import { CookieCopy } from "./cookies.ts";
 import { answerDialogs } from "./dialogs.ts";
 import { Downloads } from "./downloads.ts";
+import { firstSize } from "./launcher.ts";
 import { gone, type Page } from "./page.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { asSecure, keepsHttp, Requests } from "./requests.ts";
@@ -35,7 +36,7 @@ export class Engine {
   readonly context: HostContext;
   readonly views = new Map<string, View>();
   /** The box that views are shown in. Those that nobody sees yet are laid out for it too. */
-  size = { width: 412, height: 780, ratio: 1.5 };
+  size = firstSize;
   /** The view that the player looks at. */
   private _watched: View | undefined;
   private readonly _pageListeners = new Set<() => void>();
@@ -139,13 +140,9 @@ export class Engine {
 
   /** Lays this page out for that box, and all that come after it. */
   async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
-    const { ratio, width, height } = this.size;
     this.size = size;
     const running = await this._running;
-    if (running && ratio !== size.ratio) await running.chromium.setRatio(size.ratio);
-    if (running && (width !== size.width || height !== size.height)) {
-      await running.chromium.setWindow(page, size.width, size.height);
-    }
+    await running?.chromium.setSize(page, size);
     this.layOut(page);
   }
 

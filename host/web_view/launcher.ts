@@ -31,6 +31,9 @@ export interface Launched {
 /** Without a graphics card many cores draw sharp pictures faster this way; few are better off with the plain one. */
 const drawsWithCores = () => process.platform === "linux" && !existsSync("/dev/dri") && availableParallelism() >= 8;
 
+/** The box that pages are laid out for until one is shown: a phone's. */
+export const firstSize = { width: 412, height: 780, ratio: 1.5 };
+
 function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
   const isRoot = process.getuid?.() === 0;
   return [
@@ -63,8 +66,8 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     // The app is asked for each window anyway.
     "--disable-popup-blocking",
     // The whole window is drawn, seen or not: it is as small as the view, and grows with it.
-    "--window-size=412,780",
-    "--screen-info={2400x2400 devicePixelRatio=1.5}",
+    `--window-size=${firstSize.width},${firstSize.height}`,
+    `--screen-info={2400x2400 devicePixelRatio=${firstSize.ratio}}`,
     `--proxy-server=http://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",

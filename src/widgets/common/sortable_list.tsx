@@ -15,7 +15,7 @@ import {
   verticalListSortingStrategy,
 } from "@dnd-kit/sortable";
 import { mdiDragHorizontalVariant } from "@mdi/js";
-import type { CSSProperties, ReactNode } from "react";
+import type { CSSProperties, MouseEvent, ReactNode } from "react";
 import { Icon } from "./icon.tsx";
 
 interface Props {
@@ -72,5 +72,7 @@ export function useSortableRow(id: string, name: string) {
       <Icon path={mdiDragHorizontalVariant} />
     </button>
   );
-  return { isDragging, handle, row: { ref: setNodeRef, style, ...listeners } };
+  // A menu of the phone's own would end the drag that a long press begins.
+  const onContextMenu = (event: MouseEvent) => event.preventDefault();
+  return { isDragging, handle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
 }

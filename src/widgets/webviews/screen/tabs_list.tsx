@@ -61,6 +61,8 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
         opacity: isDragging ? 0.8 : undefined,
       }}
       onClick={onTap}
+      // A menu of the phone's own would end the drag that a long press begins.
+      onContextMenu={(event) => event.preventDefault()}
       {...listeners}
     >
       <TabTile tab={tab} />
