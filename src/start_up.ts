@@ -47,13 +47,23 @@ async function guarded(subject: string, step: () => Promise<void> | void, report
   }
 }
 
+/** Asks now; whoever takes the answer later also gets the failure. */
+function early<T>(ask: () => Promise<T>): () => Promise<T> {
+  const answer = ask();
+  answer.catch(() => undefined);
+  return () => answer;
+}
+
 /** Brings the app's services up in their fixed order. It always ends, with whatever did start. */
 export async function startUp(parts: StartUpParts): Promise<void> {
+  // On their way while the first steps run: a phone's line takes its time for each.
+  const device = early(() => platform().device.info());
+  const cloud = early(() => platform().cloud.init());
   await guarded("push inbox", async () => parts.drainPushInbox?.());
   await guarded("background settings", () => prefs.syncBackgroundPrefs());
   await guarded("app compilation", initializeAppCompilation);
   await guarded("platform specifics", async () => {
-    runFlags.androidApiLevel = (await platform().device.info()).apiLevel;
+    runFlags.androidApiLevel = (await device()).apiLevel;
     log(`Android SDK Version: ${runFlags.androidApiLevel}`);
   });
   await guarded("backup and theme", async () => {
@@ -63,7 +73,7 @@ export async function startUp(parts: StartUpParts): Promise<void> {
   await guarded(
     "Firebase",
     async () => {
-      await platform().cloud.init();
+      await cloud();
       runFlags.cloudServicesReady = true;
     },
     false,

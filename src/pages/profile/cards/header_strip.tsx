@@ -36,7 +36,7 @@ export const CashWallet = observer(({ page, header }: CardProps & { header?: boo
         onClick={() => setOpen(true)}
       >
         <Icon path={mdiWallet} className="k-brown" />
-        <span>${grouped(money)}</span>
+        <span className={header ? "k-green" : ""}>${grouped(money)}</span>
       </button>
       {open && <WalletDialog page={page} onClose={() => setOpen(false)} />}
     </>

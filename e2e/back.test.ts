@@ -1,0 +1,48 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+
+const toursSeen = [
+  ...["profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
+  ...["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"],
+];
+
+test("back closes what lies on top, and only that", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_userScriptsV2FirstTime: false };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const visible = (name: string) => page.getByText(name, { exact: true }).last();
+  await button("Use the local game's key").tap();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+
+  /** Opens something, goes back as the phone's button does it, and finds itself where it was. */
+  const opensAndLeaves = async (open: string, shown: string, below: string) => {
+    await button(open).tap();
+    await visible(shown).waitFor();
+    await page.evaluate(() => history.back());
+    await visible(shown).waitFor({ state: "hidden" });
+    await page.getByRole("button", { name: below }).waitFor();
+  };
+  await button("Manage scripts").tap();
+  await button("Add").tap();
+  await page.getByLabel("Script name").fill("Mine");
+  await opensAndLeaves("Configure", "Remote script load", "Configure");
+  expect(await page.getByLabel("Script name").inputValue()).toBe("Mine");
+  await button("Cancel").tap();
+  await button("Discard").tap();
+  await button("Back").tap();
+
+  await button("Menu").tap();
+  await page.getByRole("link", { name: "Profile" }).tap();
+  await opensAndLeaves("Pages of the game", "Trades", "Pages of the game");
+  await opensAndLeaves("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
+
+  await button("Browser").tap();
+  await button("Quick menu").tap();
+  const menu = page.getByRole("menu");
+  await menu.waitFor();
+  await page.evaluate(() => history.back());
+  await menu.waitFor({ state: "hidden" });
+  await button("Close browser").waitFor();
+}, 60_000);

@@ -1,0 +1,28 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { KuvoDialog } from "./kuvo_dialog.tsx";
+
+afterEach(cleanup);
+
+const beside = () => {
+  const place = document.querySelector(".MuiDialog-container")!;
+  fireEvent.mouseDown(place);
+  fireEvent.click(place);
+};
+const pressEscape = () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
+
+test.each([
+  ["a tap beside it", beside, true, 1],
+  ["a tap beside it", beside, false, 0],
+  ["Escape", pressEscape, true, 1],
+  ["Escape", pressEscape, false, 1],
+])("%s (dismissible: %s)", (_, act, dismissible, closed) => {
+  const onClose = vi.fn();
+  render(
+    <KuvoDialog onClose={onClose} dismissible={dismissible}>
+      Text
+    </KuvoDialog>,
+  );
+  act();
+  expect(onClose).toHaveBeenCalledTimes(closed);
+});
