@@ -1,10 +1,8 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 
-const toursSeen = [
-  ...["profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
-  ...["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"],
-];
+/** The dashboard's tour is to come, those of the browser not. */
+const toursSeen = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
 
 test("back closes what lies on top, and only that", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_userScriptsV2FirstTime: false };
@@ -35,6 +33,10 @@ test("back closes what lies on top, and only that", async () => {
 
   await button("Menu").tap();
   await page.getByRole("link", { name: "Profile" }).tap();
+  const tour = page.getByRole("dialog", { name: "Did you know?" });
+  await tour.waitFor();
+  await page.evaluate(() => history.back());
+  await tour.waitFor({ state: "hidden" });
   await opensAndLeaves("Pages of the game", "Trades", "Pages of the game");
   await opensAndLeaves("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 

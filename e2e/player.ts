@@ -7,7 +7,13 @@ import { Fingers, type Point } from "./fingers.ts";
 import { Twin } from "./twin.ts";
 
 /** Else the tours lie over what a test wants to touch. */
-const toursSeen = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
+const toursSeen = [
+  "webview_titleBar",
+  "webview_closeButton",
+  "tabs_quickMenuButton2",
+  "tabs_newTabButton",
+  "tabs_general2",
+];
 
 interface Options {
   browser: string | Browser;

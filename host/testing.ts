@@ -94,6 +94,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     brightness: () => options.brightness ?? "light",
     closeKeyboard: () => undefined,
     allowRotation: async () => undefined,
+    fillScreen: () => undefined,
     requestHighRefreshRate: async () => true,
     refreshRateInfo: async () => ({ currentRefreshRate: 60 }),
   };

@@ -21,10 +21,12 @@ export interface NativeAuthProviderLike {
   lastAuthRedirect: number;
   /** Failures in a row. */
   authErrorCount: number;
+  /** The browser logs the player in again when the game shows its login form. */
+  tryAutomaticLogins: boolean;
   requestZendraRecurrentInitData(request: {
     playerId: number;
     sToken: string | null;
-  }): Promise<{ success: boolean; message: string; retryable: boolean; statusCode: number | null }>;
+  }): Promise<{ success: boolean; message: string; retryable: boolean; statusCode: number | null; authUrl: string }>;
 }
 
 export interface ChainStatusControllerLike {

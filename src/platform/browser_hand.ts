@@ -29,6 +29,10 @@ export function createBrowserHand(): Hand {
   const dark = matchMedia("(prefers-color-scheme: dark)");
   let lock: WakeLockSentinel | undefined;
   let wanted = false;
+  let navigationUI: FullscreenNavigationUI = "hide";
+  const fill = () => {
+    document.documentElement.requestFullscreen?.({ navigationUI }).catch(() => undefined);
+  };
 
   const holdScreen = async () => {
     if (!("wakeLock" in navigator)) return;
@@ -119,6 +123,19 @@ export function createBrowserHand(): Hand {
       // Only an installed or full-screen app may lock; elsewhere the browser decides, and nothing is claimed.
       if (on) orientation?.unlock?.();
       else await orientation?.lock?.("portrait").catch(() => undefined);
+    },
+    fillScreen(on, keepNavigation) {
+      document.removeEventListener("pointerup", fill);
+      navigationUI = keepNavigation ? "show" : "hide";
+      if (!on) {
+        if (document.fullscreenElement) document.exitFullscreen().catch(() => undefined);
+        return;
+      }
+      // On a desktop it would take the whole screen.
+      if (!matchMedia("(pointer: coarse)").matches) return;
+      // Browsers allow it only after a tap; a long press is one when the finger lifts.
+      if (navigator.userActivation?.isActive) fill();
+      else document.addEventListener("pointerup", fill, { once: true });
     },
     requestHighRefreshRate: async () => false,
     refreshRateInfo: async () => ({ currentRefreshRate: await measureRefreshRate() }),

@@ -22,6 +22,8 @@ export interface Hand {
   /** Takes the focus from the field that has it. */
   closeKeyboard(): void;
   allowRotation(on: boolean): Promise<void>;
+  /** Hides a phone's own bars, where its browser lets a page do that, or brings them back. */
+  fillScreen(on: boolean, keepNavigation: boolean): void;
   /** Whether the display follows; a browser chooses its rate itself. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;
   /** "currentRefreshRate" in Hz, measured. */

@@ -3,17 +3,20 @@
  * the app decides.
  */
 
-/** The topmost open dialog, sheet or menu. */
+/** The topmost open dialog, sheet, menu or step of a tour. */
 export function topLayer(): HTMLElement | undefined {
-  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden)");
+  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
   return layers[layers.length - 1];
 }
 
-/** Material UI's own layers close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */
+/** All of them close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */
 function closeTopLayer(): boolean {
   const top = topLayer();
   if (!top) return false;
-  top.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+  // Dialogs listen to the key's way down, tours to its way up.
+  for (const way of ["keydown", "keyup"]) {
+    top.dispatchEvent(new KeyboardEvent(way, { key: "Escape", bubbles: true, cancelable: true }));
+  }
   return true;
 }
 

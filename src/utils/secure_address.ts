@@ -2,12 +2,12 @@ import { platform } from "../platform/platform.ts";
 
 /** Pages open by https. Addresses that the configuration itself gives as http stay so: a local game has no other. */
 export function secureAddress(address: string): string {
-  if (!address.includes("http:")) return address;
+  if (!/^http:/i.test(address)) return address;
   const { gameSite, gameApi, services } = platform().config;
   const local = [gameSite, gameApi, ...Object.values(services)].flatMap((known) =>
     URL.canParse(known) && known.startsWith("http:") ? [new URL(known).origin] : [],
   );
-  return address.replace(/http:\/\/[^/?#\s]*/g, (origin) =>
-    local.includes(origin.toLowerCase()) ? origin : origin.replace("http:", "https:"),
+  return address.replace(/^http:\/\/[^/?#\s]*/i, (origin) =>
+    local.includes(origin.toLowerCase()) ? origin : origin.replace(/^http/i, "https"),
   );
 }

@@ -2,9 +2,9 @@ import { log } from "./log.ts";
 
 /** Colours of toasts as 32-bit ARGB: what they say, not how the page looks. */
 export const toastColors = {
-  green: 0xff388e3c,
+  green: 0xff2e7d32,
   red: 0xffd32f2f,
-  orange: 0xffe65100,
+  orange: 0xffc84600,
   blue: 0xff1976d2,
   grey: 0xff616161,
 } as const;

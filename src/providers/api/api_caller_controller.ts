@@ -3,7 +3,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import type { JsonValue } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { prefs } from "../../utils/prefs.ts";
-import { showToast } from "../../utils/toasts.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import type { ApiError } from "./api_error.ts";
@@ -165,6 +165,6 @@ export class ApiCallerController {
     const count = this._callTimestamps.length;
     if (!this.showApiMaxCallWarning || count < mostCalls || now - this._lastRateWarning <= warningPauseMs) return;
     this._lastRateWarning = now;
-    showToast({ text: `API rate (${count} calls)!`, color: 0xfff57c00 });
+    showToast({ text: `API rate (${count} calls)!`, color: toastColors.orange });
   }
 }

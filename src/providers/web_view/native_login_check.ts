@@ -31,7 +31,7 @@ export async function assessNativeAuth(url: string) {
   const request = { playerId: the("UserController").playerId, sToken: user.playerSToken };
   const reply = await auth.requestZendraRecurrentInitData(request).catch((error) => {
     log(`Auth URL catch: ${errorText(error)}`);
-    return { success: false, retryable: false, message: "", statusCode: null };
+    return { success: false, retryable: false, message: "", statusCode: null, authUrl: "" };
   });
   if (reply.success) {
     auth.authErrorCount = 0;

@@ -198,6 +198,8 @@ export class WebViewProvider extends BrowserTabs {
 
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
+    const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
+    platform().hand.fillScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
     if (mode === "fullScreen") this._hold("hideTabs", false);
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }

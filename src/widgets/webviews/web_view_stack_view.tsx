@@ -1,9 +1,10 @@
 import { observer } from "mobx-react-lite";
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from "react";
 import { the } from "../../config/registry.ts";
 import type { BrowserScreen } from "../../providers/web_view/web_view_provider.ts";
 import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { prefs } from "../../utils/prefs.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
@@ -11,6 +12,7 @@ import { Loading } from "../common/states.tsx";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
+import { Bare, ContentGuard } from "./screen/content_guard.tsx";
 import { lowBarHeight } from "./screen/sizes.ts";
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
@@ -24,26 +26,29 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the screen is built once and then keeps its own state
   useEffect(() => {
-    let timer = 0;
+    let gone = false;
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
-    const restoreOthers = async () => {
-      await browser.initialiseSecondary({ recallLastSession: screen.recallLastSession, useTabsFullBrowser });
+    const { recallLastSession } = screen;
+    const restore = async () => {
+      await browser.initialiseMain({ ...screen, restoreSessionCookie });
+      const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
+      // The player left another tab on screen: it comes at once, not after a look at the main one.
+      if (!isElsewhere) {
+        setReady(true);
+        await new Promise((done) => setTimeout(done, secondaryAfterMs));
+      }
+      if (gone) return;
+      await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
       browser.assessPeriodidTabRemovalOnLaunch();
     };
-    browser
-      .initialiseMain({ ...screen, restoreSessionCookie })
-      .catch((error) => log(`Main tab: ${errorText(error)}`))
-      .finally(() => {
-        setReady(true);
-        timer = window.setTimeout(() => {
-          restoreOthers().catch((error) => {
-            log(`KUVO Crash at StackView load: ${errorText(error)}`);
-            logErrorToCrashlytics("KUVO Crash at StackView load", error);
-          });
-        }, secondaryAfterMs);
-      });
+    restore()
+      .catch((error) => {
+        log(`KUVO Crash at StackView load: ${errorText(error)}`);
+        logErrorToCrashlytics("KUVO Crash at StackView load", error);
+      })
+      .finally(() => setReady(true));
     return () => {
-      window.clearTimeout(timer);
+      gone = true;
       browser.verticalMenuClose();
       browser.clearOnDispose();
     };
@@ -51,13 +56,15 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
 
   return (
     <Frame>
-      {ready ? (
-        <Content />
-      ) : (
-        <div className="k-web" data-theme="extraDark">
-          <Loading text="" />
-        </div>
-      )}
+      <ContentGuard>
+        {ready ? (
+          <Content />
+        ) : (
+          <Bare>
+            <Loading text="" />
+          </Bare>
+        )}
+      </ContentGuard>
     </Frame>
   );
 });
@@ -68,30 +75,26 @@ function closeWithError() {
   the("WebViewProvider").browserShowInForeground = false;
 }
 
-/** In the dialog style the browser floats over the app. */
-const Frame = observer(({ children }: { children: React.ReactNode }) => {
-  const { bottomBarStyleEnabled, bottomBarStyleType, currentUiMode, webViewSplitActive } = the("WebViewProvider");
-  const floats = bottomBarStyleEnabled && bottomBarStyleType === 2;
-  const margin = floats && currentUiMode === "window" ? "45px 8px" : 0;
+/** The browser's place on the screen, clear of the phone's notch, corners and bars as far as the player wants it. */
+const Frame = observer(({ children }: { children: ReactNode }) => {
+  const browser = the("WebViewProvider");
+  const { fullScreenOverNotch, fullScreenOverBottom, fullScreenOverSides } = the("SettingsProvider");
+  const { currentUiMode, webViewSplitActive } = browser;
+  const floats = browser.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
+  const margin = (edge: string, isGivenUp: boolean) =>
+    currentUiMode === "fullScreen" && isGivenUp ? "0px" : `var(--inset-${edge})`;
+  // Where the app stands beside it there is no edge of the screen.
+  const side = (edge: "left" | "right") =>
+    webViewSplitActive && browser.splitScreenPosition !== edge ? "0px" : margin(edge, fullScreenOverSides);
+  const inset = [
+    margin("top", fullScreenOverNotch),
+    side("right"),
+    margin("bottom", fullScreenOverBottom),
+    side("left"),
+  ];
   return (
-    <div
-      style={{
-        position: "relative",
-        height: "100%",
-        background: floats && webViewSplitActive ? "var(--card)" : undefined,
-      }}
-    >
-      <div
-        style={{
-          position: "absolute",
-          inset: margin,
-          overflow: "hidden",
-          borderRadius: floats ? 5 : undefined,
-          boxShadow: floats ? "var(--mui-lift-dialog)" : undefined,
-        }}
-      >
-        {children}
-      </div>
+    <div className={`k-browser ${currentUiMode} ${floats ? "floats" : ""} ${webViewSplitActive ? "split" : ""}`}>
+      <div style={floats ? undefined : { inset: inset.join(" ") }}>{children}</div>
     </div>
   );
 });
@@ -117,6 +120,15 @@ const Content = observer(() => {
       if (browser.browserShowInForeground || browser.webViewSplitActive) browser.resumeAllWebviews();
     };
   }, [browser, seen, appIsSeen]);
+
+  // A phone's own gesture out of full screen counts as the player's.
+  useEffect(() => {
+    const follow = () => {
+      if (!document.fullscreenElement && browser.currentUiMode === "fullScreen") browser.setCurrentUiMode("window");
+    };
+    document.addEventListener("fullscreenchange", follow);
+    return () => document.removeEventListener("fullscreenchange", follow);
+  }, [browser]);
 
   const empty = tabList.length === 0;
   useEffect(() => {

@@ -1,5 +1,5 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
@@ -68,4 +68,21 @@ test.each([
   page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
   render(<BarsCard page={page} />);
   expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);
+});
+
+test("a finger that held the life bar doesn't answer the question that opens under it", () => {
+  become({ life: { current: 50, maximum: 100 } });
+  render(<BarsCard page={page} />);
+  const bar = screen.getByRole("button", { name: /^life/ });
+  vi.useFakeTimers();
+  fireEvent.pointerDown(bar);
+  act(() => void vi.advanceTimersByTime(600));
+  const inventory = screen.getByRole("button", { name: "Inventory" });
+  fireEvent.pointerUp(bar);
+  fireEvent.click(inventory);
+  expect(platform.did.opened).toEqual([]);
+  vi.advanceTimersByTime(600);
+  vi.useRealTimers();
+  fireEvent.click(inventory);
+  expect(platform.did.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]);
 });

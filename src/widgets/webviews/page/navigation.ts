@@ -162,16 +162,16 @@ export class PageNavigation {
 
   // Locked tabs
 
-  /** A fully locked tab keeps its page, but for the pairs of pages that the player allows. */
+  /** A fully locked tab keeps its page while it is on screen, but for the pairs of pages that the player allows. */
   isLockedAgainst(target: string): boolean {
     const page = this._page;
     const browser = the("WebViewProvider");
-    const tab = browser.tabList[browser.currentTab];
+    const tab = browser.getTabByUid(page.widget.tabUid);
+    if (!tab?.isLocked || !tab.isLockFull || !browser.isTabUidActive(tab.tabUid)) return false;
     if (target === "" || this._lockOverride || !page.firstLoadStopped || page.currentUrl === "") return false;
-    if (!tab?.isLocked || !tab.isLockFull) return false;
     const settings = the("SettingsProvider");
     if (isException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
-    if (URL.canParse(target) && page.currentUrl.includes(new URL(target).pathname)) return false;
+    if (isSamePlace(page.currentUrl, target)) return false;
 
     const now = clock.now();
     if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? 0) > warnEveryMs) {
@@ -200,6 +200,12 @@ export class PageNavigation {
       },
     });
   }
+}
+
+/** What follows the path turns the leaves of one page: a forum's, a list's. */
+function isSamePlace(one: string, other: string): boolean {
+  const [from, to] = [one, other].map((url) => (URL.canParse(url) ? new URL(url) : null));
+  return !!from && !!to && from.origin === to.origin && from.pathname === to.pathname;
 }
 
 /** Whether a pair of the player's list allows the move, in either direction. */

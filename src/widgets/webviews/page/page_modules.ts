@@ -1,7 +1,14 @@
 import { chatModule } from "./chat.ts";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
+import { loginModule } from "./login_errors.ts";
 import type { MakePageModule } from "./page_module.ts";
 import { sessionModule } from "./session.ts";
 
-export const pageModules: readonly MakePageModule[] = [chatModule, sessionModule, downloadsModule, fileChooserModule];
+export const pageModules: readonly MakePageModule[] = [
+  chatModule,
+  sessionModule,
+  loginModule,
+  downloadsModule,
+  fileChooserModule,
+];

@@ -9,7 +9,7 @@ import {
   mdiWebOff,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
@@ -153,8 +153,6 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
 
 const Title = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const { browserShowNavArrowsAppbar } = the("SettingsProvider");
-  const [width, setWidth] = useState(0);
   const hold = useLongPress(
     hasPage("WebviewShortcutsDialog")
       ? () => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts")
@@ -163,15 +161,8 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
   const tab = browser.getTabByUid(page.widget.tabUid);
   const named = tab?.customNameInTitle && tab.customName !== "";
   const assist = isAttackPage(page.currentUrl) && the("UserController").factionId !== 0;
-  const arrows =
-    (browserShowNavArrowsAppbar === "narrow" && width > 200) || (browserShowNavArrowsAppbar === "wide" && width > 400);
   return (
-    <div
-      ref={(element) => {
-        if (element && element.clientWidth !== width) setWidth(element.clientWidth);
-      }}
-      style={{ flex: 1, minWidth: 0, display: "flex", alignItems: "center" }}
-    >
+    <div className="k-title-area">
       <button
         type="button"
         className={`k-tap k-title ${assist ? "assist" : ""}`}
@@ -190,15 +181,16 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
           </span>
         )}
       </button>
-      {arrows && <Arrows />}
+      <Arrows />
     </div>
   );
 });
 
+/** Where there is room for them. */
 const Arrows = observer(() => {
   const browser = the("WebViewProvider");
   return (
-    <>
+    <div className={`k-arrows ${the("SettingsProvider").browserShowNavArrowsAppbar}`}>
       <IconButton
         path={mdiArrowLeft}
         label="Back"
@@ -211,7 +203,7 @@ const Arrows = observer(() => {
         disabled={browser.returnForwardPagesNumber() === 0}
         onTap={() => browser.tryGoForward()}
       />
-    </>
+    </div>
   );
 });
 
@@ -247,7 +239,11 @@ const LowBar = observer(({ page }: { page: WebViewFullState }) => {
     );
   }
   return (
-    <div className="k-low-bar" {...swipes} style={{ ...swipes.style, height: lowBarHeight }}>
+    <div
+      className="k-low-bar"
+      {...(page.find.active ? {} : swipes)}
+      style={{ ...(page.find.active ? {} : swipes.style), height: lowBarHeight }}
+    >
       {content}
     </div>
   );

@@ -17,6 +17,7 @@ import { showToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { WebviewConfig } from "../../../utils/webview_config.ts";
 import { FindInPage } from "./find_in_page.ts";
+import { LoginErrors } from "./login_errors.ts";
 import { heldThing } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { addPageHandlers } from "./page_handlers.ts";
@@ -72,6 +73,7 @@ export class WebViewFullState implements WebViewPage {
 
   readonly find = new FindInPage(this);
   readonly navigation = new PageNavigation(this);
+  readonly logins = new LoginErrors(this);
   private readonly _modules: readonly PageModule[];
   private _lastReportedUrl = "";
   private _lastVisitMs = 0;
@@ -98,6 +100,7 @@ export class WebViewFullState implements WebViewPage {
         chainingPayload: false,
         find: false,
         navigation: false,
+        logins: false,
         firstLoadStopped: false,
         _modules: false,
         _lastReportedUrl: false,
@@ -335,9 +338,10 @@ export class WebViewFullState implements WebViewPage {
   }
 
   private async _restoreScroll(controller: WebViewController) {
-    if (!this._scrollRestorePending || !the("SettingsProvider").restoreScrollAfterReload) return;
+    const isPending = this._scrollRestorePending;
     this._scrollRestorePending = false;
-    await controller.view.scrollTo(this._scroll.x, this._scroll.y);
+    if (isPending && the("SettingsProvider").restoreScrollAfterReload)
+      await controller.view.scrollTo(this._scroll.x, this._scroll.y);
   }
 
   private async _readTitle() {
@@ -522,6 +526,10 @@ export class WebViewFullState implements WebViewPage {
     browser.setCurrentUiMode("window");
     await new Promise((done) => setTimeout(done, 150));
     if (!this._disposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+  }
+
+  async assessErrorCases() {
+    await this.logins.assess();
   }
 
   async setBrowserTextZoom(percent: number) {

@@ -7,16 +7,16 @@ import {
   mdiDeleteForever,
   mdiFullscreen,
   mdiFullscreenExit,
-  mdiGestureTap,
-  mdiHeart,
-  mdiHeartPlus,
+  mdiHeartOutline,
+  mdiHeartPlusOutline,
   mdiHome,
   mdiLinkVariant,
   mdiLock,
   mdiLockOpenVariant,
   mdiMedicalBag,
-  mdiPlay,
-  mdiRename,
+  mdiPlayPause,
+  mdiTab,
+  mdiText,
 } from "@mdi/js";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
@@ -25,8 +25,10 @@ import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
 import { prefs } from "../../../utils/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { startShowCases } from "../../common/show_cases.ts";
 import type { MenuItem } from "./quick_menu.tsx";
 import { holdLock, tapLock } from "./tab_lock.ts";
+import { firstNewTab } from "./tours.ts";
 
 const red = "#d32f2f";
 const orange = "#ffa726";
@@ -66,7 +68,7 @@ export function tabItems(tab: TabDetails, place: number): MenuItem[] {
       glow: tab.isLocked && !tab.isLockFull ? orange : undefined,
     },
     {
-      icon: mdiRename,
+      icon: mdiText,
       label: "Name",
       run: closing(() => ask("EditTabDialog", { tab })),
       glyph: named ? lime : undefined,
@@ -88,9 +90,9 @@ export function mainTabItems(tab: TabDetails): MenuItem[] {
   const current = browser().currentTab === 0;
   const chaining = tab.isChainingBrowser;
   return only([
-    !chaining && { icon: mdiContentCopy, label: "Duplicate", run: () => browser().duplicateTab(0) },
+    ...(current ? moves() : []),
     ...(chaining ? chainItems(tab) : []),
-    ...(current ? moves().reverse() : []),
+    !chaining && { icon: mdiContentCopy, label: "Duplicate", run: () => browser().duplicateTab(0) },
   ]);
 }
 
@@ -102,32 +104,60 @@ function chainItems({ webView }: TabDetails): MenuItem[] {
   }));
   const end = closing(() => browser().cancelChainingBrowser());
   return only([
-    webView?.nextChainAttack !== undefined && {
-      icon: mdiPlay,
-      label: "Next attack",
-      run: () => browser().passNextChainAttackFromOutside(),
-      hold: end,
-    },
-    { icon: mdiClose, label: "End the series", run: end, disc: red },
-    ...healing,
     webView?.openCloseChainWidgetFromOutside !== undefined && {
       icon: mdiLinkVariant,
       label: "Chain panel",
       run: closing(() => browser().passOpenCloseChainWidgetFromOutside()),
+    },
+    { icon: mdiClose, label: "End the series", run: end, disc: red },
+    ...healing,
+    webView?.nextChainAttack !== undefined && {
+      icon: mdiPlayPause,
+      label: "Next attack",
+      run: () => browser().passNextChainAttackFromOutside(),
+      hold: end,
     },
   ]);
 }
 
 export const openShortcuts = closing(() => ask("WebviewShortcutsDialog", {}));
 
-/** The browser's own menu. */
+/** The browser's own menu, from top to bottom. */
 export function quickItems(): MenuItem[] {
   const { currentUiMode, fabEnabled, fabShownNow, tabList } = browser();
   const full = currentUiMode === "fullScreen";
   return only([
-    hasPage("WebviewShortcutsDialog") && { icon: mdiHeart, label: "Shortcuts", run: openShortcuts },
+    tabList.length > 1 &&
+      hasPage("TabsWipeDialog") && {
+        icon: mdiDeleteForever,
+        label: "Wipe tabs",
+        run: closing(() => ask("TabsWipeDialog", {})),
+        disc: red,
+      },
+    full && { icon: mdiCog, label: "Options", run: closing(() => browser().openUrlDialog()) },
+    full &&
+      !the("SettingsProvider").fullScreenExtraCloseButton && {
+        icon: mdiClose,
+        label: "Close browser",
+        run: closing(() => browser().closeWebViewFromOutside()),
+        glyph: "#ff8a65",
+      },
+    {
+      icon: full ? mdiFullscreenExit : mdiFullscreen,
+      label: full ? "Window" : "Full screen",
+      run: closing(toggleFullScreen),
+      glyph: full ? orange : undefined,
+    },
+    fabEnabled && {
+      icon: mdiTab,
+      label: fabShownNow ? "Hide the floating button" : "Show the floating button",
+      run: closing(() => {
+        browser().fabShownNow = !fabShownNow;
+      }),
+      glyph: fabShownNow ? "#ffca28" : "#90caf9",
+    },
     hasPage("CustomShortcutDialog") && {
-      icon: mdiHeartPlus,
+      icon: mdiHeartPlusOutline,
       label: "Add shortcut",
       run: closing(() =>
         ask("CustomShortcutDialog", {
@@ -136,35 +166,7 @@ export function quickItems(): MenuItem[] {
         }),
       ),
     },
-    fabEnabled && {
-      icon: mdiGestureTap,
-      label: fabShownNow ? "Hide the floating button" : "Show the floating button",
-      run: closing(() => {
-        browser().fabShownNow = !fabShownNow;
-      }),
-      glyph: fabShownNow ? "#ffca28" : "#90caf9",
-    },
-    {
-      icon: full ? mdiFullscreenExit : mdiFullscreen,
-      label: full ? "Window" : "Full screen",
-      run: closing(toggleFullScreen),
-      glyph: full ? orange : undefined,
-    },
-    full &&
-      !the("SettingsProvider").fullScreenExtraCloseButton && {
-        icon: mdiClose,
-        label: "Close browser",
-        run: closing(() => browser().closeWebViewFromOutside()),
-        glyph: "#ff8a65",
-      },
-    full && { icon: mdiCog, label: "Options", run: closing(() => browser().openUrlDialog()) },
-    tabList.length > 1 &&
-      hasPage("TabsWipeDialog") && {
-        icon: mdiDeleteForever,
-        label: "Wipe tabs",
-        run: closing(() => ask("TabsWipeDialog", {})),
-        disc: red,
-      },
+    hasPage("WebviewShortcutsDialog") && { icon: mdiHeartOutline, label: "Shortcuts", run: openShortcuts },
   ]);
 }
 
@@ -191,6 +193,7 @@ function toggleFullScreen() {
 export function openNewTab() {
   browser().addTab();
   browser().activateTab(browser().tabList.length - 1);
+  startShowCases([firstNewTab]);
   unawaited(async () => {
     if (browser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
       browser().verticalMenuClose();

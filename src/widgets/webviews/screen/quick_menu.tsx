@@ -27,8 +27,15 @@ export function toggleMenu(owner: number) {
   else browser.verticalMenuOpen();
 }
 
+interface Props {
+  owner: number;
+  items: MenuItem[];
+  /** Where the strip of tabs ends, from below. */
+  bottom: number;
+}
+
 /** The open quick menu, straight above its tile. */
-export const QuickMenu = observer(({ owner, items }: { owner: number; items: MenuItem[] }) => {
+export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
   const menu = useRef<HTMLDivElement>(null);
   const [left, setLeft] = useState<number | null>(null);
 
@@ -46,12 +53,12 @@ export const QuickMenu = observer(({ owner, items }: { owner: number; items: Men
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
-      <div className="k-menu-cover" onClick={() => the("WebViewProvider").verticalMenuClose()} />
+      <div className="k-menu-cover" style={{ bottom }} onClick={() => the("WebViewProvider").verticalMenuClose()} />
       <div
         ref={menu}
         className="k-menu"
         role="menu"
-        style={{ left: left ?? 0, visibility: left === null ? "hidden" : "visible" }}
+        style={{ bottom, left: left ?? 0, visibility: left === null ? "hidden" : "visible" }}
       >
         {items.map((item) => (
           <Round key={item.label} item={item} />

@@ -1,4 +1,4 @@
-import { mdiClose, mdiDotsVertical, mdiPlusCircle, mdiRefresh, mdiViewGridPlus } from "@mdi/js";
+import { mdiClose, mdiDotsHorizontal, mdiDotsHorizontalCircleOutline, mdiPlusCircle, mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
@@ -7,6 +7,7 @@ import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { leaveFullScreen, mainTabItems, openNewTab, openShortcuts, quickItems, tabItems } from "./menu_items.ts";
 import { QuickMenu, toggleMenu } from "./quick_menu.tsx";
+import { stripHeight } from "./sizes.ts";
 import { TabTile } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
 import { useTaps } from "./use_taps.ts";
@@ -20,8 +21,8 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const full = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <OpenMenu />}
-      <div className="k-strip" style={{ bottom }}>
+      {browser.verticalMenuIsOpen && <OpenMenu bottom={bottom + stripHeight} />}
+      <div className="k-strip" data-tour="tabs" style={{ bottom }}>
         <MainTab tab={main} />
         <TabsList />
         <QuickMenuButton full={full} />
@@ -37,12 +38,12 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   );
 });
 
-const OpenMenu = observer(() => {
+const OpenMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const owner = browser.verticalMenuCurrentIndex;
   const tab = browser.tabList[owner];
   const items = owner === 0 && tab ? mainTabItems(tab) : tab ? tabItems(tab, owner) : quickItems();
-  return <QuickMenu owner={owner} items={items} />;
+  return <QuickMenu owner={owner} items={items} bottom={bottom} />;
 });
 
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {
@@ -86,7 +87,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
       onClick={onTap}
       {...hold}
     >
-      <Icon path={full ? mdiDotsVertical : mdiViewGridPlus} color={full ? "#ef6c00" : undefined} />
+      <Icon path={full ? mdiDotsHorizontalCircleOutline : mdiDotsHorizontal} color={full ? "#ef6c00" : undefined} />
     </button>
   );
 }

@@ -1,4 +1,4 @@
-import { mdiLock, mdiRename } from "@mdi/js";
+import { mdiLock, mdiText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
@@ -11,7 +11,7 @@ import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
   <>
     <Face tab={tab} />
-    {tab.customName !== "" && <Icon path={mdiRename} className="k-named" />}
+    {tab.customName !== "" && <Icon path={mdiText} className="k-named" />}
     {tab.isLocked && <Icon path={mdiLock} className={`k-lock ${tab.isLockFull ? "k-red" : "k-orange"}`} />}
   </>
 ));

@@ -2,19 +2,38 @@ import { useEffect } from "react";
 import { the } from "../../../config/registry.ts";
 import { type ShowCase, startShowCases } from "../../common/show_cases.ts";
 
+/** On the page that is seen: those behind it have the same parts. */
+const onPage = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
+
 const bar: ShowCase = {
   id: "webview_titleBar",
-  target: "[data-tour='title']",
+  target: onPage("title"),
   title: "Options menu",
   text: "\nTap the page title to open a menu with additional options, including faction attack assists calls!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
 };
 
 const close: ShowCase = {
   id: "webview_closeButton",
-  target: "[data-tour='close']",
+  target: onPage("close"),
   title: "Options menu",
   text: "\nLong press the bottom bar of the quick browser to open a menu with additional options, including faction attack assists calls!\n\nSwipe down/up to hide or show your tab bar!",
 };
+
+/** Their icons stand only on some pages. */
+const pageTools: ShowCase[] = [
+  {
+    id: "webview_playPauseChain",
+    target: onPage("next-attack"),
+    title: "Chain Forward/Stop!",
+    text: "\nYou can now continue your chain even if you close the browser.\n\nIf you would like to stop your chain at some point, long-press this button to revert to a standard browser tab!",
+  },
+  {
+    id: "webview_tradesOptions",
+    target: onPage("trades"),
+    title: "Trading options!",
+    text: "\nIf you are a trader, you can manage the different trading providers available in Zendra Kuvo by tapping this icon (e.g.: Zendra Exchange)!\n\nThere's also additional options available, such as detailed profit information.\n\nIf you prefer, you can also deactivate the whole Trade Calculator widget to gain some space.",
+  },
+];
 
 const tabs: ShowCase[] = [
   {
@@ -31,14 +50,24 @@ const tabs: ShowCase[] = [
   },
 ];
 
-/** Shows the player around the browser, a while after it first comes to the front. */
+/** How tabs are used, right after the first new one. */
+export const firstNewTab: ShowCase = {
+  id: "tabs_general2",
+  target: "[data-tour='tabs']",
+  title: "New tab...!",
+  text: "\nYou've opened a new tab!\n\nThere are two important things to remember: a DOUBLE TAP will open a menu with a few options (including navigation arrows which might be useful in full screen mode!), and a TRIPLE TAP will instantly remove a tab (except for the first one, which is persistent).\n\nVisit the Tips section for more information!\n",
+};
+
+/** Shows the player around the browser, a while after it first comes to the front, and a page with more to it. */
 export function useBrowserTours(seen: boolean) {
+  const address = the("WebViewProvider").currentTabUrl();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have other icons
   useEffect(() => {
     if (!seen) return;
     const timer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
-      startShowCases([the("WebViewProvider").bottomBarStyleEnabled ? close : bar, ...tabs]);
+      startShowCases([the("WebViewProvider").bottomBarStyleEnabled ? close : bar, ...pageTools, ...tabs]);
     }, 1500);
     return () => window.clearTimeout(timer);
-  }, [seen]);
+  }, [seen, address]);
 }
