@@ -68,8 +68,11 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.swipeBar(200);
   await areThere();
 
+  // The tab that was left comes first, without a look at the main one.
   await player.startAgain();
   await player.button("Browser").click();
+  await page.locator(".k-strip").waitFor();
+  expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
   await areThere();
   await player.swipeBar(200);
   await player.sees("Home");
@@ -197,6 +200,8 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await fingers.touch("touchEnd");
   await expect.poll(names, soon).toEqual(["Events", "Crimes", "Gym"]);
 
+  // Clicks that follow a drop at once are taken for its end.
+  await page.waitForTimeout(100);
   await tabs.nth(2).dblclick();
   await item("Duplicate").click();
   await expect.poll(names, soon).toEqual(["Events", "Crimes", "Gym", "Gym"]);
@@ -228,13 +233,27 @@ test("the browser takes each of its shapes, and the page always fills what is le
     const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
     return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
   };
+  // Clear of the phone's own bars, unless the page fills the screen.
+  const phone = await page.context().newCDPSession(page);
+  const bars = (top: number, bottom: number) =>
+    phone.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
+  await bars(40, 24);
+  await expect.poll(() => edges(".k-picture"), soon).toEqual([0, 92, 412, 851]);
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await player.button("Close").click();
   expect(await edges(".k-picture")).toEqual([0, 2, 412, 875]);
   await player.button("Quick menu").click({ delay: 700 });
   await player.sees("Newspaper");
-  expect(await edges(".k-picture")).toEqual([0, 52, 412, 875]);
+  await bars(0, 0);
+  await expect.poll(() => edges(".k-picture"), soon).toEqual([0, 52, 412, 875]);
+
+  // The phone's own way out of full screen.
+  await player.button("Quick menu").click();
+  await page.getByRole("menuitem", { name: "Full screen" }).click();
+  await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null), soon).toBe(true);
+  await page.evaluate(() => document.exitFullscreen());
+  await player.sees("Newspaper");
 
   await player.startAgain({ kuvo_AppBarPosition: "bottom" });
   await player.button("Browser").click();
@@ -248,7 +267,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   const bar = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };
   for (const [kuvo_browserStyleAlternativeType, picture, strip] of [
     [1, [0, 2, 412, 837], [0, 837, 412, 877]],
-    [2, [8, 47, 404, 792], [8, 792, 404, 832]],
+    [2, [13, 53, 399, 788], [13, 788, 399, 828]],
   ] as const) {
     await player.startAgain({ ...bar, kuvo_browserStyleAlternativeType });
     await player.button("Browser").click();

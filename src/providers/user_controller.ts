@@ -147,12 +147,9 @@ async function noticeChange(what: keyof typeof kinds, id: number) {
 
 /** What the dashboard keeps of a player between two runs must never pass for the next one's. */
 async function forgetPlayer() {
-  await Promise.all([
-    prefs.setEventsSave([]),
-    prefs.setZendraStatsChartSave(""),
-    prefs.setJobAddictionNextCallTime(0),
-    prefs.setOCrimeLastKnown(0),
-  ]);
+  const settings = find("SettingsProvider");
+  if (settings) Object.assign(settings, { oCrimeLastKnown: 0, playerInOCv2: false });
+  await Promise.all([prefs.setEventsSave([]), prefs.setZendraStatsChartSave(""), prefs.setJobAddictionNextCallTime(0)]);
 }
 
 function secret(key: string): string {

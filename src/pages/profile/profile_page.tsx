@@ -45,8 +45,10 @@ const tour: readonly ShowCase[] = [
 ];
 const tourDelayMs = 1000;
 
-/** The dashboard, the app's home section. */
-const ProfilePage = observer(() => {
+/** The app's home section. Each player gets a dashboard of their own: nothing of a former one may stay. */
+const ProfilePage = observer(() => <Dashboard key={the("UserController").playerId} />);
+
+const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState());
   const scroll = useRef<HTMLDivElement>(null);
   useLife(page);

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { action, observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
@@ -27,6 +28,14 @@ let toasts: string[];
 /** Answers in the game's place; undefined: the small game does. */
 let instead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
 const watcher = { statusSource: "provider", getOrSetStatus: vi.fn(async () => undefined) };
+
+const browser = observable({
+  browserShowInForeground: false,
+  webViewSplitActive: false,
+  show: action((inFront: boolean) => {
+    browser.browserShowInForeground = inFront;
+  }),
+});
 
 const reply = (body: string, status = 200): HttpReply => ({
   status,
@@ -62,6 +71,7 @@ beforeEach(async () => {
   register("ApiCallerController", new ApiCallerController());
   watcher.statusSource = "provider";
   register("ChainStatusController", watcher as never);
+  register("WebViewProvider", browser as never);
   page = new ProfilePageState();
 });
 afterEach(async () => {
@@ -112,8 +122,18 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   page.pause();
   after(100);
   expect([news(), watcher.statusSource]).toEqual([[3, 3, 1], "provider"]);
+  // The browser that is closed over the other section doesn't wake the page.
+  browser.show(true);
+  browser.show(false);
+  expect(news()).toEqual([3, 3, 1]);
   page.resetApiTimer({ initCall: true });
   await vi.waitFor(() => expect(news()).toEqual([4, 4, 2]));
+  await vi.waitFor(() => expect(underWay).toBe(0));
+  browser.show(true);
+  after(100);
+  expect(news()).toEqual([4, 4, 2]);
+  browser.show(false);
+  await vi.waitFor(() => expect(news()).toEqual([5, 5, 3]));
 });
 
 test("eight failures leave the page as it was, the ninth shows the game's words, a good reading brings it back", async () => {
@@ -215,14 +235,27 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
   expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]);
 });
 
-test("nothing of a player stays when another one enters their key", async () => {
-  the("UserController").playerId = page.profile?.playerId ?? 1;
+test("nothing of a player is left for the next one", async () => {
+  the("UserController").playerId = 1;
   await opened();
   const theirs = page.events;
-  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 2, userApiKey: "KuvoLocalPlayer4" });
-  expect([page.profile, page.events, page.misc, page.loaded]).toEqual([null, [], null, false]);
-  await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual(["PietNovice", true]));
+  const enter = async (name: string) => {
+    const { players } = (await (await fetch(`http://127.0.0.1:${game.port}/control/players`)).json()) as {
+      players: { id: number; name: string; key: string }[];
+    };
+    const { id: playerId, key: userApiKey } = players.find((player) => player.name === name)!;
+    the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId, userApiKey });
+    page.dispose();
+    page = new ProfilePageState();
+    page.initState();
+    await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual([name, true]));
+  };
+  await enter("PietNovice");
   expect(page.events.filter(({ event }) => theirs.some((one) => one.event === event))).toEqual([]);
+  // This one's faction still plans its crimes in the older way.
+  the("SettingsProvider").playerInOCv2 = true;
+  await enter("TobiasFenn");
+  await vi.waitFor(() => expect(page.ocNamedStatusText).toContain("OC will be ready"));
 });
 
 test("the card order keeps the player's and gains what it lacks", () => {

@@ -163,31 +163,15 @@ export class ProfilePageState {
     unawaited(this.alerts.retrievePending(), "planned alerts");
     unawaited(this._firstFetch(), "dashboard");
     this.resetApiTimer();
-    const stops = [
-      reaction(
-        () => find("WebViewProvider")?.browserShowInForeground ?? false,
-        (inFront) => {
-          if (inFront) return;
-          log("Browser has closed in Profile, resuming API calls!");
-          this.resetApiTimer({ initCall: true });
-        },
-      ),
-      reaction(() => the("UserController").playerId, this._startAgain),
-    ];
-    this._stopFollowing = () => {
-      for (const stop of stops) stop();
-    };
-  }
-
-  /** Another player has entered their key: nothing of the former one may stay. */
-  private _startAgain() {
-    this._applied = ++this._begun;
-    this._set({
-      ...{ profile: null, events: [], misc: null, miscLoaded: false, itemMarket: null, virus: null, virusKnown: false },
-      ...{ rankedWar: null, warKnown: false, companyAddiction: null, organizedCrime: null, statsChart: null },
-      ...{ ocEventsKnown: false, ocStatusText: "", ocNamedStatusText: "", goodData: false, loaded: false },
-    });
-    unawaited(this.fetchApi(), "dashboard");
+    this._stopFollowing = reaction(
+      () => find("WebViewProvider")?.browserShowInForeground ?? false,
+      (inFront) => {
+        // While another section is in front the page stays at rest.
+        if (inFront || !this._stopTicking) return;
+        log("Browser has closed in Profile, resuming API calls!");
+        this.resetApiTimer({ initCall: true });
+      },
+    );
   }
 
   dispose() {

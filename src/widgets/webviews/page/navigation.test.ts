@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import type { StartScript } from "../../../platform/web_views.ts";
@@ -16,6 +16,7 @@ let scripts: UserScriptsProvider;
 /** What waits in the view, and how often something was sent there. */
 let waiting: StartScript[];
 let sent: number;
+let page: Pick<WebViewFullState, "currentUrl" | "firstLoadStopped" | "load"> & Record<string, unknown>;
 let navigation: PageNavigation;
 
 beforeEach(async () => {
@@ -38,7 +39,14 @@ beforeEach(async () => {
       waiting = [];
     },
   };
-  const page = { controller: { view }, widget: { tabUid: "1" }, runScript: async () => undefined };
+  page = {
+    controller: { view },
+    widget: { tabUid: "1" },
+    currentUrl: "",
+    firstLoadStopped: true,
+    load: vi.fn(),
+    runScript: async () => undefined,
+  };
   navigation = new PageNavigation(page as unknown as WebViewFullState);
 });
 afterEach(() => platform.end());
@@ -49,6 +57,7 @@ function add(name: string, match: string, code = "") {
   scripts.addUserScriptByModel(script);
   return script;
 }
+const goTo = (url: string) => navigation.answers["webView.navigate"]!({ url, isMainFrame: true } as never);
 const groups = () => waiting.map(({ group }) => group);
 
 test("each script waits once for the next page, is sent only when it changed, and is gone when the player removed it", async () => {
@@ -82,4 +91,25 @@ test("a script file leads to where scripts are added, with the script that came 
   expect(asked("https://a.test/one.user.js")).toEqual({ script, url: script.url });
   expect(asked("https://a.test/two.user.js")).toEqual({ script: undefined, url: "https://a.test/two.user.js" });
   expect(asked("https://a.test/one.js")).toBe(false);
+});
+
+test("pages open by https; an address within an address stays as it is", async () => {
+  register("WebViewProvider", { getTabByUid: () => undefined } as never);
+  expect(await goTo("https://a.test/?next=http://b.test/")).toBe(true);
+  expect(await goTo("http://a.test/?next=http://b.test/")).toBe(false);
+  expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
+});
+
+test("a fully locked tab keeps to its page while it is on screen", () => {
+  const settings = { lockedTabsNavigationExceptions: [[city, gym]], showTabLockWarnings: false };
+  const tab = { tabUid: "1", isLocked: true, isLockFull: true };
+  const browser = { getTabByUid: () => tab, isTabUidActive: () => true };
+  register("SettingsProvider", settings as never);
+  register("WebViewProvider", browser as never);
+  page.currentUrl = `${city}?page=1`;
+  const refused = (url: string) => navigation.isLockedAgainst(url);
+  expect([`${city}?page=2#end`, gym].map(refused)).toEqual([false, false]);
+  expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(refused)).toEqual([true, true, true]);
+  browser.isTabUidActive = () => false;
+  expect(refused("https://a.test/")).toBe(false);
 });

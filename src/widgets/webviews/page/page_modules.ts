@@ -2,6 +2,7 @@ import { chatModule } from "./chat.ts";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { loginModule } from "./login_errors.ts";
+import { miniProfileModule } from "./mini_profile.ts";
 import type { MakePageModule } from "./page_module.ts";
 import { sessionModule } from "./session.ts";
 
@@ -9,6 +10,7 @@ export const pageModules: readonly MakePageModule[] = [
   chatModule,
   sessionModule,
   loginModule,
+  miniProfileModule,
   downloadsModule,
   fileChooserModule,
 ];
