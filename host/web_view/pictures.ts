@@ -19,6 +19,12 @@ const mostRatio = 2;
 const mostDots = 2_500_000;
 const leastDetail = 0.75;
 
+/** How long to wait after a failure. */
+const againMs = 200;
+/** Each start brings a picture at once; one that brings none by then has gone wrong in the engine. */
+const firstPictureMs = 1500;
+const mostStarts = 5;
+
 interface Shown {
   view: number;
   id: string;
@@ -153,14 +159,18 @@ class PictureLine {
     }
     this._arranging = true;
     unawaited(async () => {
-      try {
-        do {
-          this._again = false;
+      do {
+        this._again = false;
+        try {
           await this._turn();
-        } while (this._again);
-      } finally {
-        this._arranging = false;
-      }
+        } catch (error) {
+          // The browser may be on its way down or up: what is shown must come again by itself.
+          log(`pictures: ${errorText(error)}`, "browser");
+          await new Promise((done) => setTimeout(done, againMs));
+          this._again ||= this._shown.length > 0;
+        }
+      } while (this._again);
+      this._arranging = false;
     }, "pictures");
   }
 
@@ -196,7 +206,18 @@ class PictureLine {
       },
     };
     this._start(this._cast);
+    this._expectPicture(this._cast);
     page.inWorld("tellAll", []).catch(() => undefined);
+  }
+
+  private _expectPicture(cast: Cast, starts = 1) {
+    const before = this._picture;
+    setTimeout(() => {
+      if (this._cast !== cast || this._picture !== before || starts >= mostStarts) return;
+      log("No picture came; asking again", "browser");
+      this._restart(cast, cast.isQuick);
+      this._expectPicture(cast, starts + 1);
+    }, firstPictureMs).unref();
   }
 
   private _start({ page, shown, isQuick }: Cast) {

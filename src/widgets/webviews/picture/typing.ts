@@ -120,6 +120,10 @@ export class Typing {
     this._input.focus({ preventScroll: true });
   }
 
+  private _isTapped(field: FocusedField) {
+    return this._tapped !== null && isSamePlace(this._tapped, field);
+  }
+
   /** The page's field is there: it gets what the player was too fast with. */
   private _opened(field: FocusedField) {
     window.clearTimeout(this._opening);
@@ -150,17 +154,16 @@ export class Typing {
       else this._input.inputMode = "none";
       return;
     }
+    if (this._opening) {
+      // What was typed since isn't for the field before, which may only now tell its last.
+      if (this._isTapped(field) && !this._composing) this._opened(field);
+      return;
+    }
     if (before?.focus !== field.focus) {
       const had = this._focused;
       this._dress(field, field);
-      if (!this._opening) this._adopt(field.value, field.start, field.end);
-      else if (!this._composing) this._opened(field);
+      this._adopt(field.value, field.start, field.end);
       if (had || !this.byTouch || navigator.userActivation?.isActive) this._input.focus({ preventScroll: true });
-      return;
-    }
-    if (this._opening) {
-      // Perhaps the last word of the field before.
-      if (this._tapped && isSamePlace(this._tapped, field) && !this._composing) this._opened(field);
       return;
     }
     window.clearTimeout(this._later);
@@ -269,7 +272,7 @@ export class Typing {
   private _composeEnd(text: string) {
     if (this._opening) {
       this._composing = "";
-      if (this._field) this._opened(this._field);
+      if (this._field && this._isTapped(this._field)) this._opened(this._field);
       return;
     }
     if (this._composed) this._type({ is: "insert", text });
