@@ -21,9 +21,12 @@ const leastDetail = 0.75;
 
 /** How long to wait after a failure. */
 const againMs = 200;
-/** Each start brings a picture at once; one that brings none by then has gone wrong in the engine. */
-const firstPictureMs = 1500;
-const mostStarts = 5;
+/**
+ * A page at rest that just came to the front sometimes gives no picture until it changes. Asking anew helps; each time
+ * it gets longer, for machines that need it.
+ */
+const firstPictureMs = 300;
+const mostStarts = 6;
 
 interface Shown {
   view: number;
@@ -214,10 +217,9 @@ class PictureLine {
     const before = this._picture;
     setTimeout(() => {
       if (this._cast !== cast || this._picture !== before || starts >= mostStarts) return;
-      log("No picture came; asking again", "browser");
       this._restart(cast, cast.isQuick);
       this._expectPicture(cast, starts + 1);
-    }, firstPictureMs).unref();
+    }, firstPictureMs * 2 ** (starts - 1)).unref();
   }
 
   private _start({ page, shown, isQuick }: Cast) {
