@@ -215,11 +215,14 @@ class PictureLine {
 
   private _expectPicture(cast: Cast, starts = 1) {
     const before = this._picture;
-    setTimeout(() => {
-      if (this._cast !== cast || this._picture !== before || starts >= mostStarts) return;
-      this._restart(cast, cast.isQuick);
-      this._expectPicture(cast, starts + 1);
-    }, firstPictureMs * 2 ** (starts - 1)).unref();
+    setTimeout(
+      () => {
+        if (this._cast !== cast || this._picture !== before || starts >= mostStarts) return;
+        this._restart(cast, cast.isQuick);
+        this._expectPicture(cast, starts + 1);
+      },
+      firstPictureMs * 2 ** (starts - 1),
+    ).unref();
   }
 
   private _start({ page, shown, isQuick }: Cast) {
