@@ -27,7 +27,7 @@ export const DrawerHeader = observer(() => {
   const user = the("UserController");
   const { showApiRateInDrawer } = useStream(the("ApiCallerController").switches);
   return (
-    <div data-theme="extraDark" style={{ background: "#212121", padding: "12px 16px 14px" }}>
+    <div data-theme="extraDark" style={{ background: "#212121", padding: "calc(12px + var(--inset-top)) 16px 14px" }}>
       <div className="k-line">
         <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
         <span className="k-seg">
