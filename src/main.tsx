@@ -109,6 +109,8 @@ function onBack(): boolean {
   const browser = find("WebViewProvider");
   if (browser?.browserShowInForeground) {
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
+    // Without the tab strip nothing else on the screen leads out of full screen.
+    else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");
     else browser.tryGoBack();
     return true;
   }

@@ -106,7 +106,7 @@ function listenToVisibility(changed: () => void) {
 
 const Content = observer(() => {
   const browser = the("WebViewProvider");
-  const { useTabsFullBrowser, tabsHideBarColor } = the("SettingsProvider");
+  const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
   const { tabList, currentTab, browserShowInForeground, webViewSplitActive, currentUiMode } = browser;
   const seen = browserShowInForeground || webViewSplitActive;
   const appIsSeen = useSyncExternalStore(listenToVisibility, () => !document.hidden);
@@ -129,6 +129,16 @@ const Content = observer(() => {
     document.addEventListener("fullscreenchange", follow);
     return () => document.removeEventListener("fullscreenchange", follow);
   }, [browser]);
+
+  // The keyboard then lies over the page, which need not be drawn in a new size.
+  useEffect(() => {
+    const { virtualKeyboard } = navigator as { virtualKeyboard?: { overlaysContent: boolean } };
+    if (!virtualKeyboard || !seen || !androidFastKeyboard) return;
+    virtualKeyboard.overlaysContent = true;
+    return () => {
+      virtualKeyboard.overlaysContent = false;
+    };
+  }, [seen, androidFastKeyboard]);
 
   const empty = tabList.length === 0;
   useEffect(() => {
