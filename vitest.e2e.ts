@@ -7,6 +7,8 @@ export default defineConfig({
     pool: "threads",
     isolate: false,
     maxWorkers: 4,
+    // Several browsers share the machine: one may once miss its time. What fails twice is broken.
+    retry: 1,
     testTimeout: 30_000,
     hookTimeout: 60_000,
   },

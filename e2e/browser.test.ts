@@ -221,12 +221,15 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await twin.page.goto(`${twin.site}/newspaper.php`);
   await expect.poll(() => player.looksRight(), soon).toBe(true);
 
+  // The engine marks the match that it is at in orange.
+  const mark = [255, 150, 50] as const;
+  expect(await player.hasColor(...mark)).toBe(false);
   await player.bar.click();
   await player.button("Find in page").click();
   await page.getByPlaceholder("What are you looking for?").fill("part 12");
   await page.keyboard.press("Enter");
   await player.button("Next match").click();
-  await expect.poll(() => player.looksRight(), soon).toBe(false);
+  await expect.poll(() => player.hasColor(...mark), soon).toBe(true);
   await player.button("Close search").click();
 
   const edges = async (selector: string) => {

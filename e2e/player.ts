@@ -92,6 +92,24 @@ export class Player {
     }, plain);
   }
 
+  /** Whether this colour is anywhere in the picture of the game's page. */
+  hasColor(...color: [red: number, green: number, blue: number]): Promise<boolean> {
+    return this.page.evaluate((wanted) => {
+      const pictures = [...document.querySelectorAll<HTMLCanvasElement>(".k-picture canvas")];
+      const { width, height } = pictures[0]!;
+      return pictures.some((picture) => {
+        if (!picture.checkVisibility({ visibilityProperty: true })) return false;
+        const copy = new OffscreenCanvas(width, height).getContext("2d")!;
+        copy.drawImage(picture, 0, 0, width, height);
+        const { data } = copy.getImageData(0, 0, width, height);
+        for (let at = 0; at < data.length; at += 4) {
+          if (wanted.every((shade, part) => Math.abs(shade - data[at + part]!) < 24)) return true;
+        }
+        return false;
+      });
+    }, color);
+  }
+
   async sees(title: string) {
     await this.bar.getByText(title, { exact: true }).waitFor();
   }
