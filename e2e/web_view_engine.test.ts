@@ -622,6 +622,8 @@ test.skipIf(process.platform !== "linux")(
       expect(events.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.url(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
+      // The kill also hit the process that Chromium holds ready for the next page: it has to notice that first.
+      await new Promise((done) => setTimeout(done, 1000));
       events = [];
       await views.reload(id);
       await loaded(id, "/home");
@@ -633,6 +635,7 @@ test.skipIf(process.platform !== "linux")(
       expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
   },
+  60_000,
 );
 
 test("hostile pages reach nothing on this machine", async () => {

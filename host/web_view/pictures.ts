@@ -19,6 +19,7 @@ const mostRatio = 2;
 const mostDots = 2_500_000;
 const leastDetail = 0.75;
 
+const turnMs = 3000;
 /** How long to wait after a failure. */
 const againMs = 200;
 /**
@@ -83,6 +84,7 @@ class PictureLine {
   private _cast: Cast | undefined;
   private _arranging = false;
   private _again = false;
+  private _turns = 0;
 
   private _picture = 0;
   private _drawn = 0;
@@ -165,7 +167,7 @@ class PictureLine {
       do {
         this._again = false;
         try {
-          await this._turn();
+          await this._inTime(this._turn());
         } catch (error) {
           // The browser may be on its way down or up: what is shown must come again by itself.
           log(`pictures: ${errorText(error)}`, "browser");
@@ -177,7 +179,17 @@ class PictureLine {
     }, "pictures");
   }
 
+  /** A browser that breaks down leaves some of its answers open for ever. */
+  private _inTime(turn: Promise<void>): Promise<void> {
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<never>((_, fail) => {
+      timer = setTimeout(() => fail(new Error("the browser didn't answer")), turnMs);
+    });
+    return Promise.race([turn, late]).finally(() => clearTimeout(timer));
+  }
+
   private async _turn() {
+    const turn = ++this._turns;
     const engine = this._engine;
     const shown = this._shown.at(-1);
     const view = shown && engine.views.get(shown.id);
@@ -194,6 +206,8 @@ class PictureLine {
     if (this._cast) return;
     await engine.setSize({ ...shown, ratio: ratioFor(shown) }, page);
     await engine.watch(view);
+    // One that came late has been given up, and another took its place.
+    if (turn !== this._turns) return;
     const input = old?.page === page ? old.input : new Input(page);
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
     page.onInput = (news, place) => this._heard(news, place);
