@@ -34,34 +34,8 @@ export const countries = [
   ["South Africa", "South African", 208, 40000],
 ] as const;
 
-export const ranks = [
-  "Absolute beginner",
-  "Beginner",
-  "Inexperienced",
-  "Rookie",
-  "Novice",
-  "Below average",
-  "Average",
-  "Reasonable",
-  "Above average",
-  "Competent",
-  "Highly competent",
-  "Veteran",
-  "Distinguished",
-  "Highly distinguished",
-  "Professional",
-  "Star",
-  "Master",
-  "Outstanding",
-  "Celebrity",
-  "Supreme",
-  "Idolized",
-  "Champion",
-  "Heroic",
-  "Legendary",
-  "Elite",
-  "Invincible",
-] as const;
+export { statsRanksTriggers as ranks } from "../src/utils/stats_calculator.ts";
+
 /** Each figure that a player's level, crimes and wealth reach lifts the rank by one, and so does each band of strength. */
 export const rankSteps = {
   level: [2, 6, 11, 26, 31, 50, 71, 100],

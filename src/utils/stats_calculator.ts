@@ -3,7 +3,8 @@ import { errorText, log } from "./log.ts";
 const statsLevelTriggers = [2, 6, 11, 26, 31, 50, 71, 100];
 const statsCrimesTriggers = [100, 5000, 10_000, 20_000, 30_000, 50_000];
 const statsNetworthTriggers = [5_000_000, 50_000_000, 500_000_000, 5_000_000_000, 50_000_000_000];
-const statsRanksTriggers = [
+/** The game's ranks, from the lowest. */
+export const statsRanksTriggers = [
   "Absolute beginner",
   "Beginner",
   "Inexperienced",
