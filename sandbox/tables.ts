@@ -136,8 +136,6 @@ export const stocks = [
   ["MOS", "Moss & Fern", 150.25, 75_000_000, "A bunch of flowers", 600_000],
 ] as const;
 
-export const tracks = ["Harbour Run", "Clock Tower Loop", "Rooftop Relay"];
-
 /** Skill by slug, as crimes train them. */
 export const skills = {
   search_for_cash: "Search for Cash",

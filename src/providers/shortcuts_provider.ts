@@ -22,11 +22,13 @@ export class ShortcutsProvider {
   private _active: readonly Shortcut[] = [];
   private _loading: Promise<void>;
   private _loaded = false;
+  /** The stored list: a start that changes nothing writes nothing. */
+  private _stored = "";
 
   constructor() {
-    makeAutoObservable<this, "_all" | "_active" | "_loading" | "_loaded">(
+    makeAutoObservable<this, "_all" | "_active" | "_loading" | "_loaded" | "_stored">(
       this,
-      { _all: observableRef, _active: observableRef, _loading: false, _loaded: false },
+      { _all: observableRef, _active: observableRef, _loading: false, _loaded: false, _stored: false },
       { autoBind: true },
     );
     this._loading = this._initializeStockShortcuts();
@@ -135,6 +137,7 @@ export class ShortcutsProvider {
     const tile = await prefs.getShortcutTile();
     const menu = await prefs.getShortcutMenu();
     const texts = await prefs.getActiveShortcutsList();
+    this._stored = texts.join("\n");
     const all = configureStockShortcuts();
     const active = new Set<Shortcut>();
     for (const text of texts) {
@@ -161,6 +164,8 @@ export class ShortcutsProvider {
     // The end of the load saves; before it, the stored list would lose what is not read yet.
     if (!this._loaded) return;
     const texts = this._active.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
+    if (texts.join("\n") === this._stored) return;
+    this._stored = texts.join("\n");
     unawaited(prefs.setActiveShortcutsList(texts), "shortcuts");
   }
 }

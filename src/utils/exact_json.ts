@@ -29,7 +29,6 @@ const numberOf = (value: JsonValue | undefined): number | undefined =>
 
 /** Lenient readers: the value when it is of that kind, else undefined. */
 export const asInt = (v: JsonValue | undefined) => (v instanceof Real ? undefined : numberOf(v));
-export const asNumber = numberOf;
 export const asText = (v: JsonValue | undefined) => (typeof v === "string" ? v : undefined);
 export const asBool = (v: JsonValue | undefined) => (typeof v === "boolean" ? v : undefined);
 export const asObject = (v: JsonValue | undefined) => (v instanceof JsonObject ? v : undefined);

@@ -1,19 +1,5 @@
-import { enumField } from "../enum_values.ts";
-import {
-  asIs,
-  asText,
-  type Field,
-  int,
-  type Kind,
-  mapOf,
-  maybe,
-  notStored,
-  type RecordOf,
-  real,
-  record,
-  text,
-} from "../record.ts";
-import { resultValues } from "./attack_result.ts";
+import { asText, type Field, int, type Kind, mapOf, maybe, notStored, type RecordOf, real, record } from "../record.ts";
+import { attackSides } from "./attack_sides.ts";
 
 /** 1 when it is missing or no number; the game sends some as texts. */
 const factor: Field<number> = {
@@ -45,19 +31,7 @@ const numberOrText: Kind<number | string> = {
 /** One of the player's recent attacks, as the game gives it. */
 export const Attack = record({
   code: maybe(asText),
-  timestamp_started: maybe(int),
-  timestamp_ended: maybe(int),
-  /** A number, or an empty text for an anonymous attacker. */
-  attacker_id: asIs,
-  attacker_name: maybe(text),
-  attacker_faction: asIs,
-  attacker_factionname: maybe(text),
-  defender_id: maybe(int),
-  defender_name: maybe(text),
-  defender_faction: maybe(int),
-  defender_factionname: maybe(text),
-  result: enumField(resultValues),
-  stealthed: maybe(int),
+  ...attackSides,
   respect_gain: maybe(numberOrText),
   chain: maybe(int),
   modifiers: maybe(Modifiers),

@@ -1,6 +1,5 @@
-import { resultValues } from "../chaining/attack_result.ts";
-import { enumField } from "../enum_values.ts";
-import { asIs, int, mapOf, maybe, type RecordOf, real, record, text } from "../record.ts";
+import { attackSides } from "../chaining/attack_sides.ts";
+import { int, mapOf, maybe, type RecordOf, real, record, text } from "../record.ts";
 
 const Modifiers = record({
   fair_fight: maybe(real),
@@ -13,19 +12,7 @@ const Modifiers = record({
 
 export const FactionAttack = record({
   code: maybe(text),
-  timestamp_started: maybe(int),
-  timestamp_ended: maybe(int),
-  /** A number, or an empty text for an anonymous attacker. */
-  attacker_id: asIs,
-  attacker_name: maybe(text),
-  attacker_faction: asIs,
-  attacker_factionname: maybe(text),
-  defender_id: maybe(int),
-  defender_name: maybe(text),
-  defender_faction: maybe(int),
-  defender_factionname: maybe(text),
-  result: enumField(resultValues),
-  stealthed: maybe(int),
+  ...attackSides,
   respect: maybe(real),
   chain: maybe(int),
   raid: maybe(int),

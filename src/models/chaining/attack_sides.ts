@@ -1,0 +1,20 @@
+import { enumField } from "../enum_values.ts";
+import { asIs, int, maybe, text } from "../record.ts";
+import { resultValues } from "./attack_result.ts";
+
+/** Who attacked whom, when and with what outcome: the same in the player's attacks and in the faction's. */
+export const attackSides = {
+  timestamp_started: maybe(int),
+  timestamp_ended: maybe(int),
+  /** A number, or an empty text for an anonymous attacker. */
+  attacker_id: asIs,
+  attacker_name: maybe(text),
+  attacker_faction: asIs,
+  attacker_factionname: maybe(text),
+  defender_id: maybe(int),
+  defender_name: maybe(text),
+  defender_faction: maybe(int),
+  defender_factionname: maybe(text),
+  result: enumField(resultValues),
+  stealthed: maybe(int),
+};
