@@ -12,11 +12,26 @@ const iconsWhereDrawn: Plugin = {
   },
 };
 
+/** Tells the page which files it will need some day; `fetchAhead` asks for them. */
+const filesAhead: Plugin = {
+  name: "files-ahead",
+  apply: "build",
+  transformIndexHtml: {
+    order: "post",
+    handler: (_, { bundle = {} }) =>
+      Object.values(bundle)
+        .filter((file) => file.type === "chunk" && !file.isEntry)
+        .map(({ fileName }) => ({ tag: "link", attrs: { rel: "ahead", href: `/${fileName}` }, injectTo: "body" })),
+  },
+};
+
 export default defineConfig({
-  plugins: [react(), iconsWhereDrawn],
+  plugins: [react(), iconsWhereDrawn, filesAhead],
   build: {
     target: "es2023",
     assetsInlineLimit: 0,
+    // Small enough to come at once: a style sheet that fails later would never be asked for again.
+    cssCodeSplit: false,
     // The first page's own code lies in one file. What others share is split by who needs it, so that it loads no more.
     chunkSizeWarningLimit: 1200,
     rolldownOptions: { optimization: { inlineConst: { mode: "all" } } },

@@ -7,6 +7,8 @@ import type { DrawerSection } from "./models/drawer_section.ts";
 import type { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { ConnectivityHandler } from "./utils/connectivity/connectivity_handler.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { FaultDialog, FaultNote, FaultPage } from "./widgets/common/faults.tsx";
+import { Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
 import { Loading } from "./widgets/common/states.tsx";
@@ -40,7 +42,11 @@ export const DrawerPage = observer(() => {
       </div>
     );
   }
-  const menu = <DrawerMenu />;
+  const menu = (
+    <Guard name="menu" fallback={(fault) => <FaultNote fault={fault} />}>
+      <DrawerMenu />
+    </Guard>
+  );
   return (
     <div style={{ height: "100%", display: "flex" }}>
       {docked && !shell.drawerOpen && (
@@ -60,7 +66,7 @@ export const DrawerPage = observer(() => {
       )}
       <div style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}>
         <OfflineBanner />
-        <NotificationSheet />
+        <Notifications />
         <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
           {shell.opened.map((section) => (
             <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
@@ -83,8 +89,24 @@ function startShell(shell: DrawerPageState) {
 
 function Section({ section }: { section: DrawerSection }) {
   const View = pageComponent(`section:${section}`);
-  return View && <View />;
+  return (
+    View && (
+      <Guard name={`section ${section}`} fallback={(fault) => <FaultPage fault={fault} />}>
+        <View />
+      </Guard>
+    )
+  );
 }
+
+/** The tray answers its bell even when it can't be drawn. */
+const Notifications = observer(() => {
+  const { isOpen, close } = the("NotificationTray");
+  return (
+    <Guard name="notifications" fallback={(fault) => isOpen && <FaultDialog fault={fault} onClose={close} />}>
+      <NotificationSheet />
+    </Guard>
+  );
+});
 
 const OfflineBanner = observer(() => {
   const { isEnabled, hasInternet } = ConnectivityHandler.instance;

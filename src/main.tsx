@@ -27,17 +27,25 @@ import { WebViewProvider } from "./providers/web_view/web_view_provider.ts";
 import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
 import { drainFcmInbox } from "./utils/background_push.ts";
+import { logErrorToCrashlytics } from "./utils/crash_reports.ts";
+import { fetchAhead, loadFile } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { findToken, tabId, takeQuickAction } from "./way_in.ts";
+import { FaultCover } from "./widgets/common/faults.tsx";
+import { Guard } from "./widgets/common/guard.tsx";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
 import { handlerScripts } from "./widgets/webviews/page_scripts/handler_scripts.ts";
 import { StatsController } from "./zendra-kuvo-native/stats/stats_controller.ts";
 
+/** The first picture and what the player does next go first. */
+const fetchAheadAfterMs = 3000;
+
+const app = createRoot(document.getElementById("app")!);
+
 async function main() {
-  const root = createRoot(document.getElementById("app")!);
   const deviceNotices = new BrowserNotices();
   const token = await findToken();
   const link = new PageLink({
@@ -46,7 +54,8 @@ async function main() {
     tab: tabId(),
     hand: createBrowserHand(),
   });
-  root.render(<LinkNotice link={link} />);
+  // A root of its own: it has its say whatever happens to the app.
+  createRoot(document.body.appendChild(document.createElement("div"))).render(<LinkNotice link={link} />);
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && link.hurry());
   window.addEventListener("online", () => link.hurry());
 
@@ -82,17 +91,17 @@ async function main() {
     },
   });
   listenToBack(onBack);
-  root.render(
-    <>
+  app.render(
+    <Guard name="app" fallback={({ error }) => <FaultCover error={error} />}>
       <MyApp />
-      <LinkNotice link={link} />
-    </>,
+    </Guard>,
   );
+  setTimeout(fetchAhead, fetchAheadAfterMs);
 }
 
 /** The toasts' code loads beside the first picture. */
 function drawToast(request: ToastRequest): () => void {
-  const drawn = import("./widgets/common/toasts.tsx").then(async ({ drawToast, toastsMounted }) => {
+  const drawn = loadFile(() => import("./widgets/common/toasts.tsx")).then(async ({ drawToast, toastsMounted }) => {
     await toastsMounted;
     return drawToast(request);
   });
@@ -120,4 +129,8 @@ function onBack(): boolean {
   return true;
 }
 
-main().catch((error) => log(`start: ${errorText(error)}`));
+main().catch((error) => {
+  log(`start: ${errorText(error)}`);
+  logErrorToCrashlytics("KUVO Crash at start", error);
+  app.render(<FaultCover error={error} />);
+});

@@ -7,11 +7,17 @@ import { theme } from "./config/theme.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { FaultBar, FaultPage } from "./widgets/common/faults.tsx";
+import { type Fault, Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
+import { OpenPageContext } from "./widgets/common/open_page.ts";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
+
+/** No page of the navigation: the browser lies over them all. */
+const overApp = -1;
 
 /** From this width on the browser may stand beside the app. */
 export const wideFrom = 800;
@@ -25,7 +31,9 @@ export function MyApp() {
         <Layout />
         <OpenDialogs />
         <AppBorder />
-        <Toasts />
+        <Guard name="toasts" fallback={(fault) => <FaultBar text="The app's messages can't be shown." fault={fault} />}>
+          <Toasts />
+        </Guard>
         <EnginePrewarm />
       </PlayersTheme>
     </MuiThemeProvider>
@@ -137,8 +145,26 @@ const Layout = observer(() => {
 const BrowserSide = observer(() => {
   const screen = the("WebViewProvider").stackView;
   const View = screen && pageComponent("WebViewStackView");
-  return View && <View {...screen} />;
+  return (
+    View && (
+      <Guard name="browser" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+        <View {...screen} />
+      </Guard>
+    )
+  );
 });
+
+/** Without its files the browser still leads back to the app. */
+function BrokenBrowser({ fault }: { fault: Fault }) {
+  const close = () => {
+    the("WebViewProvider").browserShowInForeground = false;
+  };
+  return (
+    <OpenPageContext.Provider value={{ id: overApp, close }}>
+      <FaultPage fault={fault} />
+    </OpenPageContext.Provider>
+  );
+}
 
 function useWide() {
   const [wide, setWide] = useState(() => window.innerWidth >= wideFrom);

@@ -8,6 +8,8 @@ import { find, the } from "../../config/registry.ts";
 import { analytics } from "../../utils/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
+import { FaultCard } from "../../widgets/common/faults.tsx";
+import { Guard } from "../../widgets/common/guard.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
@@ -138,7 +140,13 @@ const Cards = observer(({ page }: CardProps) => (
     top={<HeaderStrip page={page} />}
     card={(name) => {
       const Section = sections[name];
-      return Section && <Section key={name} page={page} />;
+      return (
+        Section && (
+          <Guard key={name} name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
+            <Section page={page} />
+          </Guard>
+        )
+      );
     }}
   />
 ));

@@ -1,17 +1,13 @@
-import { Component, type ReactNode, useEffect, useRef } from "react";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
-import { errorText } from "../../utils/log.ts";
-import { logToUser } from "../../utils/log_to_user.ts";
+import { type ReactNode, useEffect, useRef } from "react";
 
 interface Props {
   index: number;
   /** Each under its own key; all stay alive, one is seen. */
   children: { key: string; view: ReactNode }[];
-  onError(): void;
 }
 
 /** Shows one of its views and keeps the others as they are. A change of view breathes shortly. */
-export function AnimatedIndexedStack({ index, children, onError }: Props) {
+export function AnimatedIndexedStack({ index, children }: Props) {
   const box = useRef<HTMLDivElement>(null);
   const shown = Math.min(Math.max(index, 0), children.length - 1);
   const key = children[shown]?.key;
@@ -26,34 +22,16 @@ export function AnimatedIndexedStack({ index, children, onError }: Props) {
   }, [key]);
 
   return (
-    <Guard onError={onError}>
-      <div ref={box} style={{ position: "absolute", inset: 0 }}>
-        {children.map((child, place) => (
-          <div
-            key={child.key}
-            style={{ position: "absolute", inset: 0, visibility: place === shown ? "visible" : "hidden" }}
-            inert={place !== shown}
-          >
-            {child.view}
-          </div>
-        ))}
-      </div>
-    </Guard>
+    <div ref={box} style={{ position: "absolute", inset: 0 }}>
+      {children.map((child, place) => (
+        <div
+          key={child.key}
+          style={{ position: "absolute", inset: 0, visibility: place === shown ? "visible" : "hidden" }}
+          inert={place !== shown}
+        >
+          {child.view}
+        </div>
+      ))}
+    </div>
   );
-}
-
-/** What breaks inside takes only the stack away. */
-class Guard extends Component<{ onError(): void; children: ReactNode }, { broken: boolean }> {
-  override state = { broken: false };
-  static getDerivedStateFromError() {
-    return { broken: true };
-  }
-  override componentDidCatch(error: unknown) {
-    logErrorToCrashlytics("KUVO Crash at page stack", error);
-    logToUser(`KUVO Crash at page stack: ${errorText(error)}`);
-    this.props.onError();
-  }
-  override render() {
-    return this.state.broken ? null : this.props.children;
-  }
 }

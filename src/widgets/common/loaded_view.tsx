@@ -1,8 +1,9 @@
 import { type ComponentType, useEffect, useState } from "react";
+import { loadFile } from "../../utils/load_file.ts";
 
 /**
  * A view whose file loads when it is first shown; until then nothing is. React's own `lazy` may go on showing its
- * fallback until something else changes, when two of them load at the same time.
+ * fallback until something else changes, when two of them load at the same time, and it never asks for a file again.
  */
 export function loadedView<P extends object>(load: () => Promise<{ default: ComponentType<P> }>): ComponentType<P> {
   let View: ComponentType<P> | undefined;
@@ -12,7 +13,7 @@ export function loadedView<P extends object>(load: () => Promise<{ default: Comp
     const [fault, setFault] = useState<unknown>();
     useEffect(() => {
       if (View) return;
-      load().then((file) => {
+      loadFile(load).then((file) => {
         View = file.default;
         setReady(true);
       }, setFault);

@@ -3,6 +3,8 @@ import { type ComponentType, useMemo } from "react";
 import { loadPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { OpenPage } from "../../providers/navigation.ts";
+import { FaultDialog, FaultPage } from "./faults.tsx";
+import { Guard } from "./guard.tsx";
 import { loadedView } from "./loaded_view.tsx";
 import { OpenPageContext } from "./open_page.ts";
 
@@ -30,7 +32,7 @@ export const OpenPages = observer(() => {
       style={{ position: "absolute", inset: 0, display: place === pages.length - 1 ? "block" : "none" }}
       data-page={page.name}
     >
-      <One page={page} close={close} />
+      <One page={page} close={close} isDialog={false} />
     </div>
   ));
 });
@@ -38,10 +40,16 @@ export const OpenPages = observer(() => {
 /** Dialogs that classes asked for. */
 export const OpenDialogs = observer(() => {
   const { dialogs, closeDialog } = the("Navigation");
-  return dialogs.map((dialog) => <One key={dialog.id} page={dialog} close={closeDialog} />);
+  return dialogs.map((dialog) => <One key={dialog.id} page={dialog} close={closeDialog} isDialog />);
 });
 
-function One({ page, close }: { page: OpenPage; close(id: number, result?: unknown): void }) {
+interface OneProps {
+  page: OpenPage;
+  close(id: number, result?: unknown): void;
+  isDialog: boolean;
+}
+
+function One({ page, close, isDialog }: OneProps) {
   const View = pageComponent(page.name);
   const handle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
@@ -50,7 +58,14 @@ function One({ page, close }: { page: OpenPage; close(id: number, result?: unkno
   if (!View) return null;
   return (
     <OpenPageContext.Provider value={handle}>
-      <View {...page.props} />
+      <Guard
+        name={page.name}
+        fallback={(fault) =>
+          isDialog ? <FaultDialog fault={fault} onClose={handle.close} /> : <FaultPage fault={fault} />
+        }
+      >
+        <View {...page.props} />
+      </Guard>
     </OpenPageContext.Provider>
   );
 }

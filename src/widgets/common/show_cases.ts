@@ -2,6 +2,7 @@ import type { DriveStep } from "driver.js";
 import { when } from "mobx";
 import { the } from "../../config/registry.ts";
 import { topLayer } from "../../utils/back_gesture.ts";
+import { loadFile } from "../../utils/load_file.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 export interface ShowCase {
@@ -17,16 +18,20 @@ export interface ShowCase {
 export function startShowCases(cases: readonly ShowCase[]) {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
-  if (navigation.dialogs.length > 0 || topLayer()) return;
-  const fresh = cases.filter(({ id, target }) => !settings.showCases.includes(id) && document.querySelector(target));
-  if (fresh.length === 0) return;
-  for (const { id } of fresh) settings.addShowCase(id);
-  const steps: DriveStep[] = fresh.map(({ target, title, text }) => ({
-    element: target,
-    popover: { title, description: plainText(text) },
-  }));
+  const due = () => {
+    if (navigation.dialogs.length > 0 || topLayer()) return [];
+    return cases.filter(({ id, target }) => !settings.showCases.includes(id) && document.querySelector(target));
+  };
+  if (due().length === 0) return;
   unawaited(async () => {
-    const [{ driver }] = await Promise.all([import("driver.js"), import("./show_cases.css")]);
+    const [{ driver }] = await loadFile(() => Promise.all([import("driver.js"), import("./show_cases.css")]));
+    const fresh = due();
+    if (fresh.length === 0) return;
+    for (const { id } of fresh) settings.addShowCase(id);
+    const steps: DriveStep[] = fresh.map(({ target, title, text }) => ({
+      element: target,
+      popover: { title, description: plainText(text) },
+    }));
     const look = { showProgress: false, overlayOpacity: 0.6, stagePadding: 4, popoverClass: "k-tour" };
     const tour = driver({ ...look, steps, onDestroyed: () => stop() });
     tour.drive();

@@ -2,6 +2,7 @@ import { type CSSProperties, isValidElement, useEffect } from "react";
 import { Toaster, toast } from "sonner";
 import { cssColor } from "../../utils/stored_color.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { Guard } from "./guard.tsx";
 
 let tellMounted: () => void;
 /** A toast that comes before their place is on screen would be lost. */
@@ -37,7 +38,9 @@ export function drawToast(request: ToastRequest): () => void {
   const id = toast.custom(
     (own) =>
       isValidElement(content) ? (
-        content
+        <Guard name="toast" fallback={() => <div className="k-toast">{text}</div>}>
+          {content}
+        </Guard>
       ) : (
         // biome-ignore lint/a11y/useKeyWithClickEvents: sonner closes toasts by keyboard itself
         <div

@@ -8,11 +8,12 @@ import { prefs } from "../../utils/prefs.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
+import { Guard } from "../common/guard.tsx";
 import { Loading } from "../common/states.tsx";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
-import { Bare, ContentGuard } from "./screen/content_guard.tsx";
+import { Bare, BrokenBrowser } from "./screen/bare.tsx";
 import { lowBarHeight } from "./screen/sizes.ts";
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
@@ -56,7 +57,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
 
   return (
     <Frame>
-      <ContentGuard>
+      <Guard name="StackView load" fallback={(fault) => <BrokenBrowser fault={fault} />}>
         {ready ? (
           <Content />
         ) : (
@@ -64,7 +65,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
             <Loading text="" />
           </Bare>
         )}
-      </ContentGuard>
+      </Guard>
     </Frame>
   );
 });
@@ -148,16 +149,18 @@ const Content = observer(() => {
   const shown = useTabsFullBrowser ? currentTab : 0;
   const pages = tabList.map(({ tabUid, webView }, place) => ({
     key: webView?.widget.key ?? tabUid,
-    view: webView && <WebViewFullView page={webView} shown={seen && appIsSeen && place === shown} />,
+    view: webView && (
+      <Guard name="tab" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+        <WebViewFullView page={webView} shown={seen && appIsSeen && place === shown} />
+      </Guard>
+    ),
   }));
   const lifted =
     browser.bottomBarStyleEnabled && currentUiMode === "window" && !browser.browserBottomBarStylePlaceTabsAtBottom;
   const bottom = lifted ? lowBarHeight : 0;
   return (
     <>
-      <AnimatedIndexedStack index={shown} onError={closeWithError}>
-        {pages}
-      </AnimatedIndexedStack>
+      <AnimatedIndexedStack index={shown}>{pages}</AnimatedIndexedStack>
       <WebviewFab />
       {!useTabsFullBrowser ? null : browser.hideTabs && currentUiMode === "window" ? (
         <span

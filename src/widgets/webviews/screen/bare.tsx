@@ -1,0 +1,27 @@
+import { mdiArrowLeft } from "@mdi/js";
+import type { ReactNode } from "react";
+import { the } from "../../../config/registry.ts";
+import { FaultNote } from "../../common/faults.tsx";
+import type { Fault } from "../../common/guard.tsx";
+import { IconButton } from "../../common/icon_button.tsx";
+
+/** The browser without any page: the player can always go back to the app. */
+export function Bare({ children }: { children: ReactNode }) {
+  const close = () => {
+    the("WebViewProvider").browserShowInForeground = false;
+  };
+  return (
+    <div className="k-web k-bare" data-theme="extraDark">
+      <header className="k-bar">
+        <IconButton path={mdiArrowLeft} label="Back to the app" onTap={close} />
+      </header>
+      {children}
+    </div>
+  );
+}
+
+export const BrokenBrowser = ({ fault }: { fault: Fault }) => (
+  <Bare>
+    <FaultNote fault={fault} />
+  </Bare>
+);
