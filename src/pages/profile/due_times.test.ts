@@ -24,6 +24,9 @@ test.each<[string, ProfileNotification, Known, number | null | undefined]>([
   ["a cooldown", "drugs", known({ cooldowns: { drug: 30, medical: 0, booster: 0 } }), 30],
   ["no cooldown", "medical", known({ cooldowns: { drug: 30, medical: 0, booster: 0 } }), null],
   ["a landing", "travel", known({ travel: { destination: "UAE", timestamp: now + 9, time_left: 9 } }), 9],
+  ["a landing that the game doesn't tell", "travel", known({}), undefined],
+  ["a state that the game doesn't tell", "jail", known({ energy: null }), undefined],
+  ["at large", "jail", known({ status: { state: "Okay" } }), null],
   ["a past landing", "travel", known({ travel: { destination: "UAE", timestamp: now - 9, time_left: 0 } }), null],
   [
     "a race to come",

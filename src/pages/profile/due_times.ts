@@ -21,8 +21,12 @@ export function levelAhead(bar: PersonalBars, trigger: number): number {
   return trigger > (bar.current ?? 0) && trigger < maximum ? trigger : maximum;
 }
 
-function secondsToLevel(bar: PersonalBars | null, trigger: number): number | null {
-  if (!bar || (bar.current ?? 0) >= (bar.maximum ?? 0)) return null;
+/** Seconds of the game's replies: 0 means that nothing lies ahead, null that the reply doesn't tell. */
+type Told = number | null | undefined;
+
+function secondsToLevel(bar: PersonalBars | null, trigger: number): Told {
+  if (!bar) return null;
+  if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
   const level = levelAhead(bar, trigger);
   const { current, increment, interval, ticktime, fulltime } = bar;
   if (level === bar.maximum || !increment || !interval) return fulltime;
@@ -37,34 +41,40 @@ export function parseRelativeSeconds(text: string): number | null {
   return parts.reduce((sum, [, number, unit]) => sum + Number(number) * units[unit!.toLowerCase()]!, 0);
 }
 
-function secondsToRace(profile: OwnProfileExtended): number | null {
-  const text = profile.icons?.icon17 ?? "";
-  return text.includes("Waiting for a race to start") ? parseRelativeSeconds(text) : null;
+function secondsToRace({ icons }: OwnProfileExtended): Told {
+  if (!icons) return null;
+  return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }
 
 /**
- * When it happens, in milliseconds since the epoch. Null: nothing of that kind lies ahead; undefined: it isn't known
- * yet. Spans count from the moment at which the game told them.
+ * When it happens, in milliseconds since the epoch. Null: the game says that nothing of that kind lies ahead; undefined:
+ * it hasn't said. Spans count from the moment at which the game told them.
  */
 export function dueTime(event: ProfileNotification, known: Known, now: number): number | null | undefined {
   const { profile, misc, virus, rankedWar, triggers } = known;
   if (!profile) return undefined;
+  const { travel, status, states, cooldowns } = profile;
   const told = profile.serverTime ?? now / 1000;
-  const moment = (seconds: number | null | undefined) => (seconds ? seconds * 1000 : null);
-  const span = (seconds: number | null | undefined) => (seconds ? (told + seconds) * 1000 : null);
+  const after = (start: number, seconds: Told) => {
+    if (seconds === null || seconds === undefined) return undefined;
+    return seconds > 0 ? (start + seconds) * 1000 : null;
+  };
+  const moment = (seconds: Told) => after(0, seconds);
+  const span = (seconds: Told) => after(told, seconds);
+  const release = (state: string, until: Told) => moment(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
-    travel: () => ((profile.travel?.timeLeft ?? 0) > 0 ? moment(profile.travel?.timestamp) : null),
+    travel: () => moment(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
     energy: () => span(secondsToLevel(profile.energy, triggers.energy)),
     nerve: () => span(secondsToLevel(profile.nerve, triggers.nerve)),
     life: () => span(secondsToLevel(profile.life, 0)),
-    hospital: () => (profile.status?.state === "Hospital" ? moment(profile.states?.hospitalTimestamp) : null),
-    jail: () => (profile.status?.state === "Jail" ? moment(profile.states?.jailTimestamp) : null),
-    drugs: () => span(profile.cooldowns?.drug),
-    medical: () => span(profile.cooldowns?.medical),
-    booster: () => span(profile.cooldowns?.booster),
-    education: () => (misc ? moment(misc.education.current?.until) : undefined),
-    virus: () => (virus === undefined ? undefined : moment(virus?.until)),
-    rankedWar: () => (rankedWar === undefined ? undefined : moment(rankedWar?.war?.start)),
+    hospital: () => release("Hospital", states?.hospitalTimestamp),
+    jail: () => release("Jail", states?.jailTimestamp),
+    drugs: () => span(cooldowns?.drug),
+    medical: () => span(cooldowns?.medical),
+    booster: () => span(cooldowns?.booster),
+    education: () => moment(misc && (misc.education.current?.until ?? 0)),
+    virus: () => (virus === undefined ? undefined : moment(virus?.until ?? 0)),
+    rankedWar: () => (rankedWar === undefined ? undefined : moment(rankedWar?.war?.start ?? 0)),
     raceStart: () => span(secondsToRace(profile)),
   };
   const time = times[event]();

@@ -107,6 +107,12 @@ function after(seconds: number) {
   ticker.beat();
 }
 
+/** What changes slowly is read once at a time, and a reading ends only after its replies are stored. */
+async function idle() {
+  await vi.waitFor(() => expect(underWay).toBe(0));
+  await Reflect.get(page, "_slowWork");
+}
+
 test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
   await opened();
   expect([page.profile?.name, page.goodData, watcher.statusSource]).toEqual(["MaraQuill", true, "profile"]);
@@ -118,7 +124,7 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
   for (let n = 0; n < 40; n++) after(1);
   await vi.waitFor(() => expect(news()).toEqual([3, 3, 1]));
-  await vi.waitFor(() => expect(underWay).toBe(0));
+  await idle();
   page.pause();
   after(100);
   expect([news(), watcher.statusSource]).toEqual([[3, 3, 1], "provider"]);
@@ -128,7 +134,7 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   expect(news()).toEqual([3, 3, 1]);
   page.resetApiTimer({ initCall: true });
   await vi.waitFor(() => expect(news()).toEqual([4, 4, 2]));
-  await vi.waitFor(() => expect(underWay).toBe(0));
+  await idle();
   browser.show(true);
   after(100);
   expect(news()).toEqual([4, 4, 2]);
@@ -209,6 +215,26 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
   await page.alerts.toggle("hospital");
   await release(0);
   expect(await planned()).toEqual([]);
+});
+
+test("a reply that says nothing is no news: alerts, name and faction stay", async () => {
+  await control("player", { player: "MaraQuill", hospital: 3000 });
+  await opened();
+  const { profile, misc, virus, rankedWar } = page;
+  const { factionId } = the("UserController");
+  const set = ["hospital", "education", "virus", "rankedWar"] as const;
+  for (const event of set) await page.alerts.toggle(event);
+  const before = await planned();
+  expect(before).toHaveLength(set.length);
+  for (const body of ['{"message":"The game is being updated"}', "{}"]) {
+    instead = async () => reply(body);
+    await page.fetchApi();
+    await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
+    await page.alerts.check();
+  }
+  expect(await planned()).toEqual(before);
+  expect([page.profile, page.misc, page.virus, page.rankedWar]).toEqual([profile, misc, virus, rankedWar]);
+  expect(the("UserController").factionId).toBe(factionId);
 });
 
 test("alarms and timers are alerts as well; one whose time is over isn't set", async () => {

@@ -27,7 +27,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiError } from "./api_error.ts";
-import { describe } from "./failures.ts";
+import { describe, telling } from "./failures.ts";
 import type { ApiCall_v1 } from "./launch_v1.ts";
 
 type Read<T> = (reply: JsonObject) => T;
@@ -57,12 +57,14 @@ async function startCloudServices() {
   }
 }
 
-/** The profile's reader gives a blank one for what it can't read; that must never pass for the player's. */
-function ownProfile(reply: JsonObject): OwnProfileBasic {
-  const profile = OwnProfileBasic.fromJson(reply);
-  if (profile.playerId === null) throw new Error("The profile has no player");
-  return profile;
-}
+/** A profile without its player is a blank one; that must never pass for the player's. */
+const ownProfile =
+  <T extends { playerId: number | null }>(read: Read<T>): Read<T> =>
+  (reply) => {
+    const profile = read(reply);
+    if (profile.playerId === null) throw new Error("The profile has no player");
+    return profile;
+  };
 
 function eventsOf(reply: JsonObject): Event[] {
   // Without any event the game sends a list.
@@ -74,8 +76,10 @@ function eventsOf(reply: JsonObject): Event[] {
 /** Every version 1 query. Each gives its record or an ApiError and never throws. Ids are texts of digits. */
 export const ApiCallsV1 = {
   /** A forced key is used in place of the player's: to check a new one. */
-  getOwnProfileBasic: ({ forcedApiKey = "" } = {}) => ask({ apiSelection: "ownBasic", forcedApiKey }, ownProfile),
-  getOwnProfileExtended: (limit: number) => ask({ apiSelection: "ownExtended", limit }, OwnProfileExtended.fromJson),
+  getOwnProfileBasic: ({ forcedApiKey = "" } = {}) =>
+    ask({ apiSelection: "ownBasic", forcedApiKey }, ownProfile(OwnProfileBasic.fromJson)),
+  getOwnProfileExtended: (limit: number) =>
+    ask({ apiSelection: "ownExtended", limit }, ownProfile(OwnProfileExtended.fromJson)),
   /** From that Unix time on, or the newest. */
   getEvents: (from: number | null = null) => ask({ apiSelection: "events", from }, eventsOf),
   getOwnPersonalStats: () => ask({ apiSelection: "ownPersonalStats" }, OwnPersonalStatsModel.fromJson),
@@ -85,7 +89,8 @@ export const ApiCallsV1 = {
   getFriends: (playerId: string) => ask({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
   getAttacks: () => ask({ apiSelection: "attacks" }, AttackModel.fromJson),
   getChainStatus: () => ask({ apiSelection: "chainStatus" }, ChainModel.fromJson),
-  getBarsAndPlayerStatus: () => ask({ apiSelection: "barsAndPlayerStatus" }, BarsStatusCooldownsModel.fromJson),
+  getBarsAndPlayerStatus: () =>
+    ask({ apiSelection: "barsAndPlayerStatus" }, telling("status", BarsStatusCooldownsModel.fromJson)),
   getTravel: () => ask({ apiSelection: "travel" }, TravelModel.fromJson),
   getItems: () => ask({ apiSelection: "items" }, ItemsModel.fromJson),
   getEducation: () => ask({ apiSelection: "education" }, ZendraEducationModel.fromJson),
@@ -95,20 +100,23 @@ export const ApiCallsV1 = {
    * several times longer than the reading itself.
    */
   getFactionCrimes: () =>
-    ask({ apiSelection: "factionCrimes" }, (reply) => {
-      const record = FactionCrimesModel.fromJson(reply);
-      return record.crimes && record;
-    }),
+    ask(
+      { apiSelection: "factionCrimes" },
+      telling("crimes", (reply) => {
+        const record = FactionCrimesModel.fromJson(reply);
+        return record.crimes && record;
+      }),
+    ),
   getFactionAttacks: () => ask({ apiSelection: "factionAttacks" }, FactionAttacksModel.fromJson),
   getCompanyEmployees: () => ask({ apiSelection: "companyEmployees" }, CompanyEmployees.fromJson),
   getUserPerks: () => ask({ apiSelection: "perks" }, UserPerksModel.fromJson),
-  getUserStocks: () => ask({ apiSelection: "userStocks" }, StockMarketUserModel.fromJson),
+  getUserStocks: () => ask({ apiSelection: "userStocks" }, telling("stocks", StockMarketUserModel.fromJson)),
   getAllStocks: () => ask({ apiSelection: "zendraStocks" }, StockMarketModel.fromJson),
-  getRankedWars: () => ask({ apiSelection: "rankedWars" }, RankedWarsModel.fromJson),
+  getRankedWars: () => ask({ apiSelection: "rankedWars" }, telling("rankedwars", RankedWarsModel.fromJson)),
 
   /** For the home-screen widgets: works with no page open, never waits in the queue, and needs a key. */
   getAppWidgetInfo: (forcedApiKey: string) =>
     ask({ apiSelection: "appWidget", limit: 0, forcedApiKey }, AppWidgetApiModel.fromJson, true),
   getAppWidgetRankedWars: (forcedApiKey: string) =>
-    ask({ apiSelection: "rankedWars", forcedApiKey }, RankedWarsModel.fromJson, true),
+    ask({ apiSelection: "rankedWars", forcedApiKey }, telling("rankedwars", RankedWarsModel.fromJson), true),
 };

@@ -4,7 +4,7 @@ import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
 import { ApiError } from "./api_error.ts";
-import { describe } from "./failures.ts";
+import { describe, telling } from "./failures.ts";
 import type { ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 
 const ask = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>) =>
@@ -33,7 +33,7 @@ export const ApiCallsV2 = {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
     const reply = await ask((client) => client.userGet({ selections }));
     if (reply === null || reply instanceof ApiError) return reply;
-    return reading("OwnProfileMisc", () => OwnProfileMisc.fromJson(reply));
+    return reading("OwnProfileMisc", () => telling("education", OwnProfileMisc.fromJson)(reply));
   },
 
   /** Null on any failure. */
@@ -47,9 +47,9 @@ export const ApiCallsV2 = {
   /** Null: the player codes none. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await ask((client) => client.userVirusGet());
-    if (reply instanceof ApiError) return reply;
-    const virus = reply?.virus ?? null;
-    return virus === null ? null : reading("UserVirus", () => UserVirus.read(virus) ?? null);
+    if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
+    if (reply.virus === null) return null;
+    return reading("UserVirus", () => UserVirus.read(reply.virus)) ?? new ApiError({ errorId: 101 });
   },
 
   getUserMarketItemsApi_v2: () => ask((client) => client.userItemmarketGet()),

@@ -1,4 +1,5 @@
 import { platform } from "../../platform/platform.ts";
+import type { JsonObject } from "../../utils/exact_json.ts";
 import { errorText, withoutSecrets } from "../../utils/log.ts";
 
 /** Longest reply for one call of the game. */
@@ -14,6 +15,17 @@ export function describe(error: unknown) {
     trace: withoutSecrets((error instanceof Error && error.stack) || ""),
   };
 }
+
+/**
+ * Reads only a reply that has this key. While the game is being updated it answers without any of what was asked, and
+ * that must not pass for "there is none".
+ */
+export const telling =
+  <T>(key: string, read: (reply: JsonObject) => T) =>
+  (reply: JsonObject): T => {
+    if (reply.get(key) === undefined) throw new Error(`The reply says nothing of "${key}"`);
+    return read(reply);
+  };
 
 /** Usage figures take no longer texts. */
 export const short = (text: string) => text.slice(0, 99);

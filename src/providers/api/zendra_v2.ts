@@ -10,7 +10,7 @@ import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { replyLimitMs } from "./failures.ts";
+import { replyLimitMs, telling } from "./failures.ts";
 
 export interface ZendraReply<T> {
   status: number;
@@ -32,16 +32,16 @@ export class ZendraV2 {
     return this._get("/user", query, (json) => json);
   }
   userVirusGet() {
-    return this._get("/user/virus", {}, UserVirusResponse.fromJson);
+    return this._get("/user/virus", {}, telling("virus", UserVirusResponse.fromJson));
   }
   userItemmarketGet() {
-    return this._get("/user/itemmarket", {}, UserItemMarketResponse.fromJson);
+    return this._get("/user/itemmarket", {}, telling("itemmarket", UserItemMarketResponse.fromJson));
   }
   userListGet(query: { cat: string; limit: number; offset: number; sort: "ASC" | "DESC" }) {
     return this._get("/user/list", query, UserListResponse.fromJson);
   }
   userOrganizedcrimeGet() {
-    return this._get("/user/organizedcrime", {}, UserOrganizedCrimeResponse.fromJson);
+    return this._get("/user/organizedcrime", {}, telling("organizedCrime", UserOrganizedCrimeResponse.fromJson));
   }
   userCalendarGet() {
     return this._get("/user/calendar", {}, UserCalendarResponse.fromJson);
