@@ -63,6 +63,7 @@ test("a pasted key is cleaned, loads the player and is stored, though the cloud 
   auth.getUID.mockResolvedValue(null);
   auth.signInAnon.mockResolvedValue(null);
   cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
+  device.push.token = vi.fn(async () => "token");
   const field = await open();
   fireEvent.change(field, { target: { value: "   " } });
   expect(button("Load").disabled).toBe(true);
@@ -76,6 +77,8 @@ test("a pasted key is cleaned, loads the player and is stored, though the cloud 
   await screen.findByText("ZENDRA API USER LOADED");
   expect(asked).toEqual([key]);
   expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
+  // Removing the last key had ended the pushes.
+  expect(device.push.token).toHaveBeenCalledOnce();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
 });
 

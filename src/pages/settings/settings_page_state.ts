@@ -179,6 +179,8 @@ export class SettingsPageState {
   }
 
   private async _setUpCloud(profile: OwnProfileBasic) {
+    // Removing a key ends the pushes to this device.
+    unawaited(platform().push.token(), "push registration");
     try {
       const cloud = find("FirestoreHelper");
       const auth = find("AuthService");
