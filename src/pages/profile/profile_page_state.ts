@@ -8,7 +8,6 @@ import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
 import type { ZendraEducationModel } from "../../models/education/zendra_education_model.ts";
 import type { Event, OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
-import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -22,7 +21,7 @@ import { companyAddiction } from "./company_addiction.ts";
 import { freshEvents, savedEvents } from "./events_cache.ts";
 import { findCrimeAdvisory } from "./organized_crimes.ts";
 import { ProfileAlerts } from "./profile_alerts.ts";
-import { downloadStatsChart } from "./stats_chart_download.ts";
+import { type ChartOutcome, downloadStatsChart } from "./stats_chart_download.ts";
 
 const profileSeconds = 20;
 const miscSeconds = 60;
@@ -68,11 +67,8 @@ export class ProfilePageState {
   companyAddiction: number | null = null;
   /** The newer crime system's reply. */
   organizedCrime: UserOrganizedCrimeResponse | null = null;
-  statsChart: StatsChartZendraStats | null = null;
-  statsChartLoaded = false;
-  statsChartFromCache = false;
-  /** The whole line to show in place of the chart. */
-  statsChartError: string | null = null;
+  /** The stats history, or why there is none. Null: not shown. */
+  statsHistory: ChartOutcome | null = null;
 
   /** The first reading is over, however it ended. */
   loaded = false;
@@ -135,7 +131,7 @@ export class ProfilePageState {
       virus: observableRef,
       rankedWar: observableRef,
       organizedCrime: observableRef,
-      statsChart: observableRef,
+      statsHistory: observableRef,
       error: observableRef,
       sectionOrder: observableRef,
       alerts: false,
@@ -345,16 +341,10 @@ export class ProfilePageState {
     if (this._alive) this._set({ companyAddiction: addiction });
   }
 
-  /** Downloads the stats history, or shows the saved one while it is fresh. */
-  async getStatsChart() {
-    const outcome = await downloadStatsChart();
-    if (!this._alive) return;
-    this._set({
-      statsChart: outcome?.chart ?? null,
-      statsChartError: outcome?.error ?? null,
-      statsChartLoaded: outcome !== null,
-      statsChartFromCache: outcome?.fromCache ?? false,
-    });
+  /** Downloads the stats history, or shows the saved one while it is fresh. `anew`: also after a refusal. */
+  async getStatsChart({ anew = false } = {}) {
+    const statsHistory = await downloadStatsChart(anew ? null : this.statsHistory);
+    if (this._alive) this._set({ statsHistory });
   }
 
   /** The player's organized crime, in whichever of the two systems their faction is. */
@@ -427,11 +417,11 @@ export class ProfilePageState {
       apiGood: this.goodData,
       user: this.profile,
       notificationOptionsCallback: this.callBackFromNotificationOptions,
-      statsChart: this.statsChart,
+      statsChart: this.statsHistory?.chart ?? null,
     });
     await this.loadPreferences();
     unawaited(this.getFactionCrimes(), "crimes");
-    unawaited(this.getStatsChart(), "stats chart");
+    unawaited(this.getStatsChart({ anew: true }), "stats chart");
     unawaited(this.getRankedWars(), "ranked wars");
   }
 

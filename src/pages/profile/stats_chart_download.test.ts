@@ -39,6 +39,27 @@ test("a history is kept for 26 hours, and longer while the site fails", async ()
   expect(await downloadStatsChart()).toMatchObject({ chart: { status: true }, error: null });
 });
 
+test("a refusal counts for an hour, a broken line only until the next try", async () => {
+  answer = () => ({ status: 401, text: "" });
+  const refused = await downloadStatsChart();
+  clock.step(59 * 60_000);
+  expect(await downloadStatsChart(refused)).toBe(refused);
+  expect(asked).toHaveLength(1);
+  register("UserController", { alternativeZendraStatsKey: "another" } as never);
+  answer = () => {
+    throw new PlatformError("network", "");
+  };
+  const broken = await downloadStatsChart(refused);
+  await downloadStatsChart(broken);
+  expect(asked).toHaveLength(3);
+});
+
+test("without the site there is neither a request nor an error", async () => {
+  const { zendrastats: _, ...services } = platform.config.services;
+  Object.assign(platform, { config: { ...platform.config, services } });
+  expect([await downloadStatsChart(), asked]).toEqual([null, []]);
+});
+
 test.each([
   ["Zendra Stats had a s...", () => ({ status: 502, text: "" })],
   [

@@ -7,7 +7,8 @@ import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { prefs } from "../../utils/prefs.ts";
 
-const freshMs = 26 * 3_600_000;
+const hourMs = 3_600_000;
+const freshMs = 26 * hourMs;
 
 const userNotFound =
   "User not found. Please make sure you are using the same API key in Zendra Stats and Zendra Kuvo, or configure your " +
@@ -35,6 +36,7 @@ export function formatZendraStatsHttpError(status: number, { prefix = "" } = {})
   return prefix + (text ?? `Request failed with HTTP ${status}.`);
 }
 
+/** The site has answered, but not with a history. */
 class SiteError extends Error {}
 
 export interface ChartOutcome {
@@ -43,17 +45,25 @@ export interface ChartOutcome {
   fromCache: boolean;
   /** The line to show in place of the chart. */
   error: string | null;
+  /** The site refused this key: until then it would only do so again. */
+  refused?: { key: string; until: number };
 }
 
-/** The player's stats history: the saved one while it is fresh or the site fails, else a new one. Null: switched off. */
-export async function downloadStatsChart(): Promise<ChartOutcome | null> {
+/**
+ * The player's stats history: the saved one while it is fresh or the site fails, else a new one. Null: switched off, or
+ * there is no such site. `last`: what it gave before, so that a refusal counts for an hour.
+ */
+export async function downloadStatsChart(last: ChartOutcome | null = null): Promise<ChartOutcome | null> {
   const settings = the("SettingsProvider");
-  if (!settings.zendraStatsChartEnabled) return null;
+  const site = platform().config.services.zendrastats;
+  if (!settings.zendraStatsChartEnabled || !site) return null;
+  const key = the("UserController").alternativeZendraStatsKey;
+  if (last?.refused?.key === key && clock.now() < last.refused.until) return last;
   const saved = readChart(await prefs.getZendraStatsChartSave());
   if (saved && clock.now() - settings.zendraStatsChartDateTime < freshMs)
     return { chart: saved, fromCache: true, error: null };
   try {
-    const text = await ask();
+    const text = await ask(site, key);
     const chart = readChart(text);
     if (!chart) throw new SiteError("unreadable reply");
     if (!chart.status || chart.data.length === 0) throw new SiteError(formatZendraStatsErrorMessage(chart.message));
@@ -61,18 +71,17 @@ export async function downloadStatsChart(): Promise<ChartOutcome | null> {
     settings.setZendraStatsChartDateTime(clock.now());
     return { chart, fromCache: false, error: null };
   } catch (error) {
-    if (saved) return { chart: saved, fromCache: true, error: null };
+    const refused = error instanceof SiteError ? { key, until: clock.now() + hourMs } : undefined;
+    if (saved) return { chart: saved, fromCache: true, error: null, refused };
     const reason = reasonOf(error);
     const short = reason === userNotFound || reason.length <= 20 ? reason : `${reason.slice(0, 20)}...`;
-    return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${short}` };
+    return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${short}`, refused };
   }
 }
 
-async function ask(): Promise<string> {
-  const site = platform().config.services.zendrastats;
-  if (!site) throw new SiteError("service is off");
-  const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
-  const reply = await platform().http.request({ url: `${site}/api/v1/${key}/battlestats/graph`, totalMs: 5000 });
+async function ask(site: string, key: string): Promise<string> {
+  const url = `${site}/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
+  const reply = await platform().http.request({ url, totalMs: 5000 });
   if (reply.status !== 200) throw new SiteError(formatZendraStatsHttpError(reply.status));
   return replyText(reply);
 }

@@ -19,7 +19,7 @@ import { textTone } from "./timeline.tsx";
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [open, setOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { misc, profile, companyAddiction, statsChart, statsChartError } = page;
+  const { misc, profile, companyAddiction, statsHistory } = page;
   const showsChart = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" open={open} onToggle={() => setOpen(!open)}>
@@ -46,8 +46,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       ) : (
         <Ghost rows={2} />
       )}
-      {showsChart && statsChart && <StatsChart page={page} />}
-      {showsChart && statsChartError && <CardProblem text={statsChartError} />}
+      {showsChart && statsHistory?.chart && <StatsChart page={page} />}
+      {showsChart && statsHistory?.error && <CardProblem text={statsHistory.error} />}
     </Card>
   );
 });
@@ -125,7 +125,7 @@ const Rentals = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: 
     <Fact key={id} label={rentedBy?.id === playerId ? "Rented:" : "Let:"}>
       {property?.name}{" "}
       <span className="k-quiet">
-        {rentedBy?.id !== playerId && `to ${rentedBy?.name}, `}
+        {rentedBy?.id !== playerId && `to ${rentedBy?.name ?? "another player"}, `}
         {rentalPeriodRemaining === 1 ? "1 day" : `${rentalPeriodRemaining ?? 0} days`} left
       </span>
     </Fact>

@@ -25,9 +25,10 @@ const StatsShares = loadedView(async () => ({ default: (await drawings()).StatsS
 /** The player's battle stats over time and their latest split, as the statistics site has recorded them. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const data = page.statsChart?.data ?? [];
+  const { chart, fromCache = false } = page.statsHistory ?? {};
+  const data = chart?.data ?? [];
   if (data.length === 0) return null;
-  const warning = ageWarning(data, page.statsChartFromCache, clock.now());
+  const warning = ageWarning(data, fromCache, clock.now());
   const lines = <StatsLines key="lines" data={withinMonths(data, zendraStatsChartRange)} />;
   const shares = <StatsShares key="shares" point={data.at(-1)!} />;
   const charts = zendraStatsChartType === "line" ? [lines, shares] : [shares, lines];
@@ -53,7 +54,7 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
     const report = await recordStats();
     if (!report) return;
     showReport(report);
-    if (report.done) await page.getStatsChart();
+    if (report.done) await page.getStatsChart({ anew: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>
