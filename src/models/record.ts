@@ -136,6 +136,9 @@ export const anyList: Kind<JsonValue[]> = {
   read: (value) => (Array.isArray(value) ? value : undefined),
   write: same,
 };
+/** A `Date` ends at the millisecond; the three digits below it are kept here for when it is written again. */
+const microseconds = new WeakMap<Date, string>();
+
 /** A date and time, "2019-01-14 19:38:48" or with a "T"; without a zone it is local. */
 export const dateTime: Kind<Date> = {
   kind: "a date and time",
@@ -147,9 +150,12 @@ export const dateTime: Kind<Date> = {
       return undefined;
     }
     const date = new Date(value.length === 10 ? `${value}T00:00:00` : value.replace(" ", "T"));
-    return Number.isNaN(date.getTime()) ? undefined : date;
+    if (Number.isNaN(date.getTime())) return undefined;
+    const finer = /\.\d{3}(\d{1,3})/.exec(value)?.[1]?.padEnd(3, "0") ?? "000";
+    if (finer !== "000") microseconds.set(date, finer);
+    return date;
   },
-  write: (value) => localIso(value),
+  write: (value) => localIso(value) + (microseconds.get(value) ?? ""),
 };
 
 /** As the date would be written by hand: local, with milliseconds. */

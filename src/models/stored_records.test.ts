@@ -8,6 +8,7 @@ import { TargetModel } from "./chaining/target_model.ts";
 import { FactionModel } from "./faction/faction_model.ts";
 import { FriendModel } from "./friends/friend_model.ts";
 import { OwnProfileBasic, ownProfileBasicFromJson, ownProfileBasicToJson } from "./profile/own_profile_basic.ts";
+import { OwnProfileExtended } from "./profile/own_profile_extended.ts";
 import type { RecordKind } from "./record.ts";
 
 const now = new Date(2026, 4, 6, 7, 8, 9, 10);
@@ -26,6 +27,13 @@ const profileReply = `"rank":"Elite","level":42,"gender":"Male","property":"Cast
   "married":{"spouse_id":0,"spouse_name":"None","duration":0},
   "states":{"hospital_timestamp":0,"jail_timestamp":0},
   "last_action":{"status":"Online","timestamp":1700000000,"relative":"0 minutes ago"}`;
+
+test("a date keeps its microseconds", () => {
+  const signup = (text: string) =>
+    rewrite(OwnProfileExtended, `{"signup":"${text}"}`).split('"signup":')[1]?.slice(1, 27);
+  expect(signup("2019-01-14 19:38:48.123456")).toBe("2019-01-14T19:38:48.123456");
+  expect(signup("2019-01-14 19:38:48.1234")).toBe("2019-01-14T19:38:48.123400");
+});
 
 const storedProfile =
   '"rank":"Elite","level":42,"gender":"Male","property":"Castle","signup":"2019-01-14T19:38:48.000",' +

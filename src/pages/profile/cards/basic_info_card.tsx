@@ -11,6 +11,13 @@ import { BattleStatsTable } from "./battle_stats.tsx";
 import { Fact, Figures } from "./facts.tsx";
 import { employerOf, isUnemployed, JobPointsDialog, pointsIn } from "./job_points_dialog.tsx";
 
+/** What else is known, in brackets; the game leaves some of it out. */
+const Details = ({ of }: { of: (string | null)[] }) => {
+  const known = of.filter(Boolean);
+  return known.length > 0 && <span className="k-quiet">({known.join(", ")})</span>;
+};
+
+const named = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
 const days = (count: number | null) => `${grouped(count ?? 0)} day${count === 1 ? "" : "s"}`;
 
 /** Who the player is, and how strong. */
@@ -36,10 +43,8 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
           <Fact label="Faction:">
             {faction?.factionId ? (
               <>
-                {HtmlParser.fix(faction.factionName ?? "")}{" "}
-                <span className="k-quiet">
-                  ({faction.position}, {days(faction.daysInFaction)})
-                </span>
+                {named(faction.factionName, faction.factionId)}{" "}
+                <Details of={[faction.position, days(faction.daysInFaction)]} />
               </>
             ) : (
               "None"
@@ -49,7 +54,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
           <Fact label="Spouse:">
             {married?.spouseId ? (
               <>
-                {married.spouseName} <span className="k-quiet">({days(married.duration)})</span>
+                {named(married.spouseName, married.spouseId)} <Details of={[days(married.duration)]} />
               </>
             ) : (
               "None"
@@ -75,7 +80,7 @@ const JobFacts = observer(({ page }: { page: ProfilePageState }) => {
           "Unemployed"
         ) : (
           <>
-            {employerOf(job)} <span className="k-quiet">({job.position})</span>
+            {employerOf(job)} <Details of={[job.position]} />
           </>
         )}
       </Fact>

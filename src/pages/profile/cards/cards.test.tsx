@@ -9,6 +9,7 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
 import { BarsCard } from "./bars_card.tsx";
+import { BasicInfoCard } from "./basic_info_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
@@ -68,6 +69,19 @@ test.each([
   page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
   render(<BarsCard page={page} />);
   expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);
+});
+
+test("what the game leaves out of job, faction and marriage leaves no gap", () => {
+  become({
+    name: "Mara",
+    job: { job: "Company", company_id: 5, company_name: "Kiosk", position: null },
+    faction: { faction_id: 7, faction_name: null, position: null, days_in_faction: 1400 },
+    married: { spouse_id: 9, spouse_name: null, duration: 1 },
+  });
+  page.basicInfoOpen = true;
+  const { container } = render(<BasicInfoCard page={page} />);
+  const facts = [...container.querySelectorAll(".k-fact")].map(({ textContent }) => textContent?.trim());
+  expect(facts).toEqual(expect.arrayContaining(["Job:Kiosk", "Faction:[7] (1,400 days)", "Spouse:[9] (1 day)"]));
 });
 
 test("a finger that held the life bar doesn't answer the question that opens under it", () => {

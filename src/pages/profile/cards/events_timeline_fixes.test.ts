@@ -38,6 +38,8 @@ test.each([
   ['<a href="java&#9;script:alert(1)">X</a>', "X"],
   ['<a href="data:text/html,x">X</a><a>Y</a>', "XY"],
   ['<img src=x onerror="alert(1)">Hi', "Hi"],
+  // Drawing towers of marks would hold the page up.
+  [`e\u0301a${"\u0308".repeat(5000)}`, `e\u0301a${"\u0308".repeat(8)}`],
 ])("%s is told as %s", (html, text) => {
   expect(read(html)).toBe(text);
 });

@@ -1,5 +1,6 @@
 import { Parser } from "htmlparser2";
 import { platform } from "../../../platform/platform.ts";
+import { withoutTowers } from "../../../utils/html_parser.ts";
 
 const shorter: [phrase: string, short: string][] = [
   ["View the details here!", "view"],
@@ -44,7 +45,7 @@ export function eventRuns(html: string): EventRun[] {
     ontext: write,
   });
   parser.end(html);
-  return runs.map((run) => ({ ...run, text: run.text.replace(/\s+([,.;:!?])/g, "$1") }));
+  return runs.map((run) => ({ ...run, text: withoutTowers(run.text).replace(/\s+([,.;:!?])/g, "$1") }));
 }
 
 /** A whole address. The game's old texts link to it by http or without its name; what is no web page gives none. */
