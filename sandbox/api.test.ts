@@ -38,6 +38,7 @@ import { type JsonObject, readJsonObject } from "../src/utils/exact_json.ts";
 import { onLog } from "../src/utils/log.ts";
 import { StatsCalculator } from "../src/utils/stats_calculator.ts";
 import { Api } from "./api.ts";
+import { totalOf } from "./subjects/gym.ts";
 import { World } from "./world.ts";
 
 const start = Date.UTC(2026, 4, 4, 12, 0, 0);
@@ -163,7 +164,7 @@ test("what one reply says of a player, every other says too", () => {
     const stats = profile.personalStats!;
     const steps = [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000];
     const band = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
-    const total = world.total(player);
+    const total = totalOf(player);
     expect(StatsCalculator.calculateStats(stats.criminalOffenses, profile.level, stats.networth, profile.rank)).toBe(
       band[steps.filter((step) => total >= step).length],
     );
@@ -172,7 +173,7 @@ test("what one reply says of a player, every other says too", () => {
     expect(member?.status?.description).toBe(profile.statusDescription);
   }
   const basic = OwnProfileBasic.fromJson(ask("/user/?selections=profile,battlestats,bars"));
-  expect(basic).toMatchObject({ name: "MaraQuill", total: world.total(world.state.players[0]!) });
+  expect(basic).toMatchObject({ name: "MaraQuill", total: totalOf(world.state.players[0]!) });
 });
 
 test("ids, keys and limits that the game refuses", () => {

@@ -1,11 +1,59 @@
 import { type Writable, writeJson } from "../src/utils/exact_json.ts";
-import { answerV1 } from "./api_v1.ts";
-import { answerV2 } from "./api_v2.ts";
-import { type Call, GameError } from "./call.ts";
-import { minute } from "./tables.ts";
+import { asked, type Call, GameError, links } from "./call.ts";
+import type { Reply, Selection, Subject } from "./subject.ts";
+import { subjects } from "./subjects/subjects.ts";
+import { minute } from "./times.ts";
 import type { World } from "./world.ts";
 
 const callsAMinute = 100;
+
+const section = (name: keyof NonNullable<Subject["v1"]>): Record<string, Selection> =>
+  Object.assign({}, ...subjects.map(({ v1 }) => v1?.[name]));
+const sections = new Map(
+  (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, section(name)]),
+);
+const v2User: NonNullable<Subject["v2User"]> = Object.assign({}, ...subjects.map((subject) => subject.v2User));
+const v2 = subjects.flatMap((subject) => subject.v2 ?? []);
+
+const selectionsOf = ({ query }: Call) => (query.get("selections") ?? "").split(",");
+
+/** Version 1: "/SECTION/ID?selections=A,B" answers with all of them in one object. */
+function answerV1(section: string, call: Call): Reply {
+  const table = sections.get(section);
+  if (!table) throw new GameError(3);
+  const reply: Reply = {};
+  for (const name of selectionsOf(call)) {
+    const selection = Object.hasOwn(table, name) ? table[name] : undefined;
+    if (!selection) throw new GameError(4);
+    Object.assign(reply, selection(call));
+  }
+  return reply;
+}
+
+/** `legacy` lists the selections that are wanted in their old form; "*" means all that have one. */
+function answerV2User(call: Call): Reply {
+  const about = { ...call, id: call.query.get("id") ?? "" };
+  const legacy = (call.query.get("legacy") || call.world.legacy).split(",");
+  const reply: Reply = {};
+  for (const name of selectionsOf(call)) {
+    const selection = Object.hasOwn(v2User, name) ? v2User[name] : undefined;
+    if (!selection) throw new GameError(4);
+    if (asked(about) !== call.me && !selection.ofOthers) throw new GameError(7);
+    const old = legacy.includes(name) || legacy.includes("*");
+    Object.assign(reply, (old && selection.before ? selection.before : selection.now)(about));
+  }
+  return { ...reply, ...links() };
+}
+
+/** Version 2: an address for each kind of record. The path comes without "/v2". */
+function answerV2(path: string, call: Call): Reply {
+  if (path === "/user") return answerV2User(call);
+  for (const [pattern, answer] of v2) {
+    const match = pattern.exec(path);
+    if (match) return answer({ ...call, id: match[1] ?? "" });
+  }
+  throw new GameError(3);
+}
 
 /** The game's API. Its own errors come with status 200, as members of the reply. */
 export class Api {

@@ -1,5 +1,6 @@
 import type { Writable } from "../src/utils/exact_json.ts";
-import type { Player, World } from "./world.ts";
+import type { Faction, Player } from "./state.ts";
+import type { World } from "./world.ts";
 
 /** One question to the game's API. */
 export interface Call {
@@ -47,4 +48,45 @@ export class GameError extends Error {
 /** Objects keyed by ids keep their order, and an empty one arrives as a list: the game's server writes it so. */
 export function keyed<T>(list: readonly T[], key: (one: T) => string | number, value: (one: T) => Writable): Writable {
   return list.length ? new Map(list.map((one) => [String(key(one)), value(one)])) : [];
+}
+
+/** The player whom a call is about. */
+export function asked({ world, me, id }: Call): Player {
+  if (!id) return me;
+  const player = world.player(Number(id));
+  if (!player) throw new GameError(6);
+  return player;
+}
+/** For what the game tells nobody else. */
+export function own(call: Call): Player {
+  const player = asked(call);
+  if (player !== call.me) throw new GameError(7);
+  return player;
+}
+
+/** The faction whom a call is about; none: there is no such faction. */
+export const askedFaction = ({ world, me, id }: Call) => world.faction(id ? Number(id) : me.faction);
+/** For what only members with the right to it may read. */
+export function ownFaction(call: Call): Faction {
+  const faction = askedFaction(call);
+  if (!faction || faction.id !== call.me.faction || !call.me.factionAccess) throw new GameError(7);
+  return faction;
+}
+
+export const limitOf = ({ query }: Call, otherwise = 100) => Number(query.get("limit")) || otherwise;
+
+export const links = (next: string | null = null, prev: string | null = null) => ({
+  _metadata: { links: { next, prev } },
+});
+/** One page of a list, with the addresses of its neighbours. */
+export function pageOf<T>(call: Call, path: string, list: T[], size: number) {
+  const offset = Math.max(0, Number(call.query.get("offset")) || 0);
+  const address = (start: number) => `${call.site.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
+  return {
+    rows: list.slice(offset, offset + size),
+    ...links(
+      offset + size < list.length ? address(offset + size) : null,
+      offset > 0 ? address(Math.max(0, offset - size)) : null,
+    ),
+  };
 }

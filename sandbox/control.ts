@@ -1,8 +1,13 @@
 import { type Writable, writeJson } from "../src/utils/exact_json.ts";
 import { errorTexts } from "./call.ts";
+import { ControlError, type Fields, fields, found, number } from "./control_fields.ts";
 import { controlPage, controlScript } from "./control_page.ts";
-import { countries, home } from "./tables.ts";
-import type { Player, World } from "./world.ts";
+import type { Player } from "./state.ts";
+import type { Subject } from "./subject.ts";
+import { barOf } from "./subjects/bars.ts";
+import { statusOf } from "./subjects/status.ts";
+import { subjects } from "./subjects/subjects.ts";
+import type { World } from "./world.ts";
 
 /** A request that the game got. Keys never stand in it. */
 export interface Visit {
@@ -45,84 +50,18 @@ const faultyAnswers: Record<string, (fault: Fault) => Reply | null> = {
   error: ({ code, status }) => json(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
 };
 
-/** A mistake of whoever uses the control interface. */
-class ControlError extends Error {}
-
-type Fields = Record<string, unknown>;
-const fields = (value: unknown): Fields => (typeof value === "object" && value !== null ? (value as Fields) : {});
-
-function seconds(value: unknown, name: string): number {
-  if (typeof value === "number" && Number.isFinite(value)) return value;
-  throw new ControlError(`"${name}" must be a number`);
-}
-
-/** What can be changed about a player, by the name of the field. Times are seconds from now; 0 ends a state. */
-const changes: Record<string, (world: World, player: Player, value: unknown) => void> = {
-  hospital: (world, player, value) => {
-    const place = world.isFlying(player) ? home : world.place(player);
-    const until = world.now() + seconds(value, "hospital");
-    player.plight = { ...world.plight(player), hospital: { until, place, details: "Slipped on a banana peel" } };
-  },
-  jail: (world, player, value) => {
-    const until = world.now() + seconds(value, "jail");
-    player.plight = { ...world.plight(player), jail: { until, details: "Caught with a map and a ladder" } };
-  },
-  travel: (world, player, value) => {
-    const to = typeof value === "string" ? value : fields(value).to;
-    const minutes = countries.find(([name]) => name === to || (to === home && name === world.place(player)))?.[2];
-    if (typeof to !== "string" || (!minutes && to !== home))
-      throw new ControlError(`"travel" must name one of: ${[home, ...countries.map(([name]) => name)].join(", ")}`);
-    const lasts = fields(value).seconds === undefined ? (minutes ?? 0) * 60 : seconds(fields(value).seconds, "seconds");
-    const from = world.place(player);
-    player.plight = {
-      ...world.plight(player),
-      flight: { from, to, departed: world.now(), arrives: world.now() + lasts },
-    };
-  },
-  wallet: (_, player, value) => {
-    player.money.wallet = Math.round(seconds(value, "wallet"));
-  },
-  event: (world, player, value) => world.tell(player, String(value)),
-  message: (world, player, value) => {
-    const { from, type = "User message", title = "", text = "" } = fields(value);
-    world.state.messages.push({
-      id: world.newId(),
-      to: player.id,
-      from: from === undefined ? 0 : found(world, from).id,
-      at: world.now(),
-      type: String(type),
-      title: typeof title === "number" ? title : String(title),
-      text: String(text),
-      seen: false,
-      read: false,
-    });
-  },
-};
-for (const name of ["energy", "nerve", "happy", "life"] as const) {
-  changes[name] = (world, player, value) => world.setBar(player, name, seconds(value, name));
-}
-for (const name of ["drug", "medical", "booster"] as const) {
-  changes[name] = (world, player, value) => {
-    player.cooldowns[name] = world.now() + seconds(value, name);
-  };
-}
-
-function found(world: World, who: unknown): Player {
-  const player = world.state.players.find(({ id, name }) => id === who || name === who);
-  if (!player) throw new ControlError("There is no such player");
-  return player;
-}
+const changes: NonNullable<Subject["changes"]> = Object.assign({}, ...subjects.map((subject) => subject.changes));
 
 const overview = (world: World, player: Player) => ({
   id: player.id,
   name: player.name,
   key: player.key || undefined,
-  status: world.status(player),
+  status: statusOf(world, player),
   wallet: player.money.wallet,
-  energy: world.bar(player, "energy"),
-  nerve: world.bar(player, "nerve"),
-  happy: world.bar(player, "happy"),
-  life: world.bar(player, "life"),
+  energy: barOf(world, player, "energy"),
+  nerve: barOf(world, player, "nerve"),
+  happy: barOf(world, player, "happy"),
+  life: barOf(world, player, "life"),
   cooldowns: player.cooldowns,
 });
 
@@ -179,12 +118,12 @@ export class Control {
     "POST /clock": ({ set, step, offset }) => {
       const { clock } = this._world;
       if (set !== undefined) {
-        const moment = typeof set === "string" ? Date.parse(set) : seconds(set, "set") * 1000;
+        const moment = typeof set === "string" ? Date.parse(set) : number(set, "set") * 1000;
         if (Number.isNaN(moment)) throw new ControlError('"set" is no moment');
         clock.step(moment - clock.now());
       }
-      if (step !== undefined) clock.step(seconds(step, "step") * 1000);
-      if (offset !== undefined) clock.setOffset(seconds(offset, "offset"));
+      if (step !== undefined) clock.step(number(step, "step") * 1000);
+      if (offset !== undefined) clock.setOffset(number(offset, "offset"));
       return this._time();
     },
     "GET /players": () => {
@@ -212,11 +151,11 @@ export class Control {
       this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
       this._faults.push({
         on: String(on),
-        times: seconds(times, "times"),
-        seconds: seconds(wait, "seconds"),
+        times: number(times, "times"),
+        seconds: number(wait, "seconds"),
         answer: String(answer),
-        code: seconds(code, "code"),
-        status: seconds(status, "status"),
+        code: number(code, "code"),
+        status: number(status, "status"),
       });
       return { faults: this._faults.map((fault) => ({ ...fault })) };
     },

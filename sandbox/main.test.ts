@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -138,6 +138,19 @@ test("a restart finds the same world and the same time, a reset begins anew", as
   expect(await me("events")).toEqual(before);
   await steer("reset", {});
   expect([game.clockOffset(), (await me("money")).money_onhand]).toEqual([0, 184_250]);
+});
+
+test("a world saved before the game knew some part of it goes on, with that part made", async () => {
+  await steer("player", { player: "MaraQuill", wallet: 77 });
+  const [before, attacks] = [await me("money,stocks"), await me("attacks")];
+  await restart(() => {
+    const file = join(stateFolder, "world.json");
+    const { attacks: _, ...state } = JSON.parse(readFileSync(file, "utf8"));
+    for (const player of state.players) delete player.shares;
+    writeFileSync(file, JSON.stringify(state));
+  });
+  expect(await me("money,stocks")).toEqual(before);
+  expect(Object.keys((await me("attacks")).attacks)).toHaveLength(Object.keys(attacks.attacks).length);
 });
 
 test("every fault comes as often as asked, and only where asked", async () => {

@@ -1,5 +1,5 @@
 import { crc32, deflateSync } from "node:zlib";
-import { chance } from "./tables.ts";
+import { chance } from "./chance.ts";
 
 /** A coloured tile with a letter, for items and players. */
 export function tile(seed: string, letter: string): string {

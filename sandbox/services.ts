@@ -1,8 +1,6 @@
 import type { Writable } from "../src/utils/exact_json.ts";
-import { revives } from "./revives.ts";
-import { userscripts } from "./userscripts.ts";
+import { subjects } from "./subjects/subjects.ts";
 import type { World } from "./world.ts";
-import { zendraStats } from "./zendra_stats.ts";
 
 export interface ServiceCall {
   world: World;
@@ -20,12 +18,10 @@ export interface ServiceReply {
   text?: string;
 }
 
-/** The outside services, by the first part of the path. One that answers nothing has no such address. */
-export const services: Record<string, (call: ServiceCall) => ServiceReply | undefined> = {
-  ...revives,
-  userscripts,
-  zendrastats: zendraStats,
-};
+/** One that answers nothing has no such address. */
+export type Service = (call: ServiceCall) => ServiceReply | undefined;
+
+const services: Record<string, Service> = Object.assign({}, ...subjects.map((subject) => subject.services));
 
 export function answerService(call: ServiceCall): ServiceReply {
   const [, name = "", path = "/"] = /^\/([^/]*)(\/.*)?$/.exec(call.path) ?? [];

@@ -1,9 +1,9 @@
-import { day, hour, minute } from "./tables.ts";
+import { day, hour, minute } from "./times.ts";
 
 export const escapeHtml = (text: string | number) =>
   String(text).replace(/[&<>"']/g, (c) => `&${{ "&": "amp", "<": "lt", ">": "gt", '"': "quot", "'": "#39" }[c]};`);
 
-export const money = (amount: number) =>
+export const dollars = (amount: number) =>
   `${amount < 0 ? "-" : ""}$${Math.abs(Math.round(amount)).toLocaleString("en-US")}`;
 
 const plural = (n: number, unit: string) => `${n} ${unit}${n === 1 ? "" : "s"}`;

@@ -1,8 +1,10 @@
 import { randomBytes } from "node:crypto";
 import { painting, tile } from "../pictures.ts";
-import type { Player, World } from "../world.ts";
+import type { Player } from "../state.ts";
+import type { World } from "../world.ts";
 import { type Html, html } from "./html.ts";
-import { pages, type View } from "./pages.ts";
+import type { View } from "./page.ts";
+import { pages } from "./pages.ts";
 import { siteScript, styleSheet } from "./static.ts";
 
 export interface SiteRequest {

@@ -1,6 +1,9 @@
-import type { ServiceCall, ServiceReply } from "./services.ts";
-import { day } from "./tables.ts";
-import type { Player, World } from "./world.ts";
+import type { ServiceCall, ServiceReply } from "../services.ts";
+import type { Player } from "../state.ts";
+import type { Subject } from "../subject.ts";
+import { day } from "../times.ts";
+import type { World } from "../world.ts";
+import { totalOf } from "./gym.ts";
 
 const points = 60;
 
@@ -18,7 +21,7 @@ function history(world: World, player: Player) {
 }
 
 /** The community site that records players' battle stats. */
-export function zendraStats({ world, path }: ServiceCall): ServiceReply | undefined {
+function answer({ world, path }: ServiceCall): ServiceReply | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
   const [, version, key = "", what] = /^\/api\/(v\d)\/([^/]+)\/battlestats\/(\w+)$/.exec(path) ?? [];
   const player = world.playerWithKey(decodeURIComponent(key));
@@ -28,6 +31,8 @@ export function zendraStats({ world, path }: ServiceCall): ServiceReply | undefi
     return { body: { status: true, message: "", share_hof: 0, data: history(world, player) } };
   }
   if (version !== "v2" || what !== "record") return undefined;
-  const message = `Recorded for ${player.name}: ${world.total(player).toLocaleString("en-US")} in total.`;
+  const message = `Recorded for ${player.name}: ${totalOf(player).toLocaleString("en-US")} in total.`;
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }
+
+export const zendraStats: Subject = { services: { zendrastats: answer } };

@@ -1,4 +1,4 @@
-import { between } from "./tables.ts";
+import { between } from "./chance.ts";
 
 export interface Item {
   id: number;

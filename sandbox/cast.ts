@@ -1,0 +1,69 @@
+import { between } from "./chance.ts";
+import type { Faction, Player } from "./state.ts";
+import type { World } from "./world.ts";
+
+/** Who lives in a new world. Everything else about them comes from the subjects. */
+
+const factions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
+  [{ id: 41_207, name: "Harbour Lanterns", tag: "GLOW" }, 50],
+  [{ id: 9_533, name: "Fox & Thistle", tag: "F&T" }, 48],
+  [{ id: 27_010, name: "The Late Shift", tag: "LATE" }, 4],
+  [{ id: 50_118, name: "Umbrella Society", tag: "" }, 4],
+];
+const [lanterns, thistle] = [41_207, 9_533];
+
+/** The players that somebody plays: name, level, faction. The first one is the one that the app offers. */
+const played: [string, number, number][] = [
+  ["MaraQuill", 38, lanterns],
+  ["TobiasFenn", 61, thistle],
+  ["OdetteMarsh", 17, lanterns],
+  ["PietNovice", 1, 0],
+  ["InesCalloway", 84, lanterns],
+];
+
+const firstNames = ["Quiet", "Rusty", "Velvet", "Lucky", "Foggy", "Copper", "Midnight", "Salty", "Paper", "Nimble"];
+const lastNames = [
+  "Otter",
+  "Magpie",
+  "Badger",
+  "Lantern",
+  "Teapot",
+  "Compass",
+  "Heron",
+  "Mitten",
+  "Walnut",
+  "Trombone",
+  "Ferret",
+];
+
+type Newcomer = Pick<Player, "id" | "name" | "key" | "level" | "faction">;
+
+export function newcomers(): { players: Newcomer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
+  // Ids are not in the order of anything else, as in a grown game.
+  const idOf = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
+  const players: Newcomer[] = played.map(([name, level, faction], n) => ({
+    id: idOf(n + 1),
+    name,
+    key: `KuvoLocalPlayer${n + 1}`,
+    level,
+    faction,
+  }));
+  for (const [{ id: faction }, members] of factions) {
+    for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
+      const number = players.length + 1;
+      const id = idOf(number);
+      const last = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
+      const name = firstNames[number % firstNames.length]! + last;
+      players.push({ id, name, key: "", level: between(5, 95, "level", id), faction });
+    }
+  }
+  return { players, factions: factions.map(([faction]) => faction) };
+}
+
+/** Those whom the first stories are about. */
+export function castOf({ state: { players } }: World) {
+  const [mara, tobias, odette, piet, ines] = players as [Player, Player, Player, Player, Player];
+  const friends = players.filter(({ faction }) => faction === mara.faction);
+  const rivals = players.filter(({ faction }) => faction === tobias.faction);
+  return { mara, tobias, odette, piet, ines, friends, rivals, foe: rivals[3]! };
+}

@@ -1,0 +1,21 @@
+import type { Player } from "./state.ts";
+import type { World } from "./world.ts";
+
+/** A mistake of whoever uses the control interface. */
+export class ControlError extends Error {}
+
+export type Fields = Record<string, unknown>;
+export const fields = (value: unknown): Fields =>
+  typeof value === "object" && value !== null ? (value as Fields) : {};
+
+export function number(value: unknown, name: string): number {
+  if (typeof value === "number" && Number.isFinite(value)) return value;
+  throw new ControlError(`"${name}" must be a number`);
+}
+
+/** By id or name. */
+export function found(world: World, who: unknown): Player {
+  const player = world.state.players.find(({ id, name }) => id === who || name === who);
+  if (!player) throw new ControlError("There is no such player");
+  return player;
+}

@@ -1,0 +1,30 @@
+import type { Player } from "../state.ts";
+import type { World } from "../world.ts";
+import { type Html, html } from "./html.ts";
+
+export interface View {
+  world: World;
+  /** Who is logged in. */
+  player: Player;
+  query: URLSearchParams;
+}
+
+export interface Page {
+  /** File name in the address, and what must stand in the query. */
+  path: string;
+  query?: Record<string, RegExp>;
+  /** Heading and window title. */
+  title: string | ((view: View) => string);
+  draw(view: View): Html;
+  /** A form on the page was sent. Returns what the page then says on top. */
+  act?(view: View, form: URLSearchParams): string;
+}
+
+export const person = (player: Player) => html`<a href="profiles.php?XID=${player.id}">${player.name}</a>`;
+export const button = (text: string, name: string, value: string | number) =>
+  html`<button name="${name}" value="${value}">${text}</button>`;
+export const form = (content: Html | Html[]) => html`<form method="post">${content}</form>`;
+
+/** The player whom the address names. */
+export const chosen = ({ world, query }: View) =>
+  world.player(Number(query.get("XID") ?? query.get("user2ID") ?? query.get("ID")));

@@ -1,0 +1,207 @@
+import { type Call, limitOf, own, ownFaction } from "../call.ts";
+import { castOf } from "../cast.ts";
+import { between, chance, pick } from "../chance.ts";
+import { html } from "../site/html.ts";
+import { button, chosen, form, type Page, person, type View } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import type { Reply, Subject } from "../subject.ts";
+import { escapeHtml } from "../texts.ts";
+import { minute } from "../times.ts";
+import type { World } from "../world.ts";
+import { barOf, setBar } from "./bars.ts";
+import { addHit } from "./chain.ts";
+import { linkTo, tell } from "./events.ts";
+import { totalOf } from "./gym.ts";
+import { hindrance, home, hospitalizedBy, statusOf } from "./status.ts";
+import { warsOf } from "./wars.ts";
+
+declare module "../state.ts" {
+  interface State {
+    attacks: Attack[];
+  }
+}
+
+interface Attack {
+  id: number;
+  started: number;
+  ended: number;
+  attacker: number;
+  defender: number;
+  result: string;
+  stealthed: boolean;
+  chain: number;
+  war: boolean;
+  fairFight: number;
+  abroad: boolean;
+}
+
+/** Two days of quarrels, the latest just now. */
+function firstAttacks(world: World): Attack[] {
+  const { mara, friends, rivals, foe } = castOf(world);
+  const results = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
+  return Array.from({ length: 90 }, (_, n) => {
+    const ours = chance("ours", n) < 0.55;
+    const own = n % 4 === 0 ? mara : pick(friends, "own", n);
+    const other = n % 9 === 0 ? foe : pick(rivals, "other", n);
+    const ended = world.now() - 5 * minute - (89 - n) * 31 * minute;
+    return {
+      id: world.newId(),
+      started: ended - between(8, 90, "fight", n),
+      ended,
+      attacker: ours ? own.id : other.id,
+      defender: ours ? other.id : own.id,
+      result: pick(results, "result", n),
+      stealthed: !ours && chance("stealth", n) < 0.3,
+      chain: ours ? (n % 30) + 1 : 0,
+      war: false,
+      fairFight: between(100, 300, "fair", n) / 100,
+      abroad: chance("abroad", n) < 0.1,
+    };
+  });
+}
+
+/** What one attack was worth. The target's level can be worked back from it. */
+function worth(world: World, attack: Attack) {
+  const modifiers = {
+    fair_fight: attack.fairFight,
+    war: attack.war ? 2 : 1,
+    retaliation: 1,
+    group_attack: 1,
+    overseas: attack.abroad ? 1.25 : 1,
+    chain_bonus: 1 + Math.min(attack.chain, 100) / 100,
+    warlord_bonus: 1,
+  };
+  const won = ["Attacked", "Mugged", "Hospitalized"].includes(attack.result);
+  const base = ((world.player(attack.defender)?.level ?? 1) + 197) / 198;
+  const all = Object.values(modifiers).reduce((product, modifier) => product * modifier, 1);
+  const respect = won ? Math.round(base * all * (attack.result === "Mugged" ? 0.75 : 1) * 10_000) / 10_000 : 0;
+  return { modifiers, respect };
+}
+
+function listed(call: Call, list: Attack[]): Reply {
+  const { world, me } = call;
+  const latest = list.toSorted((a, b) => b.ended - a.ended).slice(0, limitOf(call));
+  const side = (player: Player | undefined, role: string, hidden: boolean): Reply => ({
+    [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
+    [`${role}_name`]: hidden ? "" : (player?.name ?? ""),
+    [`${role}_faction`]: hidden ? "" : (player?.faction ?? 0),
+    [`${role}_factionname`]: hidden ? "" : escapeHtml(world.faction(player?.faction ?? 0)?.name ?? ""),
+  });
+  return {
+    attacks: new Map(
+      latest.map((attack) => {
+        const { modifiers, respect } = worth(world, attack);
+        const attacker = world.player(attack.attacker);
+        const hidden = attack.stealthed && attacker !== me && attacker?.faction !== me.faction;
+        return [
+          String(attack.id),
+          {
+            code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
+            timestamp_started: attack.started,
+            timestamp_ended: attack.ended,
+            ...side(attacker, "attacker", hidden),
+            ...side(world.player(attack.defender), "defender", false),
+            result: attack.result,
+            stealthed: attack.stealthed ? 1 : 0,
+            respect,
+            chain: attack.chain,
+            raid: 0,
+            ranked_war: attack.war ? 1 : 0,
+            respect_gain: respect,
+            respect_loss: Math.round(respect * 25) / 100,
+            modifiers,
+          },
+        ];
+      }),
+    ),
+  };
+}
+
+function attack(world: World, player: Player, target: Player): string {
+  const reason = hindrance(world, player);
+  if (reason) return reason;
+  if (target === player) return "You can't attack yourself.";
+  const { state, description } = statusOf(world, target);
+  if (state !== "Okay") return `${target.name} can't be attacked: ${description}.`;
+  const energy = barOf(world, player, "energy").current;
+  if (energy < 25) return "You need 25 energy to attack.";
+  setBar(world, player, "energy", energy - 25);
+
+  const now = world.now();
+  const odds = totalOf(player) / totalOf(target);
+  const won = odds > 0.8 + chance("fight", player.id, target.id, now) * 0.4;
+  const faction = world.faction(player.faction);
+  const hits = won && faction ? addHit(world, faction) : 0;
+  const war = warsOf(world).find(({ sides, start, end }) => {
+    const ids = sides.map((side) => side.faction.id);
+    return start <= now && !end && ids.includes(player.faction) && ids.includes(target.faction);
+  });
+  world.state.attacks.push({
+    id: world.newId(),
+    started: now,
+    ended: now,
+    attacker: player.id,
+    defender: target.id,
+    result: won ? "Hospitalized" : "Lost",
+    stealthed: false,
+    chain: hits,
+    war: war !== undefined,
+    fairFight: Math.round(Math.min(3, Math.max(1, 1 + 1 / odds)) * 100) / 100,
+    abroad: false,
+  });
+  tell(world, target, `${linkTo(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
+  const [winner, loser] = won ? [player, target] : [target, player];
+  const hospital = { until: now + 45 * minute, place: home, details: hospitalizedBy(winner) };
+  loser.plight = { hospital, passing: !loser.key };
+  return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
+}
+
+function attackPage(view: View) {
+  const { world } = view;
+  const target = chosen(view);
+  if (!target) return html`<p>There is no such player.</p>`;
+  const { current, maximum } = barOf(world, target, "life");
+  return html`
+    <p>${person(target)}, level ${target.level}</p>
+    <p><meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum} life</p>
+    <p>${statusOf(world, target).description}</p>
+    ${form(button("Start fight", "do", "attack"))}`;
+}
+const pageAt = (path: string, sid: string): Page => ({
+  path,
+  query: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
+  title: "Attacking",
+  draw: attackPage,
+  act: (view) => {
+    const target = chosen(view);
+    return target ? attack(view.world, view.player, target) : "There is no such player.";
+  },
+});
+
+export const attacks: Subject = {
+  state: { attacks: (_, world) => firstAttacks(world) },
+  v1: {
+    user: {
+      attacks(call) {
+        const { id } = own(call);
+        const { attacks } = call.world.state;
+        return listed(
+          call,
+          attacks.filter(({ attacker, defender }) => attacker === id || defender === id),
+        );
+      },
+    },
+    faction: {
+      attacks(call) {
+        const { id } = ownFaction(call);
+        const ours = (player: number) => call.world.player(player)?.faction === id;
+        const { attacks } = call.world.state;
+        return listed(
+          call,
+          attacks.filter(({ attacker, defender }) => ours(attacker) || ours(defender)),
+        );
+      },
+    },
+  },
+  pages: [pageAt("loader.php", "attack"), pageAt("page.php", "attack"), pageAt("loader2.php", "getInAttack")],
+};

@@ -1,0 +1,37 @@
+import { between } from "../chance.ts";
+import type { Subject } from "../subject.ts";
+import { day } from "../times.ts";
+
+/** Month, day, length in days, title, description, starts for everybody at the same moment. */
+const festivals = [
+  [1, 12, 3, "Double Soup Days", "Every canteen fills the bowl twice.", true],
+  [4, 1, 1, "Silly Hat Day", "Hats give happiness.", false],
+  [6, 20, 2, "Harbour Regatta", "Races pay double.", true],
+  [9, 5, 7, "Lantern Week", "The harbour glows, and so do the gyms.", false],
+  [12, 20, 12, "Long Night", "Shops stay open.", true],
+] as const;
+
+export const calendar: Subject = {
+  v2: [
+    [/^\/user\/calendar$/, ({ me }) => ({ calendar: { start_time: `${between(0, 23, "calendar", me.id)}:15 ZCT` } })],
+    [
+      /^\/zendra\/calendar$/,
+      ({ world }) => {
+        const year = new Date(world.now() * 1000).getUTCFullYear();
+        const events = festivals.map(([month, date, days, title, description, fixed]) => {
+          const start = Date.UTC(year, month - 1, date) / 1000;
+          return { title, description, start, end: start + days * day, fixed_start_time: fixed };
+        });
+        const start = Date.UTC(year, 9, 1) / 1000;
+        const contest = {
+          title: "Grand Scavenger Hunt",
+          description: "Ten clues.",
+          start,
+          end: start + 14 * day,
+          fixed_start_time: true,
+        };
+        return { calendar: { competitions: [contest], events } };
+      },
+    ],
+  ],
+};

@@ -1,0 +1,64 @@
+import { askedFaction, GameError } from "../call.ts";
+import type { Faction } from "../state.ts";
+import { named, type Subject } from "../subject.ts";
+import { hour, minute } from "../times.ts";
+import type { World } from "../world.ts";
+
+declare module "../state.ts" {
+  interface Faction {
+    /** With a pace, the members add a hit every so many seconds until the end of their party. */
+    chain: { hits: number; start: number; last: number; pace: number; partyEnds: number } | null;
+  }
+}
+
+const milestones = [10, 25, 50, 100, 250, 500, 1_000, 2_500, 5_000, 10_000, 25_000, 50_000, 100_000];
+
+export function chainOf(world: World, faction: Faction) {
+  const now = world.now();
+  const none = { current: 0, max: 10, timeout: 0, modifier: 1, cooldown: 0, start: 0 };
+  if (!faction.chain) return none;
+  const { hits, start, last, pace, partyEnds } = faction.chain;
+  const more = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
+  const current = hits + more;
+  const ends = last + more * pace + 5 * minute;
+  const chain = {
+    current,
+    max: milestones.find((milestone) => milestone > current) ?? current,
+    modifier: 1 + milestones.filter((milestone) => milestone <= current).length * 0.125,
+    start,
+  };
+  if (ends > now) return { ...none, ...chain, timeout: Math.min(5 * minute, ends - now) };
+  const cooldown = current < 10 ? 0 : ends + current * 6 - now;
+  return cooldown > 0 ? { ...none, ...chain, cooldown } : none;
+}
+
+/** Returns how many hits the chain has now. */
+export function addHit(world: World, faction: Faction): number {
+  const now = world.now();
+  const { current, start, timeout } = chainOf(world, faction);
+  const goesOn = current > 0 && timeout > 0;
+  const hits = goesOn ? current + 1 : 1;
+  faction.chain = { hits, start: goesOn ? start : now, last: now, pace: 0, partyEnds: 0 };
+  return hits;
+}
+
+export const chain: Subject = {
+  faction: {
+    chain: named(
+      (now) => ({
+        "Harbour Lanterns": { hits: 27, start: now - hour, last: now - 20, pace: 100, partyEnds: now + 3 * hour },
+      }),
+      () => null,
+    ),
+  },
+  v1: {
+    faction: {
+      chain(call) {
+        const faction = askedFaction(call);
+        if (!faction) throw new GameError(7);
+        const { current, max, timeout, modifier, cooldown, start } = chainOf(call.world, faction);
+        return { chain: { current, max, timeout, modifier, cooldown, start } };
+      },
+    },
+  },
+};

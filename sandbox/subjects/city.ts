@@ -1,0 +1,62 @@
+import { html } from "../site/html.ts";
+import { button, type View } from "../site/page.ts";
+import { type Subject, streets } from "../subject.ts";
+
+const stories = [
+  "A gull stole the mayor's hat",
+  "Soup prices rise",
+  "Tram late, nobody surprised",
+  "Fog expected to stay",
+];
+
+const newspaper = () => html`
+    <p><a href="newspaper.php" target="_blank" rel="opener">Open in a new window</a> ·
+    <a href="files/newspaper.txt" download>Download this issue</a></p>
+    <form method="post">
+      <p><label>Section <select name="section"><option>Lost and found</option><option>Letters</option><option>Weather</option></select></label></p>
+      <p><label>Day <input type="date" name="day"></label></p>
+      <p><label>Title <input name="title" maxlength="80"></label></p>
+      <p><label>Text <textarea name="text" rows="4"></textarea></label></p>
+      <p><label>Picture <input type="file" accept="image/*"></label></p>
+      <p>${button("Send to the editor", "do", "send")}
+      <button type="button" data-alert="The editor is at lunch.">Ring the editor</button>
+      <button type="button" data-confirm="Cancel the newspaper for ever?">Cancel subscription</button></p>
+    </form>
+    ${Array.from(
+      { length: 80 },
+      (_, n) => html`<article><h5>${stories[n % stories.length]!}, part ${Math.floor(n / 4) + 1}</h5>
+      <p>${"Witnesses saw nothing, twice. The harbour master promised to look into it as soon as the fog lifts. ".repeat(3)}</p></article>`,
+    )}`;
+
+function cityMap({ world }: View) {
+  const places = world.subjects.flatMap(({ map = [] }) => map);
+  return html`${streets.map(
+    (street) =>
+      html`<h5>${street}</h5><ul>${places
+        .filter(([where]) => where === street)
+        .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
+  )}`;
+}
+
+/** The map, and places to while away the time. */
+export const city: Subject = {
+  pages: [
+    { path: "city.php", title: "City", draw: cityMap },
+    {
+      path: "newspaper.php",
+      title: "Newspaper",
+      draw: newspaper,
+      act: (_, sent) => `Thank you for "${sent.get("title") || "nothing"}".`,
+    },
+    {
+      path: "museum.php",
+      title: "Museum",
+      draw: () =>
+        html`<p><a href="files/poster.png">Poster of the exhibition</a></p><p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
+    },
+  ],
+  map: [
+    ["Getting bored", "newspaper.php", "Newspaper"],
+    ["Getting bored", "museum.php", "Museum"],
+  ],
+};

@@ -1,0 +1,191 @@
+import { asked, type Call, GameError } from "../call.ts";
+import { between, pick } from "../chance.ts";
+import { html } from "../site/html.ts";
+import { button, form } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import { named, type Reply, type Subject } from "../subject.ts";
+import { escapeHtml } from "../texts.ts";
+import { day, daysSince } from "../times.ts";
+import { lastActionOf, statusOf } from "./status.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    company: number;
+    /** Position in the company, or the starter job when there is no company. */
+    job: string;
+    hired: number;
+    work: { manual_labor: number; intelligence: number; endurance: number };
+  }
+}
+
+/** Kind of company, and the positions in it. */
+const kinds: Record<number, readonly [string, ...string[]]> = {
+  1: ["Noodle Bar", "Dishwasher", "Cook", "Head Cook"],
+  2: ["Toy Workshop", "Packer", "Carver", "Master Carver"],
+  3: ["Bicycle Couriers", "Rider", "Dispatcher", "Route Planner"],
+  4: ["Night Cinema", "Usher", "Projectionist", "Programmer"],
+  5: ["Lock Shop", "Apprentice", "Locksmith", "Vault Expert"],
+  6: ["Airship Line", "Porter", "Navigator", "Pilot"],
+};
+const list = [
+  { id: 2101, type: 1, name: "Mara's Noodle Bar" },
+  { id: 2102, type: 3, name: "Two Wheels Good" },
+  { id: 2103, type: 5, name: "Pins & Tumblers" },
+  { id: 2104, type: 6, name: "Slow Clouds" },
+];
+const starterJobs = ["army", "medical", "casino", "education", "law", "grocer"] as const;
+
+/** Company and job of those that somebody plays. */
+const jobs: Record<string, [number, string]> = {
+  MaraQuill: [2_101, "Head Cook"],
+  TobiasFenn: [2_103, "Vault Expert"],
+  OdetteMarsh: [0, "grocer"],
+  PietNovice: [0, "none"],
+  InesCalloway: [2_104, "Pilot"],
+};
+
+export function companyOf(player: Player) {
+  const company = list.find(({ id }) => id === player.company);
+  return company && { ...company, kind: kinds[company.type]![0] };
+}
+
+export function jobBlock(player: Player) {
+  const company = companyOf(player);
+  return company
+    ? {
+        job: "Employee",
+        position: player.job,
+        company_id: company.id,
+        company_name: escapeHtml(company.name),
+        company_type: company.type,
+      }
+    : {
+        job: player.job === "none" ? "None" : player.job[0]!.toUpperCase() + player.job.slice(1),
+        position: player.job === "none" ? "None" : "Trainee",
+        company_id: 0,
+        company_name: "None",
+        company_type: 0,
+      };
+}
+
+const jobPoints = (player: Player) => ({
+  jobs: Object.fromEntries(starterJobs.map((job) => [job, between(0, 60, "points", player.id, job)])),
+  companies: player.company
+    ? [1, 3, 5, 6].map((type) => ({ type, points: between(0, 240, "points", player.id, type) }))
+    : [],
+});
+
+function employees({ world, me }: Call): Reply {
+  if (!me.company) throw new GameError(7);
+  const staff = world.state.players.filter((player) => player.company === me.company);
+  return {
+    company_employees: new Map(
+      staff.map((player) => {
+        const parts = {
+          working_stats: Math.min(120, Math.round(Math.sqrt(player.work.manual_labor + player.work.endurance) / 2)),
+          settled_in: Math.min(10, Math.floor(daysSince(world, player.hired) / 10)),
+          director_education: 8,
+          addiction: -between(0, 12, "addiction", player.id),
+          merits: between(0, 10, "merits", player.id),
+          inactivity: 0,
+        };
+        const { working_stats, settled_in, director_education, ...rest } = parts;
+        const total = Object.values(parts).reduce((sum, part) => sum + part, 0);
+        return [
+          String(player.id),
+          {
+            name: player.name,
+            position: player.job,
+            days_in_company: daysSince(world, player.hired),
+            ...player.work,
+            effectiveness: { working_stats, settled_in, director_education, total, ...rest },
+            last_action: lastActionOf(world, player),
+            status: statusOf(world, player),
+            wage: between(20, 200, "wage", player.id) * 1_000,
+          },
+        ];
+      }),
+    ),
+  };
+}
+
+/** Article, pieces in stock, pieces sold a day. */
+const articles = [
+  ["Noodles", 40, 65],
+  ["Broth", 90, 60],
+  ["Chopsticks", 15, 125],
+] as const;
+
+const companyPage = () =>
+  form(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
+    ${articles.map(
+      ([name, stock, sold]) => html`<tr data-stock="${stock}" data-sold="${sold}"><td>${name}</td><td>${stock}</td>
+        <td>${sold}</td><td><input name="${name}" type="number" min="0" size="4" aria-label="${name}"></td></tr>`,
+    )}</table><p>${button("Order", "do", "order")}</p>`);
+
+export const companies: Subject = {
+  player: {
+    company: ({ id, name }) => jobs[name]?.[0] ?? pick([...list.map((one) => one.id), 0], "company", id),
+    job: (player) => {
+      const type = companyOf(player)?.type;
+      return jobs[player.name]?.[1] ?? pick(type ? kinds[type]!.slice(1) : starterJobs, "job", player.id);
+    },
+    hired: ({ id }, world) => world.now() - between(5, 400, "hired", id) * day,
+    work: named(
+      () => ({ PietNovice: { manual_labor: 5, intelligence: 5, endurance: 5 } }),
+      ({ id }) => ({
+        manual_labor: between(500, 90_000, "manual", id),
+        intelligence: between(500, 90_000, "wits", id),
+        endurance: between(500, 90_000, "endurance", id),
+      }),
+    ),
+  },
+  v1: { company: { employees } },
+  v2User: {
+    job: {
+      ofOthers: true,
+      now(call) {
+        const player = asked(call);
+        const company = companyOf(player);
+        return {
+          job: company
+            ? {
+                id: company.id,
+                name: escapeHtml(company.name),
+                position: player.job,
+                days_in_company: daysSince(call.world, player.hired),
+              }
+            : null,
+        };
+      },
+    },
+    workstats: { now: ({ me }) => ({ workstats: me.work }), before: ({ me }) => me.work },
+    jobpoints: {
+      now: ({ me }) => {
+        const { jobs, companies } = jobPoints(me);
+        const rows = companies.map(({ type, points }) => ({ company: { id: type, name: kinds[type]![0] }, points }));
+        return { jobpoints: { jobs, companies: rows } };
+      },
+      before: ({ me }) => {
+        const { jobs, companies } = jobPoints(me);
+        const byType = companies.map(
+          ({ type, points }) => [String(type), { name: kinds[type]![0], jobpoints: points }] as const,
+        );
+        return { jobpoints: { jobs, companies: new Map(byType) } };
+      },
+    },
+  },
+  icons(_, player) {
+    const company = companyOf(player);
+    if (!company) return [];
+    return [{ id: 27, title: "Company", description: `${player.job} of ${company.name} (${company.kind})` }];
+  },
+  pages: [
+    {
+      path: "companies.php",
+      title: ({ player }) => companyOf(player)?.name ?? "Company",
+      draw: companyPage,
+      act: (_, sent) => `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
+    },
+  ],
+};

@@ -1,0 +1,82 @@
+import { own } from "../call.ts";
+import { chance } from "../chance.ts";
+import type { Player } from "../state.ts";
+import { named, type Subject } from "../subject.ts";
+import { day, hour } from "../times.ts";
+import type { World } from "../world.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    courses: number[];
+    course: { id: number; until: number } | null;
+  }
+}
+
+/** Course number by number: name, what it teaches, days, price; three courses build on one another. */
+const lessons = [
+  ["Locks", "How a lock thinks"],
+  ["Disguise", "Moustaches and beyond"],
+  ["Maps", "Finding the way back"],
+  ["Fitness", "Running away faster"],
+  ["Bookkeeping", "Two sets of books"],
+  ["First Aid", "Plasters and patience"],
+  ["Machines", "What the red button does"],
+  ["Law", "What not to sign"],
+] as const;
+const tiers = ["Introduction to", "Practical", "Advanced"] as const;
+const courses = lessons.flatMap(([subject, lesson], s) =>
+  tiers.map((tier, t) => ({
+    id: s * 3 + t + 1,
+    name: `${tier} ${subject}`,
+    description: `${lesson}, part ${t + 1}.`,
+    code: `${subject.slice(0, 3).toUpperCase()}${t + 1}${String(s + 1).padStart(2, "0")}0`,
+    money_cost: [250, 25_000, 400_000][t]!,
+    tier: t + 1,
+    duration: [7, 14, 28][t]! * day,
+    prerequisites: t === 0 ? [] : [s * 3 + t],
+  })),
+);
+
+function educationOf(world: World, { course, courses }: Player) {
+  if (!course || course.until > world.now()) return { complete: courses, current: course };
+  return { complete: [...courses, course.id], current: null };
+}
+
+export const education: Subject = {
+  player: {
+    courses: named(
+      () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
+      (player) => courses.map(({ id }) => id).filter((id) => chance("course", player.id, id) < player.level / 120),
+    ),
+    course: named(
+      (now) => ({ MaraQuill: { id: 3, until: now + 3 * day + 5 * hour } }),
+      () => null,
+    ),
+  },
+  v1: {
+    user: {
+      education(call) {
+        const { complete, current } = educationOf(call.world, own(call));
+        return {
+          education_current: current?.id ?? 0,
+          education_timeleft: current ? current.until - call.world.now() : 0,
+          education_completed: complete,
+        };
+      },
+    },
+    zendra: { education: () => ({ education: new Map(courses.map(({ id, ...course }) => [String(id), course])) }) },
+  },
+  v2User: {
+    education: {
+      now: ({ world, me }) => {
+        const { complete, current } = educationOf(world, me);
+        return { education: { complete, current } };
+      },
+    },
+  },
+  icons(world, { course }, own) {
+    if (!own || !course || course.until > world.now()) return [];
+    const { name } = courses.find(({ id }) => id === course.id)!;
+    return [{ id: 20, title: "Education", description: `You have completed ${name}` }];
+  },
+};

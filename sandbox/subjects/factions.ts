@@ -1,0 +1,180 @@
+import { asked, askedFaction, type Call } from "../call.ts";
+import { between } from "../chance.ts";
+import { html } from "../site/html.ts";
+import { person, type View } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import { named, type Reply, type Subject } from "../subject.ts";
+import { escapeHtml } from "../texts.ts";
+import { day, daysSince } from "../times.ts";
+import type { World } from "../world.ts";
+import { chainOf } from "./chain.ts";
+import { lastActionOf, statusOf } from "./status.ts";
+import { warsOf } from "./wars.ts";
+
+declare module "../state.ts" {
+  interface Faction {
+    founded: number;
+    respect: number;
+    bestChain: number;
+  }
+  interface Player {
+    position: string;
+    joined: number;
+    /** May its key read the faction's attacks and crimes? */
+    factionAccess: boolean;
+  }
+}
+
+const positions: Record<string, string> = {
+  MaraQuill: "Co-leader",
+  TobiasFenn: "Planner",
+  OdetteMarsh: "Recruit",
+  PietNovice: "",
+  InesCalloway: "Leader",
+};
+
+/** The leader first, then as they joined. */
+export const membersOf = (world: World, faction: number) =>
+  world.state.players.filter((player) => player.faction === faction).sort((a, b) => a.joined - b.joined);
+
+export function factionBlock(world: World, player: Player) {
+  const faction = world.faction(player.faction);
+  return {
+    position: faction ? player.position : "None",
+    faction_id: player.faction,
+    days_in_faction: faction ? daysSince(world, player.joined) : 0,
+    faction_name: faction ? escapeHtml(faction.name) : "None",
+    faction_tag: faction ? escapeHtml(faction.tag) : "",
+  };
+}
+
+function basic(call: Call): Reply {
+  const { world } = call;
+  const faction = askedFaction(call);
+  // The game answers for a faction that doesn't exist too, with nothing in it.
+  if (!faction) {
+    return {
+      ID: null,
+      name: null,
+      tag: null,
+      leader: null,
+      "co-leader": null,
+      respect: null,
+      age: null,
+      best_chain: null,
+      members: {},
+    };
+  }
+  const members = membersOf(world, faction.id);
+  const holder = (position: string) => members.find((member) => member.position === position)?.id ?? 0;
+  return {
+    ID: faction.id,
+    name: escapeHtml(faction.name),
+    tag: escapeHtml(faction.tag),
+    leader: holder("Leader"),
+    "co-leader": holder("Co-leader"),
+    respect: faction.respect,
+    age: daysSince(world, faction.founded),
+    best_chain: faction.bestChain,
+    members: new Map(
+      members.map((member) => [
+        String(member.id),
+        {
+          name: member.name,
+          level: member.level,
+          days_in_faction: daysSince(world, member.joined),
+          last_action: lastActionOf(world, member),
+          status: statusOf(world, member),
+          position: member.position,
+        },
+      ]),
+    ),
+  };
+}
+
+function factionPage(view: View) {
+  const { world, player, query } = view;
+  const faction = world.faction(query.get("step") === "profile" ? Number(query.get("ID")) : player.faction);
+  if (!faction) return html`<p>There is no such faction.</p>`;
+  const chain = chainOf(world, faction);
+  const war = warsOf(world).find(({ sides, end }) => !end && sides.some((side) => side.faction === faction));
+  return html`
+    <p>Respect ${faction.respect.toLocaleString("en-US")}, best chain ${faction.bestChain}</p>
+    <p>${chain.timeout ? `Chain: ${chain.current} hits, ${chain.timeout} seconds left` : "No chain"}</p>
+    ${
+      war &&
+      html`<p>Ranked war: ${war.sides.map(({ faction: { name }, score }) => html`<b>${name}</b> ${score} `)}
+      ${war.start > world.now() && `starts ${new Date(war.start * 1000).toISOString().slice(0, 16).replace("T", " ")}`}</p>`
+    }
+    <table><tr><th>Member</th><th>Level</th><th>Position</th><th>Status</th></tr>
+    ${membersOf(world, faction.id).map(
+      (member) => html`<tr><td>${person(member)}</td><td>${member.level}</td><td>${member.position}</td>
+        <td>${statusOf(world, member).description}</td></tr>`,
+    )}</table>`;
+}
+
+export const factions: Subject = {
+  faction: {
+    founded: (_, world) => world.now() - 1_500 * day,
+    respect: named(
+      () => ({ "Harbour Lanterns": 2_418_330, "Fox & Thistle": 1_906_712, "The Late Shift": 18_450 }),
+      () => 9_120,
+    ),
+    bestChain: named(
+      () => ({ "Harbour Lanterns": 1_000, "Fox & Thistle": 500, "The Late Shift": 50 }),
+      () => 25,
+    ),
+  },
+  player: {
+    // Without a leader whom somebody plays, the first of the others leads.
+    position: (player, { state }) => {
+      const known = positions[player.name];
+      if (known !== undefined) return known;
+      const members = state.players.filter(({ faction }) => faction === player.faction);
+      const isLed = members.some(({ name }) => positions[name] === "Leader");
+      return !isLed && members.find(({ key }) => !key) === player ? "Leader" : "Member";
+    },
+    joined: named(
+      (now) => ({
+        MaraQuill: now - 1_400 * day,
+        TobiasFenn: now - 1_100 * day,
+        InesCalloway: now - 1_500 * day,
+      }),
+      ({ id, position }, world) => world.now() - (position === "Leader" ? 1_300 : between(20, 990, "joined", id)) * day,
+    ),
+    factionAccess: ({ name }) => name !== "OdetteMarsh" && name !== "PietNovice",
+  },
+  v1: { faction: { "": basic, basic } },
+  v2User: {
+    faction: {
+      ofOthers: true,
+      now(call) {
+        const player = asked(call);
+        const faction = call.world.faction(player.faction);
+        return {
+          faction: faction
+            ? {
+                id: faction.id,
+                name: escapeHtml(faction.name),
+                tag: escapeHtml(faction.tag),
+                position: player.position,
+                days_in_faction: daysSince(call.world, player.joined),
+              }
+            : null,
+        };
+      },
+    },
+  },
+  icons(world, player) {
+    const faction = world.faction(player.faction);
+    return faction ? [{ id: 9, title: "Faction", description: `${player.position} of ${faction.name}` }] : [];
+  },
+  pages: [
+    {
+      path: "factions.php",
+      title: ({ world, player }) => world.faction(player.faction)?.name ?? "Faction",
+      draw: factionPage,
+    },
+  ],
+  map: [["Getting into trouble", "factions.php?step=your", "Faction"]],
+};

@@ -1,0 +1,108 @@
+import { asked, type Call, GameError, pageOf } from "../call.ts";
+import type { Item } from "../catalogue.ts";
+import { between, chance } from "../chance.ts";
+import type { Subject } from "../subject.ts";
+import { minute } from "../times.ts";
+import type { World } from "../world.ts";
+import { typed } from "./items.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    bazaar: { item: number; quantity: number; price: number }[];
+    listings: { id: number; item: number; amount: number; price: number; hidden: boolean }[];
+  }
+}
+
+/** Everybody's offers of one item, cheapest first. */
+function offersOf(world: World, item: Item) {
+  const round = Math.floor(world.now() / (10 * minute));
+  const strangers = Array.from({ length: between(3, 140, "offers", item.id) }, (_, n) => ({
+    price: Math.max(1, Math.round(item.marketValue * (0.97 + chance("offer", item.id, round, n) * 0.4))),
+    amount: between(1, 30, "amount", item.id, round, n),
+  }));
+  const known = world.state.players.flatMap(({ listings }) => listings.filter((offer) => offer.item === item.id));
+  return [...strangers, ...known.map(({ price, amount }) => ({ price, amount }))].sort((a, b) => a.price - b.price);
+}
+
+const rarities = ["yellow", "orange", "red"];
+function listings({ world, me }: Call) {
+  return me.listings.map((offer) => {
+    const item = world.item(offer.item)!;
+    const weapon = item.weaponType !== null;
+    return {
+      id: offer.id,
+      price: offer.price,
+      average_price: item.marketValue,
+      amount: offer.amount,
+      is_anonymous: offer.hidden,
+      available: offer.amount,
+      item: {
+        id: item.id,
+        name: item.name,
+        type: item.type,
+        rarity: weapon ? rarities[item.id % 3] : null,
+        uid: weapon ? 11_000_000_000 + offer.id : null,
+        stats: weapon ? { damage: 61.25, accuracy: 48.9, armor: null, quality: 103.4 } : null,
+        bonuses: weapon ? [{ id: 20, title: "Surprise", description: "12% chance of confetti", value: 12 }] : [],
+      },
+    };
+  });
+}
+
+/** What players sell: in their bazaars and on the market for items. */
+export const market: Subject = {
+  player: {
+    bazaar: ({ name }, world) =>
+      name === "MaraQuill"
+        ? [
+            { item: typed(world, "Plushie", 1), quantity: 12, price: 61_500 },
+            { item: typed(world, "Flower", 2), quantity: 3, price: 43_000 },
+          ]
+        : [],
+    listings: ({ name }, world) =>
+      name === "MaraQuill"
+        ? [
+            { id: 880_231, item: typed(world, "Plushie", 4), amount: 5, price: 58_900, hidden: false },
+            { id: 880_977, item: typed(world, "Primary", 0), amount: 1, price: 3_450_000, hidden: true },
+          ]
+        : [],
+  },
+  v2User: {
+    bazaar: {
+      ofOthers: true,
+      now: (call) => ({
+        bazaar: asked(call).bazaar.map(({ item, quantity, price }) => {
+          const { name, type, marketValue } = call.world.item(item)!;
+          return { ID: item, name, type, quantity, price, market_price: marketValue };
+        }),
+      }),
+    },
+    itemmarket: { now: (call) => ({ itemmarket: listings(call) }) },
+  },
+  v2: [
+    [
+      /^\/user\/itemmarket$/,
+      (call) => {
+        const { rows, _metadata } = pageOf(call, "/user/itemmarket", listings(call), 100);
+        return { itemmarket: rows, _metadata };
+      },
+    ],
+    [
+      /^\/market\/(\d+)\/itemmarket$/,
+      (call) => {
+        const { world, id } = call;
+        const item = world.item(Number(id));
+        if (!item) throw new GameError(6);
+        const { rows, _metadata } = pageOf(call, `/market/${item.id}/itemmarket`, offersOf(world, item), 100);
+        return {
+          itemmarket: {
+            item: { id: item.id, name: item.name, type: item.type, average_price: item.marketValue },
+            listings: rows,
+            cache_timestamp: world.now() - (world.now() % 30),
+          },
+          _metadata,
+        };
+      },
+    ],
+  ],
+};

@@ -1,0 +1,32 @@
+import { own } from "../call.ts";
+import type { Subject } from "../subject.ts";
+import { escapeHtml } from "../texts.ts";
+import { companyOf } from "./companies.ts";
+import { homeOf, homes } from "./housing.ts";
+import { stockPerks } from "./stocks.ts";
+
+export const perks: Subject = {
+  v1: {
+    user: {
+      perks(call) {
+        const player = own(call);
+        const company = companyOf(player);
+        return {
+          job_perks: company ? [] : [`+ 5% ${player.job} pay`],
+          property_perks: [`+ ${homes[homeOf(call.world, player)]![1]} maximum happiness`],
+          stock_perks: stockPerks(player),
+          merit_perks: ["+ 3% crime experience"],
+          education_perks: player.courses.length
+            ? [`+ ${Math.min(20, player.courses.length)}% battle stats`, "+ 1% gym gains"]
+            : [],
+          enhancer_perks: [],
+          company_perks: company ? [`+ Free lunch (${escapeHtml(company.kind)})`] : [],
+          faction_perks: player.faction
+            ? ["+ 8% strength gym gains", "+ 5% speed gym gains", "+ 10% maximum life"]
+            : [],
+          book_perks: [],
+        };
+      },
+    },
+  },
+};

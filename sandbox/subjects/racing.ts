@@ -1,0 +1,47 @@
+import { html } from "../site/html.ts";
+import { button, form } from "../site/page.ts";
+import { named, type Subject } from "../subject.ts";
+import { iconSpan } from "../texts.ts";
+import { minute } from "../times.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    race: { track: string; starts: number; ends: number; place: number } | null;
+  }
+}
+
+const racePage = () =>
+  form(html`<h5>Start a custom race</h5>
+    <p><label>Title <input name="title" maxlength="40"></label></p>
+    <p><label>Track <select name="track"><option>Harbour</option><option>Old Town</option><option>Lighthouse Road</option></select></label></p>
+    <p><label>Laps <input name="laps" type="number" min="1" max="100" value="5"></label></p>
+    <p>${button("Start", "do", "race")}</p>`);
+
+export const racing: Subject = {
+  player: {
+    race: named(
+      (now) => ({
+        MaraQuill: { track: "Harbour Run", starts: now + 12 * minute, ends: now + 21 * minute, place: 3 },
+      }),
+      () => null,
+    ),
+  },
+  icons(world, { race }, own) {
+    if (!own || !race) return [];
+    const { starts, ends, place, track } = race;
+    const now = world.now();
+    const racing = (description: string, until: number) => [{ id: 17, title: "Racing", description, until }];
+    if (starts > now) return racing(`Waiting for a race to start - ${iconSpan(starts - now)}`, starts);
+    if (ends > now) return racing(`Currently racing - ${iconSpan(ends - now)}`, ends);
+    return [{ id: 18, title: "Racing", description: `You finished number ${place} in the ${track} race` }];
+  },
+  pages: [
+    {
+      path: "page.php",
+      query: { sid: /^racing$/ },
+      title: "Race Track",
+      draw: racePage,
+      act: (_, sent) => `"${sent.get("title") || "Your race"}" waits for drivers.`,
+    },
+  ],
+};

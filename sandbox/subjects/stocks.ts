@@ -1,0 +1,100 @@
+import { keyed, own } from "../call.ts";
+import type { Player } from "../state.ts";
+import { named, type Subject } from "../subject.ts";
+import { escapeHtml } from "../texts.ts";
+import { day, hour } from "../times.ts";
+import type { World } from "../world.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    shares: { stock: number; shares: number; price: number; at: number }[];
+  }
+}
+
+/** Short code, name, price about which it swings, shares, what holders get, shares needed for it. */
+const companies = [
+  ["TEA", "Teapot & Daughters", 312.4, 41_000_000, "50 points", 500_000],
+  ["FOG", "Foghorn Insurance", 88.75, 120_000_000, "10% cheaper hospital bills", 1_000_000],
+  ["OTR", "Otter Shipping", 1204.1, 9_500_000, "A crate of cargo", 100_000],
+  ["LMP", "Lamplighter Energy", 512, 33_000_000, "An energy drink pack", 750_000],
+  ["PPR", "Paper Boats Media", 41.08, 310_000_000, "A weekly newspaper bonus", 2_000_000],
+  ["BRS", "Brass Band Audio", 233.33, 62_000_000, "25 happiness a day", 400_000],
+  ["KEY", "Keyhole Security", 745.9, 18_000_000, "Better locks at home", 250_000],
+  ["SOU", "Soup Kitchens United", 19.99, 800_000_000, "A bowl of soup", 5_000_000],
+  ["CLD", "Slow Clouds Aviation", 990.5, 12_000_000, "Shorter flights", 300_000],
+  ["MOS", "Moss & Fern", 150.25, 75_000_000, "A bunch of flowers", 600_000],
+] as const;
+
+/** In dollars; it swings by the hour. */
+export function priceOf(world: World, stock: number) {
+  const base = companies[stock - 1]![2];
+  const hours = world.now() / hour;
+  const swing = 0.06 * Math.sin(hours / 17 + stock) + 0.02 * Math.sin(hours / 3 + stock * 2);
+  return Math.round(base * (1 + swing) * 100) / 100;
+}
+
+export const stockPerks = ({ shares }: Player) =>
+  shares
+    .filter((held) => held.shares >= companies[held.stock - 1]![5])
+    .map(({ stock }) => `+ ${companies[stock - 1]![4]}`);
+
+export const stocks: Subject = {
+  player: {
+    shares: named(
+      (now) => ({
+        MaraQuill: [
+          { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * day },
+          { stock: 8, shares: 2_000, price: 21.5, at: now - 30 * day },
+          { stock: 8, shares: 1_000, price: 18, at: now - 12 * day },
+        ],
+      }),
+      () => [],
+    ),
+  },
+  v1: {
+    user: {
+      stocks(call) {
+        const { shares } = own(call);
+        return {
+          stocks: keyed(
+            [...new Set(shares.map(({ stock }) => stock))],
+            (stock) => stock,
+            (stock) => {
+              const bought = shares.map((held, n) => ({ ...held, n })).filter((held) => held.stock === stock);
+              return {
+                stock_id: stock,
+                total_shares: bought.reduce((sum, held) => sum + held.shares, 0),
+                transactions: keyed(
+                  bought,
+                  ({ n }) => 6_000_000 + n,
+                  ({ shares: count, price, at }) => ({ shares: count, bought_price: price, time_bought: at }),
+                ),
+              };
+            },
+          ),
+        };
+      },
+    },
+    zendra: {
+      stocks: ({ world }) => ({
+        stocks: new Map(
+          companies.map(([acronym, name, , shares, description, requirement], n) => {
+            const price = priceOf(world, n + 1);
+            return [
+              String(n + 1),
+              {
+                stock_id: n + 1,
+                name: escapeHtml(name),
+                acronym,
+                current_price: price,
+                market_cap: Math.round(price * shares),
+                total_shares: shares,
+                benefit: { frequency: 7, requirement, description },
+              },
+            ];
+          }),
+        ),
+      }),
+    },
+  },
+};

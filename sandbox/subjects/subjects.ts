@@ -1,0 +1,67 @@
+import type { Subject } from "../subject.ts";
+import { attacks } from "./attacks.ts";
+import { bars } from "./bars.ts";
+import { bounties } from "./bounties.ts";
+import { calendar } from "./calendar.ts";
+import { chain } from "./chain.ts";
+import { city } from "./city.ts";
+import { companies } from "./companies.ts";
+import { crimes } from "./crimes.ts";
+import { education } from "./education.ts";
+import { events } from "./events.ts";
+import { factions } from "./factions.ts";
+import { gym } from "./gym.ts";
+import { housing } from "./housing.ts";
+import { items } from "./items.ts";
+import { market } from "./market.ts";
+import { messages } from "./messages.ts";
+import { money } from "./money.ts";
+import { organizedCrimes } from "./organized_crimes.ts";
+import { perks } from "./perks.ts";
+import { personalStats } from "./personal_stats.ts";
+import { players } from "./players.ts";
+import { racing } from "./racing.ts";
+import { revives } from "./revives.ts";
+import { status } from "./status.ts";
+import { stocks } from "./stocks.ts";
+import { targets } from "./targets.ts";
+import { travel } from "./travel.ts";
+import { userscripts } from "./userscripts.ts";
+import { viruses } from "./viruses.ts";
+import { wars } from "./wars.ts";
+import { zendraStats } from "./zendra_stats.ts";
+
+/** All that the game is made of. A new subject is a file beside this one and a line here, in the order of the alphabet. */
+export const subjects: Subject[] = [
+  attacks,
+  bars,
+  bounties,
+  calendar,
+  chain,
+  city,
+  companies,
+  crimes,
+  education,
+  events,
+  factions,
+  gym,
+  housing,
+  items,
+  market,
+  messages,
+  money,
+  organizedCrimes,
+  perks,
+  personalStats,
+  players,
+  racing,
+  revives,
+  status,
+  stocks,
+  targets,
+  travel,
+  userscripts,
+  viruses,
+  wars,
+  zendraStats,
+];

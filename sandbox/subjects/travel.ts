@@ -1,0 +1,76 @@
+import { own } from "../call.ts";
+import { ControlError, fields, number } from "../control_fields.ts";
+import { html } from "../site/html.ts";
+import { button, form } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import type { Subject } from "../subject.ts";
+import { dollars } from "../texts.ts";
+import { minute } from "../times.ts";
+import type { World } from "../world.ts";
+import { countries, hindrance, home, placeOf, plightOf, statusOf } from "./status.ts";
+
+function fly(world: World, player: Player, to: string): string {
+  const from = placeOf(world, player);
+  const away = statusOf(world, player).state === "Abroad";
+  if (!away) {
+    const reason = hindrance(world, player);
+    if (reason) return reason;
+  }
+  const flight = countries.find(([name]) => name === (away ? from : to));
+  if (!flight || (away && to !== home)) return "Nobody flies there.";
+  const [, , minutes, price] = flight;
+  if (!away) {
+    if (player.money.wallet < price) return "You can't pay for the flight.";
+    player.money.wallet -= price;
+  }
+  player.plight = { flight: { from, to, departed: world.now(), arrives: world.now() + minutes * minute } };
+  return `You are on your way to ${to}.`;
+}
+
+export const travel: Subject = {
+  v1: {
+    user: {
+      travel(call) {
+        const { flight } = plightOf(call.world, own(call));
+        return {
+          travel: {
+            destination: flight?.to ?? home,
+            method: "Private",
+            timestamp: flight?.arrives ?? 0,
+            departed: flight?.departed ?? 0,
+            time_left: Math.max(0, (flight?.arrives ?? 0) - call.world.now()),
+          },
+        };
+      },
+    },
+  },
+  pages: [
+    {
+      path: "travelagency.php",
+      title: "Travel Agency",
+      draw: () =>
+        form(
+          countries.map(
+            ([name, , minutes, price]) =>
+              html`<p>${name}: ${minutes} minutes, ${dollars(price)} ${button("Fly", "to", name)}</p>`,
+          ),
+        ),
+      act: ({ world, player }, sent) => fly(world, player, sent.get("to") ?? ""),
+    },
+  ],
+  map: [["Getting by", "travelagency.php", "Travel agency"]],
+  changes: {
+    /** A country, or `{ to, seconds }`. */
+    travel(world, player, value) {
+      const to = typeof value === "string" ? value : fields(value).to;
+      const from = placeOf(world, player);
+      const minutes = countries.find(([name]) => name === to || (to === home && name === from))?.[2];
+      if (typeof to !== "string" || (!minutes && to !== home))
+        throw new ControlError(`"travel" must name one of: ${[home, ...countries.map(([name]) => name)].join(", ")}`);
+      const lasts =
+        fields(value).seconds === undefined ? (minutes ?? 0) * minute : number(fields(value).seconds, "seconds");
+      const flight = { from, to, departed: world.now(), arrives: world.now() + lasts };
+      player.plight = { ...plightOf(world, player), flight };
+    },
+  },
+};

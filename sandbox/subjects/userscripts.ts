@@ -1,0 +1,18 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ServiceCall, ServiceReply } from "../services.ts";
+import type { Subject } from "../subject.ts";
+
+/** The example scripts: "/custom_gym_ratios.user.js". */
+function script({ path }: ServiceCall): ServiceReply | undefined {
+  const file = /^\/(\w+\.user\.js)$/.exec(path)?.[1];
+  try {
+    return file
+      ? { text: readFileSync(join(import.meta.dirname, "../userscripts", file), "utf8"), body: null }
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export const userscripts: Subject = { services: { userscripts: script } };
