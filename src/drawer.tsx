@@ -70,7 +70,7 @@ export const DrawerPage = observer(() => {
         <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
           {shell.opened.map((section) => (
             <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
-              <Section section={section} />
+              <Section section={section} given={shell.given[section]} />
             </div>
           ))}
         </div>
@@ -87,12 +87,12 @@ function startShell(shell: DrawerPageState) {
   return () => document.removeEventListener("visibilitychange", follow);
 }
 
-function Section({ section }: { section: DrawerSection }) {
+function Section({ section, given }: { section: DrawerSection; given?: object }) {
   const View = pageComponent(`section:${section}`);
   return (
     View && (
       <Guard name={`section ${section}`} fallback={(fault) => <FaultPage fault={fault} />}>
-        <View />
+        <View {...given} />
       </Guard>
     )
   );

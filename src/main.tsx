@@ -2,28 +2,15 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
-import { find, provide, register, the } from "./config/registry.ts";
+import { addFeatures, startControllers } from "./config/features.ts";
+import { find, the } from "./config/registry.ts";
+import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
-import { registerPages } from "./pages/register_pages.ts";
 import { createBrowserHand } from "./platform/browser_hand.ts";
 import { BrowserNotices } from "./platform/browser_notices.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
-import { ApiCallerController } from "./providers/api/api_caller_controller.ts";
-import { ApiCallsV2 } from "./providers/api/api_calls_v2.ts";
-import { AudioController } from "./providers/audio_controller.ts";
-import { firebaseAuth } from "./providers/cloud/auth_service.ts";
-import { DrawerPageState } from "./providers/drawer_page_state.ts";
-import { GameCalendar } from "./providers/game_calendar.ts";
-import { Navigation } from "./providers/navigation.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
-import { PeriodicExecutionController } from "./providers/periodic_execution_controller.ts";
-import { SettingsProvider } from "./providers/settings_provider.ts";
-import { ShortcutsProvider } from "./providers/shortcuts_provider.ts";
-import { ThemeProvider } from "./providers/theme_provider.ts";
-import { UserController } from "./providers/user_controller.ts";
-import { UserScriptsProvider } from "./providers/userscripts/user_scripts_provider.ts";
-import { WebViewProvider } from "./providers/web_view/web_view_provider.ts";
 import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
 import { drainFcmInbox } from "./utils/background_push.ts";
@@ -37,8 +24,6 @@ import { findToken, tabId, takeQuickAction } from "./way_in.ts";
 import { FaultCover } from "./widgets/common/faults.tsx";
 import { Guard } from "./widgets/common/guard.tsx";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
-import { handlerScripts } from "./widgets/webviews/page_scripts/handler_scripts.ts";
-import { StatsController } from "./zendra-kuvo-native/stats/stats_controller.ts";
 
 /** The first picture and what the player does next go first. */
 const fetchAheadAfterMs = 3000;
@@ -63,32 +48,16 @@ async function main() {
   startTicking();
   setToaster(drawToast);
 
-  provide("ApiCallsV2", () => ApiCallsV2);
-  provide("AuthService", () => firebaseAuth);
-  provide("Navigation", () => new Navigation());
-  provide("ThemeProvider", () => new ThemeProvider());
-  provide("SettingsProvider", () => new SettingsProvider());
-  provide("DrawerPageState", () => new DrawerPageState());
-  provide("StatsController", () => new StatsController());
-  provide("GameCalendar", () => new GameCalendar());
-  provide("UserScriptsProvider", () => new UserScriptsProvider(handlerScripts));
-  registerPages();
+  addFeatures(Object.values(features));
   listenForAlerts(deviceNotices);
   const { entries } = the("DrawerPageState");
   entries.listen();
   const asked = takeQuickAction();
   if (asked !== null) unawaited(entries.openLink(asked), "quick action");
-  provide("WebViewProvider", () => new WebViewProvider());
   await startUp({
     drainPushInbox: drainFcmInbox,
     setUpNotifications,
-    registerControllers() {
-      register("UserController", new UserController());
-      register("AudioController", new AudioController());
-      register("ApiCallerController", new ApiCallerController());
-      register("ShortcutsProvider", new ShortcutsProvider());
-      register("PeriodicExecutionController", new PeriodicExecutionController());
-    },
+    registerControllers: startControllers,
   });
   listenToBack(onBack);
   app.render(

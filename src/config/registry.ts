@@ -1,27 +1,7 @@
 /**
  * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
- * that imports run one way. Until a class exists, its line says what others call; such calls do nothing until then.
+ * that imports run one way. Each feature adds its own to `Known`, in its `register.ts`.
  */
-
-import type { WebViewPages } from "../models/browser/web_view_page.ts";
-import type { DeviceNotices } from "../platform/device_notices.ts";
-import type { ApiCallerController } from "../providers/api/api_caller_controller.ts";
-import type { ApiCallsV2 } from "../providers/api/api_calls_v2.ts";
-import type { AudioController } from "../providers/audio_controller.ts";
-import type { AuthService } from "../providers/cloud/auth_service.ts";
-import type { DrawerPageState } from "../providers/drawer_page_state.ts";
-import type { GameCalendar } from "../providers/game_calendar.ts";
-import type { Navigation } from "../providers/navigation.ts";
-import type { NotificationTray } from "../providers/notifications/notification_tray.ts";
-import type { RingingAlarms } from "../providers/notifications/ringing_alarms.ts";
-import type { PeriodicExecutionController } from "../providers/periodic_execution_controller.ts";
-import type { SettingsProvider } from "../providers/settings_provider.ts";
-import type { ShortcutsProvider } from "../providers/shortcuts_provider.ts";
-import type { ThemeProvider } from "../providers/theme_provider.ts";
-import type { UserController } from "../providers/user_controller.ts";
-import type { UserScriptsProvider } from "../providers/userscripts/user_scripts_provider.ts";
-import type { WebViewProvider } from "../providers/web_view/web_view_provider.ts";
-import type { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import type {
   ChainStatusControllerLike,
   FirestoreHelperLike,
@@ -32,33 +12,15 @@ import type {
   WarSettingsLike,
 } from "./still_to_come.ts";
 
+/** What stands here is still to come: until its class is there, calls to it do nothing. */
 export interface Known {
-  ApiCallerController: ApiCallerController;
-  ApiCallsV2: typeof ApiCallsV2;
-  AudioController: AudioController;
-  AuthService: AuthService;
   ChainStatusController: ChainStatusControllerLike;
-  DeviceNotices: DeviceNotices;
-  DrawerPageState: DrawerPageState;
   FirestoreHelper: FirestoreHelperLike;
-  GameCalendar: GameCalendar;
   NativeAuthProvider: NativeAuthProviderLike;
   NativeUserProvider: NativeUserProviderLike;
-  Navigation: Navigation;
-  NotificationTray: NotificationTray;
-  PeriodicExecutionController: PeriodicExecutionController;
-  RingingAlarms: RingingAlarms;
   SendbirdController: SendbirdControllerLike;
-  SettingsProvider: SettingsProvider;
-  ShortcutsProvider: ShortcutsProvider;
   StakeoutsController: StakeoutsControllerLike;
-  StatsController: StatsController;
-  ThemeProvider: ThemeProvider;
-  UserController: UserController;
-  UserScriptsProvider: UserScriptsProvider;
   WarSettings: WarSettingsLike;
-  WebViewPages: WebViewPages;
-  WebViewProvider: WebViewProvider;
 }
 
 type Name = keyof Known;

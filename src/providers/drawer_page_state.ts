@@ -1,4 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { tellFeatures } from "../config/features.ts";
 import { hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
 import { DrawerSection, drawerSections, launchSection } from "../models/drawer_section.ts";
@@ -52,6 +53,8 @@ export class DrawerPageState {
   section: DrawerSection = "settings";
   /** Sections that were opened stay alive. */
   opened: DrawerSection[] = [];
+  /** What each was last opened with. */
+  given: Partial<Record<DrawerSection, object>> = {};
   isLoaded = false;
   drawerOpen = false;
   /** Completes once settings and player are known: everything that is routed into the app waits for it. */
@@ -65,7 +68,11 @@ export class DrawerPageState {
     this.settingsLoaded = new Promise((complete) => {
       this._completeLoaded = complete;
     });
-    makeAutoObservable(this, { opened: observableRef, settingsLoaded: false, entries: false }, { autoBind: true });
+    makeAutoObservable(
+      this,
+      { opened: observableRef, given: observableRef, settingsLoaded: false, entries: false },
+      { autoBind: true },
+    );
   }
 
   /** What the drawer lists. Without a known key only Settings and About; a section without a page stays out. */
@@ -77,18 +84,20 @@ export class DrawerPageState {
     );
   }
 
-  openSection(section: DrawerSection) {
+  /** `given` says what the section shows: a tab, a country. One that is open already is told anew. */
+  openSection(section: DrawerSection, given: object = {}) {
     this.section = hasPage(`section:${section}`) ? section : "profile";
     if (!hasPage(`section:${this.section}`)) this.section = "settings";
     if (!this.opened.includes(this.section)) this.opened = [...this.opened, this.section];
+    if (this.section === section && Object.keys(given).length > 0) this.given = { ...this.given, [section]: given };
     this.drawerOpen = false;
     the("Navigation").closeAll();
   }
 
   /** From outside the shell: the browser goes back first, unless it stands beside the app. */
-  callSectionFromOutside(section: DrawerSection) {
+  callSectionFromOutside(section: DrawerSection, given?: object) {
     this.bringAppForward();
-    this.openSection(section);
+    this.openSection(section, given);
   }
 
   bringAppForward() {
@@ -204,6 +213,7 @@ export class DrawerPageState {
     await this._step("usage", () => the("StatsController").logCheckIn());
     await this._step("script updates", () => this._scriptUpdates.check());
     this.syncThemeWithDevice();
+    await tellFeatures("resumed");
   }
 
   /** The alert server forgets players who don't show up for long. */
@@ -224,6 +234,7 @@ export class DrawerPageState {
     stakeouts?.stopTimer();
     if (stakeouts) log("Stakeouts stopped");
     await this._step("usage", () => the("StatsController").logCheckOut());
+    await tellFeatures("paused");
   }
 
   async removeOldNotifications() {

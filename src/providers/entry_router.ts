@@ -10,7 +10,7 @@ import * as entry from "./entry_routes.ts";
 interface Shell {
   settingsLoaded: Promise<void>;
   bringAppForward(): void;
-  callSectionFromOutside(section: DrawerSection): void;
+  callSectionFromOutside(section: DrawerSection, given?: object): void;
 }
 
 /** The one road for everything that opens the app or reaches it from outside; it waits until the settings are known. */
@@ -62,18 +62,18 @@ export class EntryRouter {
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) this._openChain(destination.chain);
     else if ("page" in destination) {
-      const { page, highlight, otherwise } = destination;
+      const { page, given, otherwise } = destination;
       if (!hasPage(page)) {
         this._open(otherwise, tap);
         return;
       }
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
       else this._shell.bringAppForward();
-      unawaited(the("Navigation").open(page, { highlight }), page);
+      unawaited(the("Navigation").open(page, given), page);
     } else {
-      const { section, otherwise } = destination;
+      const { section, given, otherwise } = destination;
       if (otherwise && !hasPage(`section:${section}`)) this._open(otherwise, tap);
-      else this._shell.callSectionFromOutside(section);
+      else this._shell.callSectionFromOutside(section, given);
     }
   }
 

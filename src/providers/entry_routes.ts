@@ -1,4 +1,5 @@
 /** Where everything that opens the app leads: notification payloads, pushes, widget links, quick actions, deep links. */
+import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { appearanceOf } from "../utils/push_notifications.ts";
 import { secureAddress } from "../utils/secure_address.ts";
@@ -9,8 +10,8 @@ export type Destination =
   | { game: string }
   /** A whole address. */
   | { url: string }
-  | { section: DrawerSection; otherwise?: Destination }
-  | { page: "ForeignStockPage" | "SettingsBrowserPage" | "UserScriptsPage"; highlight?: string; otherwise: Destination }
+  | { section: DrawerSection; given?: object; otherwise?: Destination }
+  | { page: keyof Pages; given: object; otherwise: Destination }
   | { chain: { ids: string[]; names: string[]; note: string } };
 
 type Choices = Pick<
@@ -22,6 +23,13 @@ type Choices = Pick<
   | "boosterNotificationTapAction"
   | "appwidgetCooldownTapOpenBrowserDestination"
 >;
+
+/** A page with what it is given: a row to point at, a tab, a country. Until it is there, `otherwise` opens. */
+const toPage = <N extends keyof Pages>(page: N, given: Pages[N], otherwise: Destination): Destination => ({
+  page,
+  given,
+  otherwise,
+});
 
 const armoury = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
 const attack = (id: string) => `page.php?sid=attack&user2ID=${id}`;
@@ -36,9 +44,9 @@ function items(choice: string, own: string, faction: string): Destination | null
 const words: Record<string, (choices: Choices) => Destination | null> = {
   travel: (choices) =>
     choices.travelNotificationTapAction === "foreignStocks"
-      ? { page: "ForeignStockPage", otherwise: { game: "" } }
+      ? toPage("ForeignStockPage", {}, { game: "" })
       : { game: "" },
-  restocks: () => ({ page: "ForeignStockPage", otherwise: { game: "travelagency.php" } }),
+  restocks: () => toPage("ForeignStockPage", {}, { game: "travelagency.php" }),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
@@ -58,7 +66,7 @@ const words: Record<string, (choices: Choices) => Destination | null> = {
   refills: () => ({ game: "points.php" }),
   stockMarket: () => ({ section: "stockMarket", otherwise: { game: "page.php?sid=stocks" } }),
   sendbird: () => ({ game: "" }),
-  scriptupdate: () => ({ page: "UserScriptsPage", otherwise: { section: "settings" } }),
+  scriptupdate: () => toPage("UserScriptsPage", {}, { section: "settings" }),
 };
 
 /** Names and times travel with "%", "-" and "," escaped, as these two part them. */
@@ -154,7 +162,7 @@ export function ofDeepLink(link: string, gameSite: string): Destination | null {
   if (host === "settings") {
     if (path!.split("/")[0] !== "browser") return { section: "settings" };
     const highlight = new URLSearchParams(query).get("highlight") ?? undefined;
-    return { page: "SettingsBrowserPage", highlight, otherwise: { section: "settings" } };
+    return toPage("SettingsBrowserPage", { highlight }, { section: "settings" });
   }
   const game = new URL(gameSite);
   const target = URL.parse(/^https?:\/\//i.test(rest) ? rest : `${game.protocol}//${rest}`);

@@ -1,3 +1,4 @@
+import { tellFeatures } from "../config/features.ts";
 import { find, the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { isOn } from "../utils/is_on.ts";
@@ -7,7 +8,6 @@ import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { remoteRows } from "./settings_rows.ts";
 import { offerUpdate } from "./start_up_dialogs.ts";
-import { RemoteSnippets } from "./userscripts/remote_snippets.ts";
 
 const fetchEverySeconds = 86_400;
 
@@ -40,9 +40,6 @@ export class RemoteConfigIntake {
         settings[field] = typeof start === "boolean" ? isOn(values[key], true) : (values[key] ?? texts[key] ?? "");
       }
       runFlags.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
-      for (const id of RemoteSnippets.ids) {
-        RemoteSnippets.setOverride(id, values[`snippet_${id}_version`] ?? "", values[`snippet_${id}_js`] ?? "");
-      }
       unawaited(prefs.setKuvoConnectivityCheck(isOn(values.kuvo_connectivity_check, false)), "connectivity check");
       unawaited(prefs.setAuthRecoveryEnabledRC(isOn(values.auth_recovery_enabled, true)), "auth recovery");
       const chat = find("SendbirdController");
@@ -50,6 +47,7 @@ export class RemoteConfigIntake {
         chat.sendBirdPushAndroidRemoteConfigEnabled = isOn(values.sendbird_android_notifications_enabled, true);
       }
       unawaited(offerUpdate(), "update offer");
+      unawaited(tellFeatures("configured", values), "remote configuration");
     } catch (error) {
       log(`Error updating Remote Config values: ${errorText(error)}`);
     }

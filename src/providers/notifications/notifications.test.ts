@@ -9,6 +9,7 @@ import { Navigation } from "../navigation.ts";
 import { signal } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushIntake } from "./push_intake.ts";
+import { RingingAlarms } from "./ringing_alarms.ts";
 import { listenForAlerts } from "./start_notifications.ts";
 
 const start = Date.UTC(2026, 0, 5, 12);
@@ -22,6 +23,8 @@ beforeEach(async () => {
   vi.clearAllMocks();
   provide("Navigation", () => new Navigation());
   provide("DeviceNotices", () => device as unknown as DeviceNotices);
+  provide("NotificationTray", () => new NotificationTray());
+  provide("RingingAlarms", () => new RingingAlarms());
 });
 afterEach(async () => {
   setToaster(undefined);

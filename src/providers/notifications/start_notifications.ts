@@ -7,15 +7,11 @@ import { prefs } from "../../utils/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { signal } from "./alert_signals.ts";
-import { NotificationTray } from "./notification_tray.ts";
 import { PushIntake } from "./push_intake.ts";
-import { RingingAlarms } from "./ringing_alarms.ts";
 
 /** Listens for all that may alert the player. Call it as soon as the platform is there, so that nothing is missed. */
 export function listenForAlerts(device: DeviceNotices) {
   provide("DeviceNotices", () => device);
-  provide("NotificationTray", () => new NotificationTray());
-  provide("RingingAlarms", () => new RingingAlarms());
   platform().on("notification.shown", signal);
   platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
   device.onTap((response) => unawaited(platform().notifications.respond(response), "notification"));

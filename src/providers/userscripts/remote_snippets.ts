@@ -18,8 +18,11 @@ export const RemoteSnippets = {
     registry.set(id, snippet);
   },
 
-  get ids(): readonly string[] {
-    return [...registry.keys()];
+  /** The server's versions. */
+  configure(values: Record<string, string>) {
+    for (const id of registry.keys()) {
+      RemoteSnippets.setOverride(id, values[`snippet_${id}_version`] ?? "", values[`snippet_${id}_js`] ?? "");
+    }
   },
 
   /** Blank texts take the override away. */

@@ -1,0 +1,11 @@
+/** Every feature of the app, one a line. Two branches that each add one merge by themselves. */
+export { profile } from "./pages/profile/register.ts";
+export { profileOptions } from "./pages/profile_options/register.ts";
+export { help } from "./pages/register.ts";
+export { settings } from "./pages/settings/register.ts";
+export { shortcuts } from "./pages/shortcuts/register.ts";
+export { userscripts } from "./pages/userscripts/register.ts";
+export { core } from "./providers/register.ts";
+export { drawer } from "./widgets/drawer/register.ts";
+export { notifications } from "./widgets/notifications/register.ts";
+export { browser } from "./widgets/webviews/register.ts";

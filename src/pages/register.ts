@@ -1,0 +1,8 @@
+import type { Feature } from "../config/features.ts";
+
+export const help: Feature = {
+  pages: {
+    "section:about": () => import("./about_page.tsx"),
+    "section:tips": () => import("./tips_page.tsx"),
+  },
+};

@@ -1,0 +1,22 @@
+import type { Feature } from "../../config/features.ts";
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    AlternativeKeysPage: object;
+    ApiErrorDialog: object;
+    AppLinksBrowserDialog: object;
+    BrowserInfoDialog: object;
+    DrawerSectionsPage: object;
+  }
+}
+
+export const settings: Feature = {
+  pages: {
+    "section:settings": () => import("./settings_page.tsx"),
+    AlternativeKeysPage: () => import("./alternative_keys_page.tsx"),
+    ApiErrorDialog: () => import("./api_error_dialog.tsx"),
+    AppLinksBrowserDialog: () => import("./app_links_browser_dialog.tsx"),
+    BrowserInfoDialog: () => import("./browser_info_dialog.tsx"),
+    DrawerSectionsPage: () => import("./drawer_sections_page.tsx"),
+  },
+};

@@ -1,0 +1,19 @@
+import type { Feature } from "../../config/features.ts";
+import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    ShortcutsProvider: ShortcutsProvider;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    ShortcutsPage: object;
+  }
+}
+
+export const shortcuts: Feature = {
+  pages: { ShortcutsPage: () => import("./shortcuts_page.tsx") },
+  controllers: { ShortcutsProvider: () => new ShortcutsProvider() },
+};

@@ -1,0 +1,32 @@
+import type { Feature } from "../../config/features.ts";
+import { RemoteSnippets } from "../../providers/userscripts/remote_snippets.ts";
+import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
+import { handlerScripts } from "../../widgets/webviews/page_scripts/handler_scripts.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    UserScriptsProvider: UserScriptsProvider;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    /** Adds a script, or changes the given one; with `url` it begins at loading from there. */
+    UserScriptsAddDialog: { script?: UserScriptModel; url?: string };
+    /** Opened from the browser, it leads back there. */
+    UserScriptsPage: { openedFromBrowser?: boolean };
+    /** The scripts could not be loaded, or are not stored because of that; closes with "reset" to begin anew. */
+    UserScriptsWarningDialog: { problem: "load" | "locked" };
+  }
+}
+
+export const userscripts: Feature = {
+  pages: {
+    UserScriptsAddDialog: () => import("../../widgets/userscripts/user_scripts_add_dialog.tsx"),
+    UserScriptsPage: () => import("./user_scripts_page.tsx"),
+    UserScriptsWarningDialog: () => import("../../widgets/userscripts/user_scripts_warning_dialog.tsx"),
+  },
+  configured: RemoteSnippets.configure,
+  providers: { UserScriptsProvider: () => new UserScriptsProvider(handlerScripts) },
+};

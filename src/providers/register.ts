@@ -1,0 +1,44 @@
+import type { Feature } from "../config/features.ts";
+import { ApiCallerController } from "./api/api_caller_controller.ts";
+import { ApiCallsV2 } from "./api/api_calls_v2.ts";
+import { AudioController } from "./audio_controller.ts";
+import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
+import { GameCalendar } from "./game_calendar.ts";
+import { Navigation } from "./navigation.ts";
+import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
+import { SettingsProvider } from "./settings_provider.ts";
+import { ThemeProvider } from "./theme_provider.ts";
+import { UserController } from "./user_controller.ts";
+
+declare module "../config/registry.ts" {
+  interface Known {
+    ApiCallerController: ApiCallerController;
+    ApiCallsV2: typeof ApiCallsV2;
+    AudioController: AudioController;
+    AuthService: AuthService;
+    GameCalendar: GameCalendar;
+    Navigation: Navigation;
+    PeriodicExecutionController: PeriodicExecutionController;
+    SettingsProvider: SettingsProvider;
+    ThemeProvider: ThemeProvider;
+    UserController: UserController;
+  }
+}
+
+/** What every other feature stands on. */
+export const core: Feature = {
+  providers: {
+    ApiCallsV2: () => ApiCallsV2,
+    AuthService: () => firebaseAuth,
+    GameCalendar: () => new GameCalendar(),
+    Navigation: () => new Navigation(),
+    SettingsProvider: () => new SettingsProvider(),
+    ThemeProvider: () => new ThemeProvider(),
+  },
+  controllers: {
+    ApiCallerController: () => new ApiCallerController(),
+    AudioController: () => new AudioController(),
+    PeriodicExecutionController: () => new PeriodicExecutionController(),
+    UserController: () => new UserController(),
+  },
+};

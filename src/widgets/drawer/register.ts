@@ -1,0 +1,30 @@
+import type { Feature } from "../../config/features.ts";
+import { DrawerPageState } from "../../providers/drawer_page_state.ts";
+import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    DrawerPageState: DrawerPageState;
+    StatsController: StatsController;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    AnnouncementDialog: { text: string };
+    ChangelogDialog: object;
+    UpdateDialog: { details: string };
+  }
+}
+
+export const drawer: Feature = {
+  pages: {
+    AnnouncementDialog: () => import("./announcement_dialog.tsx"),
+    ChangelogDialog: () => import("./changelog_dialog.tsx"),
+    UpdateDialog: () => import("./update_dialog.tsx"),
+  },
+  providers: {
+    DrawerPageState: () => new DrawerPageState(),
+    StatsController: () => new StatsController(),
+  },
+};

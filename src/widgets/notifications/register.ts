@@ -1,0 +1,35 @@
+import type { Feature } from "../../config/features.ts";
+import type { DeviceNotices } from "../../platform/device_notices.ts";
+import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
+import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
+import type { ExactAlarmSettings } from "../../utils/exact_alarms.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    DeviceNotices: DeviceNotices;
+    NotificationTray: NotificationTray;
+    RingingAlarms: RingingAlarms;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    AlarmPermissionsDialog: { settings: ExactAlarmSettings };
+    /** Shows what rings, until the player stops it. */
+    RingingDialog: object;
+    /** Stock alerts that came while no page was open, one a line. */
+    StockAlertsDialog: { text: string };
+  }
+}
+
+export const notifications: Feature = {
+  pages: {
+    AlarmPermissionsDialog: () => import("./alarm_permissions_dialog.tsx"),
+    RingingDialog: () => import("./ringing_dialog.tsx"),
+    StockAlertsDialog: () => import("./stock_alerts_dialog.tsx"),
+  },
+  providers: {
+    NotificationTray: () => new NotificationTray(),
+    RingingAlarms: () => new RingingAlarms(),
+  },
+};

@@ -1,0 +1,71 @@
+import type { Feature } from "../../config/features.ts";
+import { provide } from "../../config/registry.ts";
+import type { TabDetails } from "../../models/browser/tab_details.ts";
+import type { WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
+import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    WebViewPages: WebViewPages;
+    WebViewProvider: WebViewProvider;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    /** Lies over the browser, which stays in use, until the player closes it. */
+    BrowserTextLivePanel: object;
+    CustomShortcutDialog: { name: string; url: string };
+    EditTabDialog: { tab: TabDetails };
+    FullScreenExplanationDialog: object;
+    /** Closes with true: switch it off. */
+    FullScreenHeaderDoubleTapWarningDialog: object;
+    /** Closes with { user, password }. */
+    HttpAuthenticationDialog: { host: string; realm: string };
+    /** What a finger rested on in a page: a link, an image or both. */
+    LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
+    /** An alert, question or prompt of a page; closes with { accept, text }. */
+    PageDialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string };
+    TabsExcessDialog: object;
+    TabsHideReminderDialog: object;
+    TabsLockDialog: object;
+    TabsWipeDialog: object;
+    /** The browser's whole screen. */
+    WebViewStackView: BrowserScreen;
+    /** The player's shortcuts, to open in the given page or else in the current tab. */
+    WebviewShortcutsDialog: { page?: WebViewPage };
+    /** Address, search and more for a tab's page. */
+    WebviewUrlDialog: { page: WebViewPage };
+  }
+}
+
+async function browserScreen() {
+  const [screen, { TabPages }] = await Promise.all([
+    import("./web_view_stack_view.tsx"),
+    import("./page/web_view_pages.ts"),
+  ]);
+  // Tabs get their pages from the screen on.
+  provide("WebViewPages", () => new TabPages());
+  return screen;
+}
+
+export const browser: Feature = {
+  pages: {
+    BrowserTextLivePanel: () => import("./browser_text_live_panel.tsx"),
+    CustomShortcutDialog: () => import("./dialogs/custom_shortcut_dialog.tsx"),
+    EditTabDialog: () => import("./dialogs/edit_tab_dialog.tsx"),
+    FullScreenExplanationDialog: () => import("./dialogs/full_screen_explanation_dialog.tsx"),
+    FullScreenHeaderDoubleTapWarningDialog: () => import("./dialogs/full_screen_header_double_tap_warning_dialog.tsx"),
+    HttpAuthenticationDialog: () => import("./dialogs/http_authentication_dialog.tsx"),
+    LongPressCard: () => import("./dialogs/long_press_card.tsx"),
+    PageDialog: () => import("./dialogs/page_dialog.tsx"),
+    TabsExcessDialog: () => import("./dialogs/tabs_excess_dialog.tsx"),
+    TabsHideReminderDialog: () => import("./dialogs/tabs_hide_reminder_dialog.tsx"),
+    TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),
+    TabsWipeDialog: () => import("./dialogs/tabs_wipe_dialog.tsx"),
+    WebViewStackView: browserScreen,
+    WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
+    WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
+  },
+  providers: { WebViewProvider: () => new WebViewProvider() },
+};
