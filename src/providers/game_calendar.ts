@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
+import { makeAutoObservable, observableRef, when } from "mobx";
 import { find, the } from "../config/registry.ts";
 import { type ZendraCalendarActivity, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
 import { clock } from "../utils/clock.ts";
@@ -35,7 +35,7 @@ export class GameCalendar {
     } catch (error) {
       log(`The stored calendar can't be read: ${errorText(error)}`);
     }
-    this._take(stored);
+    this._take(stored, await prefs.getZendraCalendarOwnStart());
     const isFresh = clock.now() - (await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isWhole = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (stored && isFresh && isWhole) return;
@@ -44,16 +44,27 @@ export class GameCalendar {
     const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();
     if (!fresh) return;
     const own = await find("ApiCallsV2")?.getUserCalendar_v2();
-    const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(own?.calendar.startTime ?? "") ?? [];
-    runInAction(() => {
-      this._ownStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
-    });
-    this._take(fresh);
+    if (!own) {
+      // The next start asks again.
+      this._take(fresh, this._ownStartMs);
+      return;
+    }
+    const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(own.calendar.startTime) ?? [];
+    const ownStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
+    this._take(fresh, ownStartMs);
+    await prefs.setZendraCalendarOwnStart(ownStartMs);
     await prefs.setZendraCalendarModel(writeJson(ZendraCalendarResponse.toJson(fresh)));
     await prefs.setZendraCalendarLastUpdate(clock.now());
   }
 
-  private _take(calendar: ZendraCalendarResponse | null) {
+  /** Another player has a start time of their own. */
+  async takePlayer() {
+    await prefs.setZendraCalendarLastUpdate(0);
+    if (this.activities.length > 0) await this.load();
+  }
+
+  private _take(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
+    this._ownStartMs = ownStartMs;
     if (calendar) this.activities = [...calendar.calendar.competitions, ...calendar.calendar.events];
   }
 }

@@ -231,6 +231,8 @@ test("the display's rate and the screen's rotation follow their switches", async
   settings.changeHighRefreshRateEnabled(true);
   settings.changeAllowScreenRotation(false);
   expect([rate.mock.calls, rotation.mock.calls]).toEqual([[[false], [true]], [[false]]]);
+  await settings.loadPreferences();
+  expect(rotation).toHaveBeenCalledTimes(2);
   hand.refreshRateInfo = () => Promise.reject(new Error("unknown"));
   expect(await settings.getRefreshRateInfo()).toEqual({});
 });

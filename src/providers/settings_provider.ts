@@ -109,6 +109,7 @@ export class SettingsProvider extends Settings {
       for (const [field, value] of loaded) if (!this._changed.has(field)) this._values[field] = value;
     });
     runFlags.debugMessagesEnabled = this.debugMessages;
+    unawaited(platform().hand.allowRotation(this.allowScreenRotation), "screen rotation");
   }
 
   changeOCrimesEnabled(enabled: boolean) {

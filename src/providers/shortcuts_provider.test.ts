@@ -99,6 +99,23 @@ test("a stored shortcut that can't be read or found costs only itself", async ()
   await vi.waitFor(async () => expect(await storedNames()).toEqual(["G", "Mine"]));
 });
 
+test("addresses follow the app to another game, but for those that the player changed", async () => {
+  const old = "https://old.example";
+  const stock = (originalName: string, url: string) =>
+    writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${old}/shipped.php` });
+  register("UserController", new UserController());
+  const provider = await load(
+    stock("Gym", `${old}/shipped.php`),
+    stock("City", `${old}/changed.php`),
+    textOf(own("Typed long ago", "forum.example/new")),
+  );
+  expect(provider.activeShortcuts.map(provider.addressOf)).toEqual([
+    `${platform.config.gameSite}/gym.php`,
+    `${old}/changed.php`,
+    "https://forum.example/new",
+  ]);
+});
+
 test("a shortcut that is added while the stored ones load joins them", async () => {
   await platform.settings.put(key, [textOf(own("Old"))]);
   const provider = new ShortcutsProvider();

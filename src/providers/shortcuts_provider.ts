@@ -8,6 +8,7 @@ import { errorText } from "../utils/log.ts";
 import { logToUser } from "../utils/log_to_user.ts";
 import { gameUrl } from "../utils/open_link.ts";
 import { prefs } from "../utils/prefs.ts";
+import { typedAddress } from "../utils/secure_address.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 const black = 0xff000000;
@@ -207,7 +208,8 @@ function configureStockShortcuts(): Shortcut[] {
 function readShortcut(text: string): Shortcut {
   const stored = Shortcut.fromJson(readJsonObject(text));
   if (stored.isCustom === null) throw new Error("A stored shortcut doesn't say whether the player made it");
-  return stored;
+  // Older versions stored addresses as they were typed.
+  return { ...stored, url: typedAddress(stored.url) ?? "" };
 }
 
 /** The stored shortcut, or the app's own with what the player changed of it. */
@@ -221,7 +223,8 @@ function restored(text: string, all: readonly Shortcut[]): Shortcut[] {
     shortcut.active = true;
     shortcut.name = stored.name || shortcut.name;
     shortcut.nickname = stored.nickname || shortcut.nickname;
-    shortcut.url = stored.url || shortcut.url;
+    // What the player didn't change follows the app, also to another game's site.
+    if (stored.url && stored.url !== stored.originalUrl) shortcut.url = stored.url;
     shortcut.iconUrl = stored.iconUrl || shortcut.iconUrl;
     shortcut.color = stored.color;
     shortcut.iconColor = stored.iconColor;

@@ -104,3 +104,17 @@ test("another service gets its own key only while that is switched on", async ()
   user.alternativeOvikKeyEnabled = false;
   expect(user.alternativeOvikKey).toBe(key);
 });
+
+test("keys entered for other services come back with their player and never serve another one", async () => {
+  await prefs.setAlternativeOvikKeyEnabled(true);
+  await prefs.setAlternativeOvikKey("own ovik key");
+  await user.loadPreferences();
+  user.setUserDetails(profile({}));
+  user.removeUser();
+  user.setUserDetails(profile({}));
+  expect(user.alternativeOvikKey).toBe("own ovik key");
+  user.removeUser();
+  user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
+  expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
+  await vi.waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
+});

@@ -11,6 +11,9 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
 
+type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
+const noKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
+
 /** Who the player is: the key that every call uses, the profile that came with it, and the keys for other services. */
 export class UserController {
   /** Null until it is loaded; the blank profile without a user. */
@@ -21,14 +24,15 @@ export class UserController {
   alternativeOvikKeyEnabled = false;
   alternativeZendraStatsKeyEnabled = false;
   alternativeFFScouterKeyEnabled = false;
+  /** What the player entered for each service; empty: it gets the game's key. */
+  enteredKeys: Record<AlternativeKey, string> = noKeys;
   private _factionId = 0;
   private _companyId = 0;
-  private _alternativeOvikKey = "";
-  private _alternativeZendraStatsKey = "";
-  private _alternativeFFScouterKey = "";
+  /** Whose keys they are. */
+  private _enteredBy = 0;
 
   constructor() {
-    makeAutoObservable(this, { basic: observableRef }, { autoBind: true });
+    makeAutoObservable(this, { basic: observableRef, enteredKeys: observableRef }, { autoBind: true });
   }
 
   get isApiKeyValid() {
@@ -51,39 +55,45 @@ export class UserController {
     unawaited(noticeChange("Company", id), "company change");
   }
 
-  /** The key for that service: its own while it is switched on, else the game's. */
+  /** The key for that service: its own while that is switched on and entered, else the game's. */
   get alternativeOvikKey() {
-    return this.alternativeOvikKeyEnabled ? this._alternativeOvikKey : this.apiKey;
+    return (this.alternativeOvikKeyEnabled && this.enteredKeys.alternativeOvikKey) || this.apiKey;
   }
   set alternativeOvikKey(key: string) {
-    this._alternativeOvikKey = secret(key);
+    this._enter({ alternativeOvikKey: key });
   }
   get alternativeZendraStatsKey() {
-    return this.alternativeZendraStatsKeyEnabled ? this._alternativeZendraStatsKey : this.apiKey;
+    return (this.alternativeZendraStatsKeyEnabled && this.enteredKeys.alternativeZendraStatsKey) || this.apiKey;
   }
   set alternativeZendraStatsKey(key: string) {
-    this._alternativeZendraStatsKey = secret(key);
+    this._enter({ alternativeZendraStatsKey: key });
   }
   get alternativeFFScouterKey() {
-    return this.alternativeFFScouterKeyEnabled ? this._alternativeFFScouterKey : this.apiKey;
+    return (this.alternativeFFScouterKeyEnabled && this.enteredKeys.alternativeFFScouterKey) || this.apiKey;
   }
   set alternativeFFScouterKey(key: string) {
-    this._alternativeFFScouterKey = secret(key);
+    this._enter({ alternativeFFScouterKey: key });
   }
 
   /** Loads the stored user, then asks the game for news of them; without an answer the stored profile stays. */
   async loadPreferences() {
     this._become(await storedProfile());
-    // A key whose service is switched off is kept for when it is switched on again.
-    const alternatives = {
+    const switches = {
       alternativeOvikKeyEnabled: await prefs.getAlternativeOvikKeyEnabled(),
-      alternativeOvikKey: await prefs.getAlternativeOvikKey(),
       alternativeZendraStatsKeyEnabled: await prefs.getAlternativeZendraStatsKeyEnabled(),
-      alternativeZendraStatsKey: await prefs.getAlternativeZendraStatsKey(),
       alternativeFFScouterKeyEnabled: await prefs.getAlternativeFFScouterKeyEnabled(),
+    };
+    const keys = {
+      alternativeOvikKey: await prefs.getAlternativeOvikKey(),
+      alternativeZendraStatsKey: await prefs.getAlternativeZendraStatsKey(),
       alternativeFFScouterKey: await prefs.getAlternativeFFScouterKey(),
     };
-    runInAction(() => Object.assign(this, alternatives));
+    const enteredBy = await prefs.getAlternativeKeysPlayer();
+    runInAction(() => {
+      Object.assign(this, switches);
+      this._enteredBy = enteredBy;
+      this._enter(keys);
+    });
     if (this.basic?.userApiKeyValid) await this._refresh();
   }
 
@@ -91,6 +101,7 @@ export class UserController {
   setUserDetails(basic: OwnProfileBasic) {
     if (this.playerId !== basic.playerId) unawaited(forgetPlayer(), "former player");
     this._become(basic);
+    this._ownEnteredKeys();
     this._save(ownProfileBasicToJson(basic));
   }
 
@@ -115,6 +126,28 @@ export class UserController {
     this.playerName = basic.name ?? "";
     if (basic.faction?.factionId != null) this.factionId = basic.faction.factionId;
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
+  }
+
+  private _enter(keys: Partial<Record<AlternativeKey, string>>) {
+    const trimmed = Object.entries(keys).map(([name, key]) => [name, secret(key)]);
+    this.enteredKeys = { ...this.enteredKeys, ...Object.fromEntries(trimmed) };
+  }
+
+  /** They stay for a player who comes back, but never serve another one. */
+  private _ownEnteredKeys() {
+    if (this._enteredBy === this.playerId) return;
+    const isOther = this._enteredBy !== 0;
+    this._enteredBy = this.playerId;
+    unawaited(prefs.setAlternativeKeysPlayer(this.playerId), "alternative keys");
+    if (!isOther) return;
+    this.enteredKeys = noKeys;
+    for (const forget of [
+      prefs.setAlternativeOvikKey,
+      prefs.setAlternativeZendraStatsKey,
+      prefs.setAlternativeFFScouterKey,
+    ]) {
+      unawaited(forget(""), "alternative keys");
+    }
   }
 
   private _save(details: string) {
@@ -149,7 +182,12 @@ async function noticeChange(what: keyof typeof kinds, id: number) {
 async function forgetPlayer() {
   const settings = find("SettingsProvider");
   if (settings) Object.assign(settings, { oCrimeLastKnown: 0, playerInOCv2: false });
-  await Promise.all([prefs.setEventsSave([]), prefs.setZendraStatsChartSave(""), prefs.setJobAddictionNextCallTime(0)]);
+  await Promise.all([
+    prefs.setEventsSave([]),
+    prefs.setZendraStatsChartSave(""),
+    prefs.setJobAddictionNextCallTime(0),
+    find("GameCalendar")?.takePlayer(),
+  ]);
 }
 
 function secret(key: string): string {

@@ -63,6 +63,8 @@ export const settings = {
   kuvo_statsFirstLoginTimestamp: 0,
   kuvo_updateDialogVersion: 0,
   kuvo_zendraCalendarLastUpdate: 0,
+  kuvo_zendraCalendarOwnStart: 0,
+  kuvo_alternativeKeysPlayer: 0,
   kuvo_alternativeFFScouterKey: "",
   kuvo_alternativeOvikKey: "",
   kuvo_alternativeZendraStatsKey: "",

@@ -64,19 +64,12 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
   const user = the("UserController");
   const { title, enabled, key, longest, saveEnabled, saveKey } = service;
   const on = user[enabled];
-  const [text, setText] = useState(() => user[key]);
-  const keep = (value: string) => {
-    user[key] = value;
-    unawaited(saveKey(value), title);
-  };
+  const [text, setText] = useState(() => user.enteredKeys[key]);
   const toggle = (value: boolean) => {
     runInAction(() => {
       user[enabled] = value;
     });
     unawaited(saveEnabled(value), title);
-    // The service gets what the field shows: the key it had before, or else the game's.
-    if (value && user[key] === "") keep(user.apiKey);
-    setText(user[key]);
   };
 
   return (
@@ -86,6 +79,7 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
         <FormRow label="Key">
           <TextField
             value={text}
+            placeholder="The game's key"
             sx={{ width: 190 }}
             slotProps={{
               htmlInput: { "aria-label": `${title} key`, maxLength: longest, autoComplete: "off", spellCheck: false },
@@ -93,7 +87,8 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
             onChange={(event) => {
               const typed = event.target.value;
               setText(typed);
-              keep(typed || user.apiKey);
+              user[key] = typed;
+              unawaited(saveKey(typed.trim()), title);
             }}
           />
         </FormRow>

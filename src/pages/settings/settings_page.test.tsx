@@ -157,12 +157,13 @@ test("a service gets its own key back when it is switched on again, and the game
   fireEvent.click(section("OVIK").getByRole("switch"));
   fireEvent.click(section("FFSCOUTER").getByRole("switch"));
   const field = (name: string) => screen.getByLabelText(`${name} key`) as HTMLInputElement;
-  expect([field("OVIK").value, field("FFSCOUTER").value]).toEqual(["OldOvikKey", key]);
+  expect([field("OVIK").value, field("FFSCOUTER").value]).toEqual(["OldOvikKey", ""]);
   expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["OldOvikKey", key]);
 
   fireEvent.change(field("OVIK"), { target: { value: " new " } });
   expect(user.alternativeOvikKey).toBe("new");
   fireEvent.change(field("OVIK"), { target: { value: "" } });
   expect(the("UserController").alternativeOvikKey).toBe(key);
-  await waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(key));
+  await waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
+  expect(await prefs.getAlternativeFFScouterKey()).toBe("");
 });

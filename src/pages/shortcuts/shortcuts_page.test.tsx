@@ -6,6 +6,7 @@ import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
 import { onLog } from "../../utils/log.ts";
+import { gameUrl } from "../../utils/open_link.ts";
 import ShortcutsPage from "./shortcuts_page.tsx";
 
 let platform: TestPlatform;
@@ -61,7 +62,9 @@ test("a shortcut of the player's own needs a name and no plain http", async () =
   tap("Add");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   const globe = { iconUrl: "images/icons/world_icon.png", iconColor: null };
-  expect(active()).toMatchObject([{ name: "Mine", nickname: "Mine", url: "gym.php", isCustom: true, ...globe }]);
+  expect(active()).toMatchObject([
+    { name: "Mine", nickname: "Mine", url: gameUrl("gym.php"), isCustom: true, ...globe },
+  ]);
 });
 
 test("a shortcut to the small game can be edited, although that has no https", async () => {

@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { readClipboard } from "../../utils/read_clipboard.ts";
-import { secureAddress } from "../../utils/secure_address.ts";
+import { secureAddress, typedAddress } from "../../utils/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -15,7 +15,7 @@ const isBlank = (text: string) => text.replaceAll(" ", "") === "";
 
 export const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
 
-/** An address without a scheme is the player's own affair; only a game on this machine may do without https. */
+/** Only a game on this machine may do without https. */
 export function urlFault(url: string): string {
   if (isBlank(url)) return "Cannot be empty!";
   const text = url.toLowerCase();
@@ -51,7 +51,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
     const url = name ? "" : urlFault(look.url);
     setFaults({ name, url });
     if (name || url) return;
-    onDone(look);
+    onDone({ ...look, url: typedAddress(look.url) ?? "" });
     onClose();
   };
   const paste = async () => {
@@ -74,7 +74,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
       }
     >
       <form id={form} noValidate onSubmit={submit}>
-        <p className="k-t12">Add a name and URL for your custom shortcut. Note: ensure URL begins with 'https://'</p>
+        <p className="k-t12">Add a name and URL for your custom shortcut.</p>
         <TextField
           label="Name"
           fullWidth

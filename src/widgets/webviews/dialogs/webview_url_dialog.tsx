@@ -21,6 +21,7 @@ import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
+import { typedAddress } from "../../../utils/secure_address.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
@@ -28,7 +29,6 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
 import { WebViewFullState } from "../page/web_view_full_state.ts";
-import { typedAddress, zoomed } from "./typed_address.ts";
 
 /** Where to go from a page, and what to do with it. */
 const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
@@ -120,6 +120,13 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
     </KuvoDialog>
   );
 });
+/** The next step of the page scale in percent; 0 is the engine's own. */
+function zoomed(scale: number, larger: boolean): number {
+  if (scale === 0) return larger ? 100 : 350;
+  if (larger) return Math.min(scale + 5, Math.max(scale, 350));
+  return scale > 100 ? scale - 5 : scale;
+}
+
 export default WebviewUrlDialog;
 
 function Row({ icon, text, run }: { icon: string; text: string; run(): void }) {

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { register } from "../config/registry.ts";
+import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
+import { clock } from "../utils/clock.ts";
+import { readJsonObject, writeJson } from "../utils/exact_json.ts";
+import { GameCalendar } from "./game_calendar.ts";
+
+const hourMs = 3_600_000;
+let platform: TestPlatform;
+let midnight: number;
+const own = vi.fn();
+const calendar = vi.fn();
+beforeEach(async () => {
+  platform = await testPlatform();
+  midnight = Math.floor(clock.now() / (24 * hourMs)) * 24 * hourMs;
+  register("UserController", { isApiKeyValid: true } as never);
+  const event = { title: "Hunt", description: "", start: midnight / 1000, end: midnight / 1000 + 3600 };
+  const events = [{ ...event, fixed_start_time: false }];
+  calendar.mockResolvedValue(ZendraCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { events } }))));
+  register("ApiCallsV2", { getZendraCalendar_v2: calendar, getUserCalendar_v2: own } as never);
+});
+afterEach(async () => {
+  vi.clearAllMocks();
+  await platform.end();
+});
+const startsAt = (time: string) =>
+  own.mockResolvedValue(UserCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { start_time: time } }))));
+
+test("an event begins at the player's own hour, also after a reload and for the next player", async () => {
+  startsAt("15:00 ZCT");
+  const first = new GameCalendar();
+  await first.load();
+  const reloaded = new GameCalendar();
+  await reloaded.load();
+  expect(calendar).toHaveBeenCalledOnce();
+  expect([14.5, 15.5].map((hour) => reloaded.eventAt(midnight + hour * hourMs))).toEqual([undefined, "Hunt"]);
+
+  startsAt("03:00 ZCT");
+  await reloaded.takePlayer();
+  expect([3.5, 15.5].map((hour) => reloaded.eventAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
+});
+
+test("without the player's own hour the next start asks again", async () => {
+  own.mockResolvedValue(null);
+  await new GameCalendar().load();
+  startsAt("15:00 ZCT");
+  const next = new GameCalendar();
+  await next.load();
+  expect(next.eventAt(midnight + 15.5 * hourMs)).toBe("Hunt");
+});
