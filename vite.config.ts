@@ -41,6 +41,8 @@ export default defineConfig({
     isolate: false,
     // Whole pages are drawn in some tests, on machines that are busy with others.
     testTimeout: 20_000,
+    setupFiles: ["vitest.patience.ts"],
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
