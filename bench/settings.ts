@@ -31,7 +31,6 @@ export async function run() {
   const host = new HostPageLink({
     config: platform.context.config,
     services: platform,
-    isToken: () => true,
     onTimeZone: () => undefined,
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
@@ -40,7 +39,13 @@ export async function run() {
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
   const pages: PageLink[] = [];
   const open = () => {
-    const page = new PageLink({ url, token: "", tab: "bench", hand: {} as Hand });
+    const page = new PageLink({
+      url,
+      token: "bench",
+      askForToken: async () => "bench",
+      tab: "bench",
+      hand: {} as Hand,
+    });
     pages.push(page);
     return page.connect();
   };

@@ -20,8 +20,8 @@ export interface App {
   pid(): number;
   /** Where the page is, without the way in. */
   url: string;
-  /** An address that lets a new browser in. */
-  wayIn(): Promise<string>;
+  /** An address that lets a new browser in: from a second start, with more options if given. */
+  wayIn(...options: string[]): Promise<string>;
   /** Ends the host and waits until it is gone. */
   kill(signal?: NodeJS.Signals): Promise<void>;
   /** Starts the host again on the same folder and port. */
@@ -45,9 +45,12 @@ export async function startApp({ browser, size = phone, folder: given, args = []
   let host: ChildProcess | undefined;
   let port = "0";
 
-  const run = (): Promise<string> =>
+  const run = (...more: string[]): Promise<string> =>
     new Promise((done, fail) => {
-      const child = startHost(["--no-open", "--port", port, "--data", folder, ...args], ["ignore", "pipe", "pipe"]);
+      const child = startHost(
+        ["--no-open", "--port", port, "--data", folder, ...args, ...more],
+        ["ignore", "pipe", "pipe"],
+      );
       host = child;
       let said = "";
       const read = (part: Buffer) => {
@@ -81,9 +84,9 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     pid: () => host?.pid ?? 0,
     url: new URL("/", first).href,
     // A second start on the same folder prints a fresh address and ends.
-    wayIn: async () => {
+    wayIn: async (...options) => {
       const keep = host;
-      const address = await run();
+      const address = await run(...options);
       host = keep;
       return address;
     },

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
@@ -7,7 +7,6 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
-import { pack, unpack } from "../src/platform/wire.ts";
 import { type App, startApp } from "./app.ts";
 
 const root = resolve(import.meta.dirname, "..");
@@ -42,13 +41,12 @@ function ask({ path = "/", method = "GET", body, headers }: Ask): Promise<[numbe
   });
 }
 
-/** What a socket is told first, or the status that it was turned away with. */
-function knock(path: string, headers: Record<string, string>, protocols: string[] = [], token = "guessed") {
+/** The status that a socket is turned away with; nothing when it opens. */
+function knock(path: string, headers: Record<string, string>, protocols: string[] = []) {
   return new Promise<unknown>((done) => {
     const socket = new WebSocket(new URL(path, app.url.replace("http", "ws")), protocols, { headers });
     socket.on("unexpected-response", (_, reply) => done(reply.statusCode));
-    socket.on("open", () => socket.send(pack(["hello", { token } as never])));
-    socket.on("message", (data) => done(unpack(data as Buffer)));
+    socket.on("open", () => done(socket.terminate()));
     socket.on("error", () => undefined);
   });
 }
@@ -70,18 +68,42 @@ test("nobody without the way in gets anything, whatever they claim to be", async
   }
   expect(await knock("/link", {})).toBe(403);
   expect(await knock("/link", { origin: "http://evil.test" })).toBe(403);
-  expect(await knock("/link", { origin })).toEqual(["refused", "token"]);
+  expect(await knock("/link", { origin })).toBe(403);
+  expect(await knock("/link", { origin }, ["guessed", "page"])).toBe(403);
   expect(await knock("/pictures", { origin }, ["guessed", "page"])).toBe(403);
   // Knowing the token is not enough either: only the page that has the app gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);
 
-  // The code lets one page in, once, and no other site's form.
+  // The code lets one page in, and no other site's form.
   const code = (await app.wayIn()).split("#code=")[1]!;
   const swap = { path: "/session", method: "POST", body: code };
   expect(await ask(swap)).toEqual([403, ""]);
-  expect(await ask({ ...swap, headers: { origin } })).toEqual([200, expect.stringMatching(/^[\w-]{40,}$/)]);
+  const [status, fresh] = await ask({ ...swap, headers: { origin } });
+  expect(status).toBe(200);
+  expect(await knock("/link", { origin }, [fresh])).toBe(undefined);
   expect(await ask({ ...swap, headers: { origin } })).toEqual([403, ""]);
+});
+
+test("a new browser gets in although its first request is lost, and all are out once the player says so", async () => {
+  const context = await app.context.browser()!.newContext();
+  const page = await context.newPage();
+  let lost = 0;
+  await page.route("**/session", (route) => (lost++ === 0 ? route.abort() : route.continue()));
+  await page.goto(await app.wayIn());
+  await elsewhere(page).getByRole("button", { name: "Use it here" }).click();
+  await page.getByRole("button").first().waitFor();
+  expect(page.url()).toBe(app.url);
+
+  const way = await app.wayIn("--sign-out");
+  for (const one of [page, app.page]) {
+    await one.reload();
+    await elsewhere(one).getByText("This browser isn't let in").waitFor();
+  }
+  await context.close();
+  await app.page.goto(way);
+  await app.page.reload();
+  await app.page.getByRole("button").first().waitFor();
 });
 
 test("a second page says that the app is in use, and takes it over when asked; a reload isn't asked", async () => {
@@ -99,11 +121,9 @@ test("a second page says that the app is in use, and takes it over when asked; a
 });
 
 test("a killed host that starts again has everything, and the page finds it by itself", async () => {
-  const files = () =>
-    readdirSync(app.folder, { recursive: true, encoding: "utf8" }).filter((name) => {
-      const { mode } = statSync(join(app.folder, name));
-      return (mode & 0o077) !== 0;
-    });
+  // Chromium's own files come and go meanwhile, which this program bears.
+  const openToOthers = () =>
+    spawnSync("find", [app.folder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
   await app.kill("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
@@ -111,7 +131,7 @@ test("a killed host that starts again has everything, and the page finds it by i
   await app.start();
   await loaded;
   await app.page.getByRole("button").first().waitFor();
-  expect(files()).toEqual([]);
+  expect(openToOthers().stdout).toBe("");
 });
 
 test("a start that can't succeed ends with one clear line and damages nothing", async () => {
@@ -137,8 +157,9 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
   const mistakes: [string[], RegExp][] = [
     [["--port", String(port)], /Port \d+ is taken; choose another with --port/],
     [["--port", "x"], /There is no port x/],
-    [["--prot", "1"], /Unknown option '--prot'/],
+    [["--prot", "1"], /Unknown option '--prot'; --help lists all options/],
     [["--data", "/dev/null/kuvo"], /The data folder can't be used: \/dev\/null\/kuvo \(ENOTDIR\)/],
+    [["--data", "/proc/1/kuvo"], /The data folder can't be used: \/proc\/1\/kuvo \(nothing lasts there\)/],
     [["--data", shared], /The data folder can't be used: .* \(everybody else uses it too\)/],
     [["--cert", "a.pem"], /--cert and --key go together/],
     [["--listen", "127.0.0.1", "--cert", "a.pem", "--key", "b.pem"], /The certificate can't be used: .*/],

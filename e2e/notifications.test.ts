@@ -63,12 +63,13 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
   vi.stubGlobal(
     "WebSocket",
     class extends Socket {
-      constructor(url: string) {
-        super(url, { headers } as never);
+      constructor(url: string, protocols: string[]) {
+        super(url, { headers, protocols } as never);
       }
     },
   );
-  const link = new PageLink({ url: app.url.replace(/^http(.*)$/, "ws$1link"), token, tab: "test", hand: {} as never });
+  const url = app.url.replace(/^http(.*)$/, "ws$1link");
+  const link = new PageLink({ url, token, askForToken: async () => token, tab: "test", hand: {} as never });
   // The host may not have noticed yet that the page is gone.
   link.state.listen((state) => state === "elsewhere" && link.takeOver());
   try {
@@ -91,7 +92,10 @@ async function tap(title: string): Promise<Page> {
   writeFileSync(join(desk, `tap ${title}`), "");
   await vi.waitFor(async () => expect(await lines("opened")).toHaveLength(before + 1), { timeout: 5000 });
   const page = await app.context.newPage();
-  await page.goto((await lines("opened")).at(-1)!);
+  // Other users of the machine can read this: it must not let them in.
+  const opened = (await lines("opened")).at(-1)!;
+  expect(opened).toMatch(/^file:.*\.html$/);
+  await page.goto(opened);
   await page.getByText("MaraQuill").first().waitFor({ state: "attached" });
   return page;
 }

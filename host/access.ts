@@ -1,46 +1,91 @@
 import { createHash, randomBytes } from "node:crypto";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { keepOutOfLogs } from "../src/utils/log.ts";
+import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
 import { SmallStore } from "./files/small_store.ts";
 
 const codeMs = 10 * 60_000;
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
+
+interface Code {
+  /** What a browser got for it. The answer may have been lost on its way until the token is first used. */
+  token?: string;
+  timer: NodeJS.Timeout;
+  gone(): void;
+}
 
 /**
  * Who may use the host. The address that is opened or printed carries a one-time code behind "#", which no server or
  * proxy ever sees; the page swaps it for a token. Only the tokens' hashes are stored.
  */
 export class Access {
-  private readonly _codes = new Map<string, number>();
+  private readonly _codes = new Map<string, Code>();
+  private readonly _path: string;
   private readonly _store: SmallStore<number>;
-  private _known: ReadonlyMap<string, number> = new Map();
+  private readonly _known = new Set<string>();
 
   constructor(folder: string) {
-    this._store = new SmallStore(join(folder, "host", "sessions.json"));
+    this._path = join(folder, "host", "sessions.json");
+    this._store = new SmallStore(this._path);
   }
 
   async load() {
-    this._known = await this._store.read();
+    for (const name of (await this._store.read()).keys()) this._known.add(name);
   }
 
-  newCode(): string {
+  /** `gone` runs as soon as the code lets nobody in any more. */
+  newCode(gone: () => void = () => undefined): string {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
-    this._codes.set(hash(code), Date.now() + codeMs);
+    const name = hash(code);
+    this._codes.set(name, { gone, timer: setTimeout(() => this._end(name), codeMs).unref() });
     return code;
   }
 
-  /** Null: the code is wrong, old or used. A browser that has a token already keeps it. */
-  async swap(code: string, known = ""): Promise<string | null> {
-    const until = this._codes.get(hash(code));
-    this._codes.delete(hash(code));
-    if (until === undefined || until < Date.now()) return null;
-    if (this.isToken(known)) return known;
-    const token = randomBytes(32).toString("base64url");
-    keepOutOfLogs(token);
-    await this._store.change((tokens) => void tokens.set(hash(token), Date.now()));
-    return token;
+  /** The token that this browser shows from now on: the one it has, or one for its code. Null: it isn't let in. */
+  async letIn(code: string, known: string): Promise<string | null> {
+    if (this.accepts(known)) {
+      this._end(hash(code));
+      return known;
+    }
+    const entry = this._codes.get(hash(code));
+    if (!entry) return null;
+    if (entry.token === undefined) {
+      const token = randomBytes(32).toString("base64url");
+      keepOutOfLogs(token);
+      entry.token = token;
+      this._known.add(hash(token));
+      // On a full disk the browser is let in all the same, until the host ends.
+      await this._store
+        .change((tokens) => void tokens.set(hash(token), Date.now()))
+        .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
+    }
+    return entry.token;
   }
 
-  isToken = (token: string): boolean => this._known.has(hash(token));
+  accepts(token: string): boolean {
+    if (!this._known.has(hash(token))) return false;
+    for (const [name, code] of this._codes) if (code.token === token) this._end(name);
+    return true;
+  }
+
+  /** From now on every browser needs a new code. */
+  async withdraw() {
+    this.endCodes();
+    this._known.clear();
+    // Where there is no room to write, a file can still be removed.
+    await this._store.change((tokens) => tokens.clear()).catch(() => rm(this._path, { force: true }));
+  }
+
+  endCodes() {
+    for (const name of [...this._codes.keys()]) this._end(name);
+  }
+
+  private _end(name: string) {
+    const code = this._codes.get(name);
+    if (!code) return;
+    this._codes.delete(name);
+    clearTimeout(code.timer);
+    code.gone();
+  }
 }

@@ -49,11 +49,23 @@ interface File {
   small?: Buffer;
 }
 
+/**
+ * Anybody in the network can connect. Who says nothing, or that slowly, is let go, and there is an end to how many wait;
+ * the app itself needs a dozen.
+ */
+const limits = {
+  headersTimeout: 10_000,
+  requestTimeout: 10_000,
+  handshakeTimeout: 10_000,
+  connectionsCheckingInterval: 2000,
+};
+const mostConnections = 1000;
+
 export interface AppServerOptions {
   /** The built page. */
   folder: string;
   access: Access;
-  /** Takes the sockets of "/link", where the page says who it is in its first message. */
+  /** Takes the sockets of "/link". */
   onLink(socket: WebSocket): void;
   isActivePage(page: string): boolean;
   secure?: { cert: string; key: string };
@@ -90,7 +102,10 @@ export class AppServer {
         response.destroy();
       });
     };
-    this._server = options.secure ? createSecureServer(options.secure, answer) : createServer(answer);
+    this._server = options.secure
+      ? createSecureServer({ ...limits, ...options.secure }, answer)
+      : createServer(limits, answer);
+    this._server.maxConnections = mostConnections;
     this._server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
     this._files = readFiles(options.folder);
   }
@@ -121,8 +136,13 @@ export class AppServer {
     for (const [socket, owner] of this._owners) if (owner !== pageId) socket.terminate();
   }
 
-  close() {
+  /** Ends all sockets; pages that are still let in come back by themselves. */
+  cutLines() {
     for (const socket of this._sockets.clients) socket.terminate();
+  }
+
+  close() {
+    this.cutLines();
     this._server.closeAllConnections();
     return new Promise((done) => this._server.close(done));
   }
@@ -169,7 +189,7 @@ export class AppServer {
     }
     const [code = "", known = ""] = text.split(" ");
     // Only a page of this origin sends an Origin header that fits; a form of another site would name its own.
-    const token = request.headers.origin ? await this._options.access.swap(code, known) : null;
+    const token = request.headers.origin ? await this._options.access.letIn(code, known) : null;
     response.writeHead(token ? 200 : 403, { ...safety, "content-type": "text/plain", "cache-control": "no-store" });
     response.end(token ?? "");
   }
@@ -178,15 +198,17 @@ export class AppServer {
     socket.on("error", () => socket.destroy());
     const accept = request.headers.origin && this._isOurs(request) ? this._accepts(request) : undefined;
     if (accept) this._sockets.handleUpgrade(request, socket, head, accept);
-    else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n");
+    else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n", () => socket.destroy());
   }
 
+  /** Whoever has no token gets no socket: what comes through one is read whole, however long it is. */
   private _accepts(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
+    const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
+    if (!this._options.access.accepts(token)) return undefined;
     const path = pathOf(request);
     if (path === "/link") return this._options.onLink;
     const accept = this._lines.get(path);
-    const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
-    if (!accept || !this._options.access.isToken(token) || !this._options.isActivePage(page)) return undefined;
+    if (!accept || !this._options.isActivePage(page)) return undefined;
     return (socket) => {
       socket.on("error", () => socket.terminate());
       socket.on("close", () => this._owners.delete(socket));

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, get } from "node:https";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -25,5 +25,9 @@ test("a phone that trusts the host's certificate is never asked again, until the
 
   expect(await ownCertificate(folder, ["127.0.0.1"])).toEqual(pair);
   expect((await ownCertificate(folder, ["192.168.7.7"])).cert).not.toBe(pair.cert);
+  // What a crash or a hand has damaged is made anew.
+  writeFileSync(join(folder, "host", "certificate.json"), "{");
+  const mended = await ownCertificate(folder, ["127.0.0.1"]);
+  expect(await ownCertificate(folder, ["127.0.0.1"])).toEqual(mended);
   rmSync(folder, { recursive: true });
 });

@@ -8,6 +8,7 @@ import {
 } from "node:crypto";
 import { isIP } from "node:net";
 import { join } from "node:path";
+import { errorText, log } from "../src/utils/log.ts";
 import { readIfThere, replaceFile } from "./files/atomic.ts";
 
 const days = 365;
@@ -35,7 +36,12 @@ function nameEntry(name: string): Buffer {
   return der(0x82, Buffer.from(name));
 }
 
-function make(names: string[]): { cert: string; key: string } {
+interface Pair {
+  cert: string;
+  key: string;
+}
+
+function make(names: string[]): Pair {
   const { privateKey, publicKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
   const serial = randomBytes(12);
   serial[0] = (serial[0]! & 0x7f) | 1;
@@ -59,19 +65,30 @@ function make(names: string[]): { cert: string; key: string } {
   };
 }
 
-/** The host's own certificate, kept so that a phone that accepted it once isn't asked again. */
-export async function ownCertificate(folder: string, names: string[]): Promise<{ cert: string; key: string }> {
-  const path = join(folder, "host", "certificate.json");
-  const stored = await readIfThere(path);
-  if (stored) {
-    const pair = JSON.parse(Buffer.from(stored).toString()) as { cert: string; key: string };
+/** The stored pair, if it is whole and good for these names for some time yet. */
+async function readStored(path: string, names: string[]): Promise<Pair | undefined> {
+  try {
+    const stored = await readIfThere(path);
+    if (!stored) return undefined;
+    const pair = JSON.parse(Buffer.from(stored).toString()) as Pair;
     const known = new X509Certificate(pair.cert);
     const fits = names.every((name) => (isIP(name) ? known.checkIP(name) : known.checkHost(name)));
     const lasts = Date.parse(known.validTo) > Date.now() + 30 * 86_400_000;
     const belongs = known.publicKey.equals(createPublicKey(createPrivateKey(pair.key)));
-    if (fits && lasts && belongs) return pair;
+    return fits && lasts && belongs ? pair : undefined;
+  } catch (error) {
+    log(`The stored certificate can't be used: ${errorText(error)}`, "host");
+    return undefined;
   }
+}
+
+/** The host's own certificate, kept so that a phone that accepted it once isn't asked again. */
+export async function ownCertificate(folder: string, names: string[]): Promise<Pair> {
+  const path = join(folder, "host", "certificate.json");
+  const stored = await readStored(path, names);
+  if (stored) return stored;
   const fresh = make([...new Set(names)]);
-  await replaceFile(path, JSON.stringify(fresh));
+  // One that can't be kept serves until the host ends.
+  await replaceFile(path, JSON.stringify(fresh)).catch((error) => log(`certificate: ${errorText(error)}`, "host"));
   return fresh;
 }

@@ -4,8 +4,10 @@ import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { errorText, log } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
 import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
+import type { WayIn } from "./ways_in.ts";
 
 const mostPathBytes = 100;
 const patienceMs = 10_000;
@@ -23,6 +25,9 @@ function isShared(folder: string): boolean {
 export function prepareFolder(folder: string) {
   // To make it private would lock everybody else out.
   if (isShared(folder)) throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
+  // There a folder can't be made, and Node.js goes on trying for good.
+  if (/^\/proc(\/|$)/.test(folder))
+    throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
   try {
     for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
   } catch (error) {
@@ -48,21 +53,43 @@ export function lockFolder(folder: string): boolean {
 // A lock that nobody holds would be collected and so given back.
 const locks: DatabaseSync[] = [];
 
+/** What a second start asks the running host for. */
+export interface Visit {
+  /** The way in comes with a page for the browser. */
+  open: boolean;
+  /** No browser that was let in before is let in any more. */
+  signOut: boolean;
+}
+
 const doorFile = (folder: string) => join(folder, "host", "door.json");
+const isWindows = process.platform === "win32";
+const usualDoor = (folder: string) => join(folder, "host", "door");
 
 /** Through the door a second start gets a fresh way in to the running app. Only this account can open it. */
-export async function openDoor(folder: string, wayIn: () => string): Promise<() => Promise<void>> {
-  const isWindows = process.platform === "win32";
-  let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : join(folder, "host", "door");
+export async function openDoor(
+  folder: string,
+  welcome: (visit: Visit) => Promise<WayIn>,
+): Promise<() => Promise<void>> {
+  let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : usualDoor(folder);
   // Systems limit the length of a socket's path.
   if (!isWindows && Buffer.byteLength(path) > mostPathBytes) path = join(mkdtempSync(join(tmpdir(), "kuvo-")), "door");
   await rm(path, { force: true });
   const server = createServer((socket) => {
     socket.on("error", () => socket.destroy());
-    socket.end(wayIn());
+    // Whoever can only listen is told nothing: on Windows that is everybody.
+    let text = "";
+    socket.on("data", (part) => {
+      text += part;
+      if (!text.endsWith("\n")) return;
+      welcome(JSON.parse(text)).then(
+        (way) => socket.end(JSON.stringify(way)),
+        (error) => socket.destroy(error),
+      );
+    });
   });
   await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
-  await replaceFile(doorFile(folder), JSON.stringify(path));
+  // On a full disk the door is still found at its usual place.
+  await replaceFile(doorFile(folder), JSON.stringify(path)).catch((error) => log(`door: ${errorText(error)}`, "host"));
   return async () => {
     server.close();
     await rm(doorFile(folder), { force: true });
@@ -70,28 +97,32 @@ export async function openDoor(folder: string, wayIn: () => string): Promise<() 
 }
 
 /** The way into the host that has the folder; it may only just be starting. */
-export async function wayIntoRunning(folder: string): Promise<string> {
+export async function wayIntoRunning(folder: string, visit: Visit): Promise<WayIn> {
   for (const until = Date.now() + patienceMs; Date.now() < until; ) {
-    const address = await knock(folder);
-    if (address) return address;
+    const way = await knock(folder, visit);
+    if (way) return way;
     await new Promise((next) => setTimeout(next, 200));
   }
   throw new StartError(`Another Zendra Kuvo uses the data folder ${folder} but doesn't answer`);
 }
 
-function knock(folder: string): Promise<string> {
+function doorOf(folder: string): string {
+  try {
+    return JSON.parse(readFileSync(doorFile(folder), "utf8"));
+  } catch {
+    return usualDoor(folder);
+  }
+}
+
+function knock(folder: string, visit: Visit): Promise<WayIn | undefined> {
   return new Promise((done) => {
-    try {
-      const socket = connect(JSON.parse(readFileSync(doorFile(folder), "utf8")));
-      let text = "";
-      socket.setTimeout(1000, () => socket.destroy());
-      socket.on("data", (part) => {
-        text += part;
-      });
-      socket.on("error", () => done(""));
-      socket.on("close", () => done(text));
-    } catch {
-      done("");
-    }
+    const socket = connect(doorOf(folder), () => socket.write(`${JSON.stringify(visit)}\n`));
+    let text = "";
+    socket.setTimeout(3000, () => socket.destroy());
+    socket.on("data", (part) => {
+      text += part;
+    });
+    socket.on("error", () => done(undefined));
+    socket.on("close", () => done(text ? JSON.parse(text) : undefined));
   });
 }

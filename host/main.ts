@@ -1,8 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
-import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { parseArgs } from "node:util";
 import { clock, ticker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
@@ -11,48 +9,22 @@ import { startBackground } from "./background.ts";
 import { ownCertificate } from "./certificate.ts";
 import { hasRealGame, makeConfig, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
-import { lockFolder, openDoor, prepareFolder, wayIntoRunning } from "./data_folder.ts";
+import { lockFolder, openDoor, prepareFolder, type Visit, wayIntoRunning } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
 import { keepLog } from "./log_file.ts";
 import { networkAddresses } from "./network_names.ts";
 import { openInBrowser } from "./open_in_browser.ts";
+import { help, type Options, readOptions } from "./options.ts";
 import { HostPageLink } from "./page_link.ts";
 import { printQrCode } from "./qr_code.ts";
 import { restoreTimeZone } from "./services/device.ts";
 import { createServices } from "./services.ts";
 import { startSmallGame } from "./small_game.ts";
+import { type WayIn, WaysIn } from "./ways_in.ts";
 import { findChromium } from "./web_view/executable.ts";
 
-const standardPort = 8377;
 const longestEndMs = 3000;
-
-const text = { type: "string" } as const;
-const options = {
-  port: text,
-  data: text,
-  listen: text,
-  cert: text,
-  key: text,
-  config: text,
-  "no-open": { type: "boolean" },
-} as const;
-
-function readOptions() {
-  try {
-    return parseArgs({ options, strict: true }).values;
-  } catch (error) {
-    throw new StartError(errorText(error).split(". ")[0] ?? "");
-  }
-}
-
-type Options = ReturnType<typeof readOptions>;
-
-function portOf({ port }: Options): number {
-  const wanted = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
-  if (wanted < 0 || wanted > 65_535) throw new StartError(`There is no port ${port}`);
-  return wanted;
-}
 
 /** Where the app can be opened, and how it proves who it is. On this machine alone that needs no certificate. */
 async function placeOf({ listen, cert, key }: Options, folder: string) {
@@ -79,20 +51,21 @@ async function placeOf({ listen, cert, key }: Options, folder: string) {
 async function main() {
   process.umask(0o077);
   const options = readOptions();
-  const wanted = portOf(options);
-  const folder = resolve(options.data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
-  prepareFolder(folder);
-  if (!lockFolder(folder)) {
-    const address = await wayIntoRunning(folder);
-    say(`Zendra Kuvo is running already: ${address}`);
-    if (!options["no-open"]) openInBrowser(address);
+  if (options.help) {
+    process.stdout.write(help);
     return;
   }
+  const { folder, visit } = options;
+  prepareFolder(folder);
+  if (!lockFolder(folder)) {
+    show("Zendra Kuvo is running already", await wayIntoRunning(folder, visit), visit);
+    return;
+  }
+  keepLog(folder);
   const ownConfig = join(folder, "kuvo.config.json");
   const configPath = options.config ?? (existsSync(ownConfig) ? ownConfig : undefined);
   const isLocal = !hasRealGame(configPath);
   const place = await placeOf(options, folder);
-  keepLog(folder);
 
   const ends: (() => unknown)[] = [];
   const game = isLocal ? await startSmallGame(folder) : null;
@@ -101,7 +74,9 @@ async function main() {
 
   const events = new HostEvents();
   const access = new Access(folder);
-  await access.load();
+  if (visit.signOut) await access.withdraw();
+  // Without what is stored, each browser needs a new address.
+  else await access.load().catch((error) => log(`known browsers: ${errorText(error)}`, "host"));
   const context: HostContext = {
     folder,
     config,
@@ -119,7 +94,6 @@ async function main() {
   const link = new HostPageLink({
     config,
     services,
-    isToken: access.isToken,
     onTimeZone: (zone) => {
       services.device.setTimeZone(zone).catch((error) => log(`time zone: ${errorText(error)}`, "host"));
     },
@@ -132,9 +106,9 @@ async function main() {
     onLink: (socket) => link.accept(socket),
     isActivePage: (page) => link.isActivePage(page),
   });
-  const port = await server.listen(wanted, place.address, place.names).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === "EADDRINUSE") throw new StartError(`Port ${wanted} is taken; choose another with --port`);
-    throw new StartError(`Can't listen on ${place.address}, port ${wanted} (${error.code ?? errorText(error)})`);
+  const port = await server.listen(options.port, place.address, place.names).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "EADDRINUSE") throw new StartError(`Port ${options.port} is taken; choose another with --port`);
+    throw new StartError(`Can't listen on ${place.address}, port ${options.port} (${error.code ?? errorText(error)})`);
   });
 
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
@@ -148,10 +122,18 @@ async function main() {
     });
   }
   const heart = setInterval(() => ticker.beat(), 1000);
-  const wayIn = () =>
-    `${place.secure ? "https" : "http"}://${place.shown.includes(":") ? `[${place.shown}]` : place.shown}:${port}/#code=${access.newCode()}`;
-  startBackground(context, services, () => openInBrowser(wayIn()));
-  const closeDoor = await openDoor(folder, wayIn);
+  const shown = place.shown.includes(":") ? `[${place.shown}]` : place.shown;
+  const ways = new WaysIn(folder, access, `${place.secure ? "https" : "http"}://${shown}:${port}`);
+  ends.unshift(() => access.endCodes());
+  const wayIn = ({ open }: Visit) => (open ? ways.makeWithPage() : ways.make());
+  startBackground(context, services, async () => openInBrowser(await ways.makeWithPage()));
+  const closeDoor = await openDoor(folder, async (visit) => {
+    if (visit.signOut) {
+      await access.withdraw();
+      server.cutLines();
+    }
+    return wayIn(visit);
+  });
 
   let ending = false;
   const end = async () => {
@@ -171,13 +153,11 @@ async function main() {
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void end());
 
-  const first = wayIn();
-  say(`Zendra Kuvo is ready: ${first}`);
+  show("Zendra Kuvo is ready", await wayIn(visit), visit);
   if (place.secure) {
     say("On your phone, scan this. The browser will warn once, unless you gave a certificate that it knows:");
-    printQrCode(wayIn());
+    printQrCode(ways.make().address);
   }
-  if (!options["no-open"]) openInBrowser(first);
   if (!config.chromium && !findChromium("")) bringChromium();
 }
 
@@ -185,6 +165,13 @@ async function main() {
 function bringChromium() {
   const script = resolve(import.meta.dirname, "../scripts/chromium.mjs");
   spawn(process.execPath, [script], { stdio: "inherit" }).on("error", (error) => log(errorText(error), "host"));
+}
+
+function show(state: string, way: WayIn, { open }: Visit) {
+  say(`${state}: ${way.address}`);
+  if (!open) return;
+  openInBrowser(way);
+  say("If your browser doesn't show the app by itself, open this address in it.");
 }
 
 const say = (line: string) => process.stdout.write(`${line}\n`);

@@ -1,7 +1,11 @@
 import { spawn } from "node:child_process";
+import { pathToFileURL } from "node:url";
+import type { WayIn } from "./ways_in.ts";
 
-/** Opens the address with the desktop's own opener. It goes as an argument, never through a shell. */
-export function openInBrowser(url: string) {
+/** Has the desktop's own opener show the way's page in the player's browser. */
+export function openInBrowser({ page }: WayIn) {
+  if (!page) return;
+  const url = pathToFileURL(page).href;
   const [command, ...args] =
     process.platform === "darwin"
       ? ["open", url]

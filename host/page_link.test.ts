@@ -1,8 +1,8 @@
 import type { AddressInfo } from "node:net";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
 import type { Hand } from "../src/platform/hand.ts";
-import { type LinkState, PageLink } from "../src/platform/page_link.ts";
+import { type LinkOptions, type LinkState, PageLink } from "../src/platform/page_link.ts";
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
@@ -11,37 +11,38 @@ import { type TestPlatform, testPlatform } from "./testing.ts";
 
 let platform: TestPlatform;
 let host: HostPageLink;
+let isUp = false;
 let server: WebSocketServer;
+let url: string;
 let lines: HostSocket[];
 let pages: PageLink[];
 
-function startHost(port = 0, services: Partial<HostServices> = {}) {
+function startHost(services: Partial<HostServices> = {}) {
   host = new HostPageLink({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
-    isToken: (token) => token === "token",
     onTimeZone: () => undefined,
   });
   lines = [];
-  server = new WebSocketServer({ port, host: "127.0.0.1" });
-  server.on("connection", (line) => {
-    lines.push(line);
-    host.accept(line);
-  });
-  return new Promise((done) => server.on("listening", done));
+  isUp = true;
 }
 
-async function stopHost() {
-  const { port } = server.address() as AddressInfo;
+/** The port stays ours: another test could take it before the next host starts. */
+function stopHost() {
   host.end();
+  isUp = false;
   for (const line of server.clients) line.terminate();
-  await new Promise((done) => server.close(done));
-  return port;
 }
 
-function newPage(tab = "tab", token = "token") {
-  const { port } = server.address() as AddressInfo;
-  const page = new PageLink({ url: `ws://127.0.0.1:${port}/link`, token, tab, hand: {} as Hand });
+function newPage(tab = "tab", options: Partial<LinkOptions> = {}) {
+  const page = new PageLink({
+    url,
+    token: "token",
+    askForToken: async () => "token",
+    tab,
+    hand: {} as Hand,
+    ...options,
+  });
   pages.push(page);
   return page;
 }
@@ -56,17 +57,26 @@ const swallow = (line: HostSocket) => {
 beforeEach(async () => {
   platform = await testPlatform();
   pages = [];
+  server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  server.on("connection", (line) => {
+    if (!isUp) return line.terminate();
+    lines.push(line);
+    host.accept(line);
+  });
+  await new Promise((done) => server.on("listening", done));
+  url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
 });
 afterEach(async () => {
   for (const page of pages) page.close();
-  await stopHost();
+  stopHost();
+  await new Promise((done) => server.close(done));
   await platform.end();
 });
 
 test("a call whose reply is lost on the way is answered after the reconnect, and done once", async () => {
   let paid = 0;
   const call = async () => ++paid;
-  await startHost(0, { cloud: { call } as never });
+  startHost({ cloud: { call } as never });
   const page = newPage();
   const { cloud } = await page.connect();
   expect(await cloud.call("pay", {})).toBe(1);
@@ -79,7 +89,7 @@ test("a call whose reply is lost on the way is answered after the reconnect, and
 });
 
 test("what the host tells or asks on a dead line arrives after the reconnect, once and in order", async () => {
-  await startHost();
+  startHost();
   const page = newPage();
   const port = await page.connect();
   const heard: unknown[] = [];
@@ -106,7 +116,7 @@ test("what the host tells or asks on a dead line arrives after the reconnect, on
 });
 
 test("a page that was away for too long loads anew, and keeps what the player entered", async () => {
-  await startHost();
+  startHost();
   const page = newPage();
   const { settings } = await page.connect();
   await settings.all();
@@ -119,7 +129,7 @@ test("a page that was away for too long loads anew, and keeps what the player en
 });
 
 test("one page has the app: a second one may take over, the first must then load anew", async () => {
-  await startHost();
+  startHost();
   const first = newPage("desk");
   const { settings } = await first.connect();
   const second = newPage("phone");
@@ -137,15 +147,27 @@ test("one page has the app: a second one may take over, the first must then load
   await reaches(first, "restarted");
   // What that leads to: the same tab loads again and isn't asked.
   await newPage("desk").connect();
+});
 
-  const stranger = newPage("desk", "guessed");
+test("a page without a way in, or without a line, says so; lost answers are asked for again", async () => {
+  startHost();
+  const answers = [Promise.reject(new Error("lost")), Promise.resolve("token")];
+  const askForToken = vi.fn(() => answers.shift()!);
+  await newPage("new", { token: "", askForToken }).connect();
+  expect(askForToken).toHaveBeenCalledTimes(2);
+
+  const stranger = newPage("stranger", { token: "", askForToken: async () => null });
   void stranger.connect();
   await reaches(stranger, "refused");
+
+  const barred = newPage("barred", { url: "ws://127.0.0.1:9" });
+  void barred.connect();
+  await reaches(barred, "barred");
 });
 
 test("settings that a stopped host never confirmed reach the next one before the page loads anew", async () => {
   const never = new Promise<never>(() => undefined);
-  await startHost(0, {
+  startHost({
     settings: { all: async () => [], put: () => never } as never,
     push: { token: () => never } as never,
   });
@@ -155,7 +177,8 @@ test("settings that a stopped host never confirmed reach the next one before the
   port.settings.put("b", ["x"]).catch(() => undefined);
   const token = port.push.token();
   await expect.poll(() => lines.length).toBe(1);
-  await startHost(await stopHost());
+  stopHost();
+  startHost();
   await expect(token).rejects.toMatchObject({ kind: "gone" });
   expect(page.state.value).toBe("restarted");
   expect(await platform.settings.all()).toEqual([
@@ -172,7 +195,7 @@ test("only what a service declares can be called; failures keep their kind and v
     }
     echo = async (...values: unknown[]) => values;
   }
-  await startHost(0, { cloud: new Service() as never });
+  startHost({ cloud: new Service() as never });
   const { cloud, webViews } = (await newPage().connect()) as unknown as Record<
     string,
     Record<string, (...a: unknown[]) => Promise<unknown>>

@@ -42,7 +42,6 @@ interface Question {
 export interface PageLinkOptions {
   config: HostConfig;
   services: HostServices;
-  isToken(token: string): boolean;
   onTimeZone(zone: string): void;
   /** Another page has the app from now on. */
   onPage?(page: string): void;
@@ -108,9 +107,10 @@ export class HostPageLink {
     });
   }
 
+  /** Takes the socket of a page that has shown its token. */
   accept(socket: WebSocket) {
     let session: Session | undefined;
-    // Whoever can't say who they are within some seconds is no page of ours.
+    // Whoever doesn't say within some seconds which page they are is none of ours.
     const patience = setTimeout(() => socket.terminate(), patienceMs);
     socket.on("message", (data) => {
       let frame: ToHost;
@@ -159,15 +159,10 @@ export class HostPageLink {
   }
 
   private _enter(hello: Hello, socket: WebSocket): Session | undefined {
-    const refuse = (why: "token" | "elsewhere") => void socket.send(pack(["refused", why]));
-    if (typeof hello?.token !== "string" || !this._options.isToken(hello.token)) {
-      refuse("token");
-      return undefined;
-    }
     const old = this._active;
     const resumed = old?.page === hello.page;
     if (old?.socket && !resumed && old.tab !== hello.tab && !hello.takeOver) {
-      refuse("elsewhere");
+      socket.send(pack(["elsewhere"]));
       return undefined;
     }
     const before = old?.socket;
@@ -180,7 +175,7 @@ export class HostPageLink {
       session = { page: hello.page, tab: hello.tab, socket, heardAt: 0, results: new Map(), told: [], toldCount: 0 };
       this._active = session;
       if (before) {
-        before.send(pack(["refused", "elsewhere"]));
+        before.send(pack(["elsewhere"]));
         before.close();
       }
       for (const question of [...this._questions.values()]) {

@@ -20,7 +20,7 @@ import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { findToken, tabId, takeQuickAction } from "./way_in.ts";
+import { askForToken, knownToken, tabId, takeQuickAction } from "./way_in.ts";
 import { FaultCover } from "./widgets/common/faults.tsx";
 import { Guard } from "./widgets/common/guard.tsx";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
@@ -32,10 +32,10 @@ const app = createRoot(document.getElementById("app")!);
 
 async function main() {
   const deviceNotices = new BrowserNotices();
-  const token = await findToken();
   const link = new PageLink({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
-    token: token ?? "",
+    token: knownToken(),
+    askForToken,
     tab: tabId(),
     hand: createBrowserHand(),
   });

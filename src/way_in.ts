@@ -1,21 +1,31 @@
 const tokenKey = "kuvo_token";
 const tabKey = "kuvo_tab";
+const longestMs = 10_000;
+
+const codeInAddress = () => /^#code=([\w-]+)$/.exec(location.hash)?.[1];
+
+/** What this browser shows the host. Empty: it has to ask first. */
+export const knownToken = (): string => (codeInAddress() ? "" : (localStorage.getItem(tokenKey) ?? ""));
 
 /**
- * What this browser shows the host. The address that the host opens or prints carries a one-time code behind "#"; it is
- * swapped for a token that stays in this browser.
+ * Asks the host for the token that counts from now on; null: this browser isn't let in. The address that the host opens
+ * or prints carries a one-time code behind "#", which stays there until the token that it is swapped for is stored: an
+ * answer that got lost is asked for again.
  */
-export async function findToken(): Promise<string | null> {
-  const code = /^#code=([\w-]+)$/.exec(location.hash)?.[1];
-  if (code) {
-    history.replaceState(null, "", location.pathname);
-    const reply = await fetch("/session", {
-      method: "POST",
-      body: `${code} ${localStorage.getItem(tokenKey) ?? ""}`,
-    });
-    if (reply.ok) localStorage.setItem(tokenKey, await reply.text());
-  }
-  return localStorage.getItem(tokenKey);
+export async function askForToken(): Promise<string | null> {
+  const code = codeInAddress() ?? "";
+  const reply = await fetch("/session", {
+    method: "POST",
+    body: `${code} ${localStorage.getItem(tokenKey) ?? ""}`,
+    signal: AbortSignal.timeout(longestMs),
+  });
+  if (reply.status === 403) return null;
+  const token = await reply.text();
+  // While the host is away, a proxy may answer in its place.
+  if (!reply.ok || !/^[\w-]{43}$/.test(token)) throw new Error(`The host didn't answer (${reply.status})`);
+  localStorage.setItem(tokenKey, token);
+  if (code) history.replaceState(null, "", location.pathname);
+  return token;
 }
 
 /** The same for every load of this browser tab, so that a reload isn't taken for a second page. */

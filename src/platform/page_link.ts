@@ -19,6 +19,8 @@ export type LinkState =
   | "elsewhere"
   /** This browser was never let in, or no longer is. */
   | "refused"
+  /** The host answers, but nothing lets a socket through to it. It is tried on and on. */
+  | "barred"
   /** The host was started anew, another page had the app, or this one was away for long: what it knows is old, it must reload. */
   | "restarted";
 
@@ -32,8 +34,13 @@ const standardLimitMs = 30_000;
 const firstWaitMs = 100;
 const longestWaitMs = 5000;
 const probeMs = 3000;
+/** How long a socket may take to open once the host has answered. */
+const openMs = 10_000;
+const mostUnopened = 2;
 /** Smaller differences between two machines' clocks are within what the way takes. */
 const mostSkewMs = 2000;
+
+const isOver = (state: LinkState) => state === "elsewhere" || state === "refused" || state === "restarted";
 
 /** How long a call may take; infinite where the service keeps its own limit. */
 function limitOf(service: string, method: string, args: unknown[]): number {
@@ -45,7 +52,10 @@ function limitOf(service: string, method: string, args: unknown[]): number {
 
 export interface LinkOptions {
   url: string;
+  /** What this browser shows the host; empty when it must ask first. */
   token: string;
+  /** Asks the host by a plain request for the token that counts now; null: this browser isn't let in. */
+  askForToken(): Promise<string | null>;
   tab: string;
   hand: Hand;
 }
@@ -61,7 +71,13 @@ export class PageLink {
   private _count = 0;
   private _seen = 0;
   private _skew = 0;
+  private _token: string;
   private _socket: WebSocket | undefined;
+  /** Changes with each attempt to connect. */
+  private _attempt = 0;
+  private _askFirst: boolean;
+  /** Sockets in a row that didn't open although the host had just answered. */
+  private _unopened = 0;
   private _welcome: Welcome | undefined;
   private _opened!: (welcome: Welcome) => void;
   private readonly _open = new Promise<Welcome>((opened) => {
@@ -75,6 +91,8 @@ export class PageLink {
 
   constructor(options: LinkOptions) {
     this._options = options;
+    this._token = options.token;
+    this._askFirst = options.token === "";
   }
 
   /** Resolves with the platform once the host has let this page in. */
@@ -97,7 +115,7 @@ export class PageLink {
       },
       line: (path: string) => ({
         url: new URL(path, this._options.url).href,
-        protocols: [this._options.token, this._page],
+        protocols: [this._token, this._page],
       }),
     };
     return new Proxy(own, {
@@ -113,6 +131,7 @@ export class PageLink {
   /** Brings the app here from wherever it is in use. */
   takeOver() {
     this._takeOver = true;
+    this._askFirst = true;
     this._connect();
   }
 
@@ -148,7 +167,7 @@ export class PageLink {
 
   private _call(service: string, method: string, args: unknown[], now = this.state.value === "open"): Promise<unknown> {
     return new Promise((done, fail) => {
-      if (this.state.value === "restarted" || this.state.value === "elsewhere") {
+      if (isOver(this.state.value)) {
         fail(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
@@ -187,14 +206,43 @@ export class PageLink {
 
   private _connect() {
     this._drop();
-    const socket = new WebSocket(this._options.url);
+    this._listenOn(silenceMs);
+    if (this._askFirst) unawaited(this._ask(this._attempt), "way in");
+    else this._openSocket();
+  }
+
+  /**
+   * Firefox keeps each new socket back for up to a minute once some have failed: none is tried before the host answers
+   * a plain request.
+   */
+  private async _ask(attempt: number) {
+    const token = await this._options.askForToken().catch(() => undefined);
+    if (attempt !== this._attempt) return;
+    if (token === undefined) {
+      this._unopened = 0;
+      this._lost();
+    } else if (token === null) {
+      this._drop();
+      this._giveUp("refused");
+    } else {
+      this._token = token;
+      this._unopened++;
+      this._listenOn(openMs);
+      this._openSocket();
+    }
+  }
+
+  private _openSocket() {
+    const socket = new WebSocket(this._options.url, [this._token]);
     this._socket = socket;
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
-      const { token, tab } = this._options;
+      this._unopened = 0;
+      this._listenOn(silenceMs);
+      const { tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       const waiting = [...this._calls.keys()];
-      const hello = { token, tab, timeZone, page: this._page, takeOver: this._takeOver, waiting, seen: this._seen };
+      const hello = { tab, timeZone, page: this._page, takeOver: this._takeOver, waiting, seen: this._seen };
       socket.send(pack(["hello", hello]));
       this._takeOver = false;
     };
@@ -206,7 +254,6 @@ export class PageLink {
     socket.onclose = () => {
       if (socket === this._socket) this._lost();
     };
-    this._listenOn(silenceMs);
   }
 
   /** Lets go of the socket at once: a dead one takes its time to say that it is closed. */
@@ -214,6 +261,7 @@ export class PageLink {
     clearTimeout(this._retry);
     clearTimeout(this._silence);
     this._retry = undefined;
+    this._attempt++;
     const socket = this._socket;
     this._socket = undefined;
     socket?.close();
@@ -227,8 +275,9 @@ export class PageLink {
   private _lost() {
     this._drop();
     const state = this.state.value;
-    if (state === "elsewhere" || state === "refused" || state === "restarted") return;
-    if (this._welcome) this.state.set("lost");
+    if (isOver(state)) return;
+    this._askFirst = true;
+    this.state.set(!this._welcome && this._unopened >= mostUnopened ? "barred" : "lost");
     this._retry = setTimeout(() => this._connect(), this._waitMs);
     this._waitMs = Math.min(this._waitMs * 2, longestWaitMs);
   }
@@ -238,9 +287,8 @@ export class PageLink {
       case "welcome":
         this._welcomed(frame[1]);
         return;
-      case "refused":
-        this.state.set(frame[1] === "token" ? "refused" : "elsewhere");
-        if (this._welcome) this._giveUpCalls();
+      case "elsewhere":
+        this._giveUp("elsewhere");
         return;
       case "beat":
         this._send(["alive", this._seen]);
@@ -289,6 +337,7 @@ export class PageLink {
 
   private _welcomed(welcome: Welcome) {
     this._waitMs = firstWaitMs;
+    this._askFirst = false;
     const skew = welcome.now - Date.now();
     this._skew = Math.abs(skew) > mostSkewMs ? skew : 0;
     clock.setOffset(welcome.clockOffset + this._skew);
@@ -324,8 +373,10 @@ export class PageLink {
     for (const call of old) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 
-  private _giveUpCalls() {
-    for (const call of this._calls.values()) call.fail(new PlatformError("gone", "Another page has the app"));
+  private _giveUp(state: "elsewhere" | "refused") {
+    this.state.set(state);
+    if (!this._welcome) return;
+    for (const call of this._calls.values()) call.fail(new PlatformError("gone", "This page no longer has the app"));
     this._calls.clear();
   }
 }

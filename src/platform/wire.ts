@@ -4,7 +4,6 @@ import { type FailureKind, PlatformError } from "./platform_error.ts";
 
 /** What a page says of itself when its socket opens. */
 export interface Hello {
-  token: string;
   /** New at each load of the page: a reconnect goes on under the same one. */
   page: string;
   /** The browser tab: its next load takes over without asking. */
@@ -52,7 +51,8 @@ export type Told = ["event", number, string, unknown] | ["ask", number, string, 
 
 export type ToPage =
   | ["welcome", Welcome]
-  | ["refused", "token" | "elsewhere"]
+  /** Another page has the app. */
+  | ["elsewhere"]
   | ["reply", number, true, unknown]
   | ["reply", number, false, SentError]
   | Told

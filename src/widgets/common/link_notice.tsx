@@ -22,7 +22,7 @@ export function LinkNotice({ link }: { link: PageLink }) {
   return (
     <div className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
       <div>
-        {state === "elsewhere" ? (
+        {state === "elsewhere" && (
           <>
             <h1>In use elsewhere</h1>
             <p>Zendra Kuvo is open in another window or on another device.</p>
@@ -30,16 +30,39 @@ export function LinkNotice({ link }: { link: PageLink }) {
               Use it here
             </button>
           </>
-        ) : (
+        )}
+        {state === "refused" && (
           <>
-            <h1>This browser isn't let in yet</h1>
+            <h1>This browser isn't let in</h1>
             <p>
               Run <code>npm start</code> on your computer, also if the app runs already, and open the address that it
               prints. It works once, within ten minutes; afterwards this browser is known.
             </p>
           </>
         )}
+        {state === "barred" && <Barred />}
       </div>
     </div>
+  );
+}
+
+/** Some browsers accept a certificate that they don't know for pages, but never for sockets. */
+function Barred() {
+  return (
+    <>
+      <h1>Your computer answers, but no lasting connection to it opens</h1>
+      {location.protocol === "https:" ? (
+        <p>
+          This browser may not accept the app's certificate for that. Start the app with one that it knows:{" "}
+          <code>npm start -- --listen ADDRESS --cert FILE --key FILE</code>. Otherwise a proxy or an extension stands in
+          the way of WebSockets.
+        </p>
+      ) : (
+        <p>
+          A proxy or an extension of this browser stands in the way of WebSockets. Make an exception for this address.
+        </p>
+      )}
+      <p>The app opens by itself as soon as it gets through.</p>
+    </>
   );
 }

@@ -42,9 +42,19 @@ function connect(url: string, protocols: string[]) {
   socket.onclose = () => {
     if (line === socket) tell({ connected: false });
     line = undefined;
-    setTimeout(connect, waitMs, url, protocols);
-    waitMs = Math.min(waitMs * 2, 4000);
+    connectAgain(url, protocols);
   };
+}
+
+/** Firefox keeps each new socket back for up to a minute once some have failed: a plain request goes ahead. */
+function connectAgain(url: string, protocols: string[]) {
+  setTimeout(() => {
+    fetch("/", { method: "HEAD", cache: "no-store" }).then(
+      () => connect(url, protocols),
+      () => connectAgain(url, protocols),
+    );
+  }, waitMs);
+  waitMs = Math.min(waitMs * 2, 4000);
 }
 
 /** Hands the picture over as it is, where the browser can do that; else it is copied. */

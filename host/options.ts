@@ -1,0 +1,57 @@
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+import { errorText } from "../src/utils/log.ts";
+import { StartError } from "./configuration.ts";
+
+const standardPort = 8377;
+
+export const help = `Zendra Kuvo: npm start -- [options]
+
+--port N          another port than ${standardPort}
+--data FOLDER     another place for your data than ~/.zendra-kuvo
+--listen ADDRESS  lets other devices in, such as your phone; 0.0.0.0 stands for all networks
+--cert FILE       your own certificate for that, with
+--key FILE        its private key
+--config FILE     another configuration file
+--sign-out        lets no browser in any more that was let in before
+--no-open         only prints the address
+--help            prints this
+`;
+
+const text = { type: "string" } as const;
+const flag = { type: "boolean", default: false } as const;
+const options = {
+  port: text,
+  data: text,
+  listen: text,
+  cert: text,
+  key: text,
+  config: text,
+  "sign-out": flag,
+  "no-open": flag,
+  help: flag,
+} as const;
+
+function portOf(port: string | undefined): number {
+  const wanted = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
+  if (wanted < 0 || wanted > 65_535) throw new StartError(`There is no port ${port}`);
+  return wanted;
+}
+
+function parse() {
+  try {
+    return parseArgs({ options, strict: true }).values;
+  } catch (error) {
+    throw new StartError(`${errorText(error).split(". ")[0]}; --help lists all options`);
+  }
+}
+
+export function readOptions() {
+  const given = parse();
+  const { "sign-out": signOut, "no-open": noOpen, data, port } = given;
+  const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
+  return { ...given, port: portOf(port), folder, visit: { signOut, open: !noOpen } };
+}
+
+export type Options = ReturnType<typeof readOptions>;
