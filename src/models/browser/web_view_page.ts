@@ -30,8 +30,10 @@ export interface WebViewPage {
   /** The player's own choice while full screen hides all chats. */
   chatRemovalWhileFullScreen: boolean;
 
-  /** With `omitHistory` the next address is not reported to the tab's history. */
+  /** With `omitHistory` it is a step through the tab's history, which knows of it. */
   loadFromExterior(omitHistory: boolean, url: string): void;
+  /** Reports the address that it may have held back. */
+  tellVisits?(): void;
   reloadFromOutside(): Promise<void>;
   closeBrowserFromOutside(): Promise<void>;
   clearCacheAndReload(): Promise<void>;

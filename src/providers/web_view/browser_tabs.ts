@@ -352,6 +352,15 @@ export class BrowserTabs extends BrowserSettings {
     this._saveTabs();
   }
 
+  /** Where a step through the history has led: a redirect may end elsewhere than it was meant to. */
+  reportTabStep(key: string, url: string) {
+    const tab = this.getTabFromKey(key);
+    if (!tab) return;
+    tab.initialLoadDone = true;
+    tab.url = url;
+    this._saveTabs();
+  }
+
   reportTabPageTitle(key: string, title: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
@@ -375,6 +384,7 @@ export class BrowserTabs extends BrowserSettings {
 
   private _move(list: "historyBack" | "historyForward", word: string, remember: (tab: TabDetails) => void): boolean {
     const tab = this._current;
+    tab?.webView?.tellVisits?.();
     const url = tab?.[list].at(-1);
     if (!tab || url === undefined) {
       showToast({ text: `Can't go ${word.toLowerCase()}!`, seconds: 1 });

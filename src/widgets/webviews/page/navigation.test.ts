@@ -7,6 +7,7 @@ import type { UserController } from "../../../providers/user_controller.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { PageNavigation } from "./navigation.ts";
+import { Visits } from "./visits.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const city = "https://a.test/city.php";
@@ -42,6 +43,7 @@ beforeEach(async () => {
   page = {
     controller: { view },
     widget: { tabUid: "1" },
+    visits: new Visits("1"),
     currentUrl: "",
     firstLoadStopped: true,
     load: vi.fn(),

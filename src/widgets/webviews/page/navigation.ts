@@ -109,6 +109,7 @@ export class PageNavigation {
       unawaited(page.reload(), "trade");
     }
     if (this.isLockedAgainst(target)) return false;
+    page.visits.leaves();
     await this.prepareScripts(target);
     const secure = secureAddress(target);
     if (secure !== target) {

@@ -8,7 +8,6 @@ import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { HitResult, ViewSettings, WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { clock } from "../../../utils/clock.ts";
 import { logErrorToCrashlytics } from "../../../utils/crash_reports.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
@@ -24,29 +23,17 @@ import { addPageHandlers } from "./page_handlers.ts";
 import type { PageModule } from "./page_module.ts";
 import { pageModules } from "./page_modules.ts";
 import { pageTitleOf, readTitleScript } from "./page_title.ts";
+import { Visits } from "./visits.ts";
 
 const createdWithinMs = 2500;
 const mostRebuilds = 2;
-const visitEveryMs = 1500;
 
 const centerFieldsScript = `document.addEventListener("focusin", ({ target }) => {
   if (target.tagName !== "INPUT" || String(target.className).includes("checkbox")) return;
   setTimeout(() => target.scrollIntoView({ behavior: "smooth", block: "center" }), 300);
 }); 123;`;
 
-/** The market's own moves between its items are no pages. */
-const marketItem = /imarket\.php#\/[0-9||.]+$/;
-
-type Private =
-  | "_modules"
-  | "_lastReportedUrl"
-  | "_lastVisitMs"
-  | "_lastTabReportMs"
-  | "_omitNextTabHistory"
-  | "_scroll"
-  | "_scrollRestorePending"
-  | "_disposed"
-  | "_watchdog";
+type Private = "_modules" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
 export class WebViewFullState implements WebViewPage {
@@ -74,11 +61,8 @@ export class WebViewFullState implements WebViewPage {
   readonly find = new FindInPage(this);
   readonly navigation = new PageNavigation(this);
   readonly logins = new LoginErrors(this);
+  readonly visits: Visits;
   private readonly _modules: readonly PageModule[];
-  private _lastReportedUrl = "";
-  private _lastVisitMs = 0;
-  private _lastTabReportMs = 0;
-  private _omitNextTabHistory = false;
   private _scroll = { x: 0, y: 0 };
   private _scrollRestorePending = false;
   private _disposed = false;
@@ -86,6 +70,7 @@ export class WebViewFullState implements WebViewPage {
 
   constructor(widget: WebViewFull, takeOver?: Promise<string | undefined>) {
     this.widget = widget;
+    this.visits = new Visits(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
     this.chainingMode = widget.isChainingBrowser;
     this.chainingPayload = widget.chainingPayload;
@@ -101,12 +86,9 @@ export class WebViewFullState implements WebViewPage {
         find: false,
         navigation: false,
         logins: false,
+        visits: false,
         firstLoadStopped: false,
         _modules: false,
-        _lastReportedUrl: false,
-        _lastVisitMs: false,
-        _lastTabReportMs: false,
-        _omitNextTabHistory: false,
         _scroll: false,
         _scrollRestorePending: false,
         _disposed: false,
@@ -251,6 +233,7 @@ export class WebViewFullState implements WebViewPage {
     if (this._disposed) return;
     this._disposed = true;
     clearTimeout(this._watchdog);
+    this.visits.dispose();
     for (const module of this._modules) module.dispose?.();
     this.controller?.dispose();
     this.controller = null;
@@ -289,9 +272,7 @@ export class WebViewFullState implements WebViewPage {
 
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
-    // A step back that went untold would have the next page taken for it.
-    const isDue = this._omitNextTabHistory || clock.now() - this._lastTabReportMs >= 1000;
-    if (isDue) this.reportUrlVisit(url, true);
+    this.visits.loaded(url);
     const browser = the("WebViewProvider");
     browser.updateLastTabUse();
     browser.verticalMenuClose();
@@ -310,7 +291,7 @@ export class WebViewFullState implements WebViewPage {
 
   private _onAddress(url: string) {
     this.currentUrl = url;
-    this.reportUrlVisit(url);
+    this.visits.changed(url);
     this._each((module) => module.onAddress?.(url));
   }
 
@@ -322,6 +303,7 @@ export class WebViewFullState implements WebViewPage {
     this.firstLoadStopped = true;
     this.progress = 1;
     this.currentUrl = url;
+    this.visits.completed(url);
     if (settings.browserCenterEditingTextField && settings.browserCenterEditingTextFieldRemoteConfigAllowed) {
       unawaited(this.runScript(centerFieldsScript), "center fields");
     }
@@ -330,7 +312,6 @@ export class WebViewFullState implements WebViewPage {
       await this._readTitle();
       this._each((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
-      if (this._tab && this._tab.url !== url) this.reportUrlVisit(url, true);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
     }
@@ -391,8 +372,7 @@ export class WebViewFullState implements WebViewPage {
   // Loading
 
   loadFromExterior(omitHistory: boolean, url: string) {
-    this._omitNextTabHistory = omitHistory;
-    unawaited(this._loadUrl(url), "load");
+    unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
   /** Goes to an address as the player would. */
@@ -400,23 +380,24 @@ export class WebViewFullState implements WebViewPage {
     unawaited(this._loadUrl(url), "load");
   }
 
-  private async _loadUrl(address: string) {
+  private async _loadUrl(address: string, isStep = false) {
     const { controller } = this;
     if (!controller) {
-      this._loadWhenCreated(address);
+      this._loadWhenCreated(address, isStep);
       return;
     }
     const url = secureAddress(address === "" ? this.currentUrl : address);
     if (!url.includes("http") || this.navigation.isUserScript(url)) return;
     await this.navigation.prepareScripts(url);
+    this.visits.sent(isStep, this.currentUrl, url);
     if (url === this.currentUrl) await controller.view.reload();
     else await controller.view.load(url);
   }
 
   /** An address that comes while the engine still makes the view is not lost. */
-  private _loadWhenCreated(address: string) {
+  private _loadWhenCreated(address: string, isStep: boolean) {
     if (this._disposed || this.missing !== null || address === "" || address === this.widget.url) return;
-    setTimeout(() => unawaited(this._loadUrl(address), "load"), 100);
+    setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
   async reload() {
@@ -441,21 +422,6 @@ export class WebViewFullState implements WebViewPage {
     await webViews.deleteAllCookies();
     await this.runScript(`localStorage.clear(); console.log("Cleared cache and local storage!"); 123;`);
     await this._loadUrl(`${config.gameSite}/`);
-  }
-
-  /** Keeps the tab's history. Addresses that mean the same page, and those that follow too fast, are left out. */
-  reportUrlVisit(url: string, bypassThrottle = false) {
-    if (url === "" || marketItem.test(url) || this._isSamePage(this._lastReportedUrl, url)) return;
-    const now = clock.now();
-    if (!bypassThrottle && now - this._lastVisitMs < visitEveryMs) return;
-    this._lastVisitMs = now;
-    this._lastReportedUrl = url;
-    if (this._omitNextTabHistory) {
-      this._omitNextTabHistory = false;
-      return;
-    }
-    this._lastTabReportMs = now;
-    the("WebViewProvider").reportTabLoadUrl(this.widget.key, url);
   }
 
   // What the tab manager asks
@@ -526,6 +492,10 @@ export class WebViewFullState implements WebViewPage {
     browser.setCurrentUiMode("window");
     await new Promise((done) => setTimeout(done, 150));
     if (!this._disposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+  }
+
+  tellVisits() {
+    this.visits.tell();
   }
 
   async assessErrorCases() {
