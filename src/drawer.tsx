@@ -1,7 +1,7 @@
 import Drawer from "@mui/material/Drawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import type { DrawerSection } from "./models/drawer_section.ts";
 import type { DrawerPageState } from "./providers/drawer_page_state.ts";
@@ -33,7 +33,15 @@ export const DrawerPage = observer(() => {
   const anchor = split && browser?.splitScreenPosition === "left" ? "right" : "left";
 
   useEffect(() => startShell(shell), [shell]);
-  useEffect(() => settings.openDrawerRequests.listen(() => shell.setDrawerOpen(!shell.drawerOpen)), [settings, shell]);
+  // Each has its own say: a narrower window neither opens what stood closed beside the page nor the other way round.
+  const [dockOpen, setDockOpen] = useState(true);
+  useEffect(() => {
+    if (docked) shell.setDrawerOpen(false);
+    return settings.openDrawerRequests.listen(() => {
+      if (docked) setDockOpen((open) => !open);
+      else shell.setDrawerOpen(!shell.drawerOpen);
+    });
+  }, [settings, shell, docked]);
 
   if (!shell.isLoaded) {
     return (
@@ -49,7 +57,7 @@ export const DrawerPage = observer(() => {
   );
   return (
     <div style={{ height: "100%", display: "flex" }}>
-      {docked && !shell.drawerOpen && (
+      {docked && dockOpen && (
         <aside style={{ width, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
           {menu}
         </aside>

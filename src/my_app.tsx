@@ -6,6 +6,7 @@ import { find, the } from "./config/registry.ts";
 import { theme } from "./config/theme.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { runFlags } from "./utils/run_flags.ts";
+import { cssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { FaultBar, FaultPage } from "./widgets/common/faults.tsx";
 import { type Fault, Guard } from "./widgets/common/guard.tsx";
@@ -41,7 +42,7 @@ export function MyApp() {
 }
 
 const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
-  const { currentTheme, accesibilityNoTextColors, useMaterial3, restored } = the("ThemeProvider");
+  const { currentTheme, accesibilityNoTextColors, useMaterial3, restored, statusBarColor } = the("ThemeProvider");
   const { setMode, setColorScheme } = useColorScheme();
 
   useEffect(() => {
@@ -53,6 +54,14 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
     setColorScheme({ dark: plain ? "extraDarkPlain" : currentTheme });
     setMode("dark");
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
+
+  useEffect(() => {
+    if (restored) find("WebViewProvider")?.followAppTheme(currentTheme === "light" ? "light" : "dark");
+  }, [restored, currentTheme]);
+
+  useEffect(() => {
+    if (restored) document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content = cssColor(statusBarColor);
+  }, [restored, statusBarColor]);
 
   useEffect(() => {
     document.documentElement.toggleAttribute("data-plain-texts", accesibilityNoTextColors);

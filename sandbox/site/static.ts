@@ -35,6 +35,8 @@ meter { width: 45%; height: 12px; }
 summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer; }
 .museum img { border-radius: 3px; }
 pre { overflow-x: auto; font-size: 12px; }
+html.light { filter: invert(0.93); }
+html.light img { filter: invert(1); }
 `;
 
 export const siteScript = `
@@ -43,6 +45,14 @@ document.addEventListener("click", ({ target }) => {
   if (text) alert(text);
   if (question) target.textContent = confirm(question) ? "Cancelled for ever" : "Saved at the last moment";
 });
+function showMode() {
+  document.documentElement.classList.toggle("light", localStorage.getItem("mode") === "light");
+}
+addEventListener("onChangeZendraMode", ({ detail }) => {
+  localStorage.setItem("mode", detail.checked ? "dark" : "light");
+  showMode();
+});
+showMode();
 // "#/p=read&ID=12" opens that message, "#/p=compose&XID=34" begins one.
 function follow() {
   const asked = new URLSearchParams(location.hash.replace(/^#\\/?/, ""));

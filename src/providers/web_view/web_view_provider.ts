@@ -71,8 +71,10 @@ export class WebViewProvider extends BrowserTabs {
   // Kept here for the pages, which share them.
   lastLockWarningTime: number | null = null;
   autoLoginAttempts = 0;
-  /** The theme that the game's site is to take with the next load. */
+  /** The player chose another theme for the app, and the game's site is to follow. */
   pendingWebThemeChange: "" | "light" | "dark" = "";
+
+  private _appTheme: "light" | "dark" | null = null;
 
   private _lastBrowserOpenRequest: number | null = null;
   private _lastEnergyWarning: number | null = null;
@@ -85,6 +87,19 @@ export class WebViewProvider extends BrowserTabs {
     for (const plain of ["constructor", "_values", "_session", "browserHasClosedStream"]) members.delete(plain);
     const annotations = Object.fromEntries([...members].map((name) => [name, true]));
     makeObservable(this, { ...annotations, stackView: observableRef }, { autoBind: true });
+  }
+
+  /** The app's shell tells its theme whenever it changed; the first time there is nothing to follow yet. */
+  followAppTheme(theme: "light" | "dark") {
+    const isChange = this._appTheme !== null && this._appTheme !== theme;
+    this._appTheme = theme;
+    if (isChange && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
+  }
+  /** Whoever takes it tells the game's site. */
+  takeWebTheme() {
+    const theme = this.pendingWebThemeChange;
+    this.pendingWebThemeChange = "";
+    return theme;
   }
 
   // Opening.
@@ -169,6 +184,10 @@ export class WebViewProvider extends BrowserTabs {
     if (chat) chat.browserInFront = show;
     if (show) this.browserForegroundWithSplitTransition();
     else this._hide();
+  }
+
+  get isOnScreen(): boolean {
+    return this._inFront || this._split;
   }
 
   browserForegroundWithSplitTransition() {

@@ -108,8 +108,7 @@ function listenToVisibility(changed: () => void) {
 const Content = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
-  const { tabList, currentTab, browserShowInForeground, webViewSplitActive, currentUiMode } = browser;
-  const seen = browserShowInForeground || webViewSplitActive;
+  const { tabList, currentTab, isOnScreen: seen, currentUiMode } = browser;
   const appIsSeen = useSyncExternalStore(listenToVisibility, () => !document.hidden);
   useBrowserTours(seen);
 
@@ -118,7 +117,7 @@ const Content = observer(() => {
     if (!seen || appIsSeen) return;
     browser.pauseAllWebviews();
     return () => {
-      if (browser.browserShowInForeground || browser.webViewSplitActive) browser.resumeAllWebviews();
+      if (browser.isOnScreen) browser.resumeAllWebviews();
     };
   }, [browser, seen, appIsSeen]);
 

@@ -1,25 +1,37 @@
+import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { prefs } from "../../../utils/prefs.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
-/** Keeps the game's login for the next start, and lets the game's pages follow the app's theme. */
+/** Keeps the game's login for the next start. */
 export function sessionModule(page: WebViewFullState): PageModule {
   return {
     async onLoadStop() {
-      if (!page.isOnGame) return;
-      if (the("SettingsProvider").restoreSessionCookie) {
-        const cookies = await platform().webViews.cookies(platform().config.gameSite);
-        const session = cookies.find(({ name }) => name === "PHPSESSID");
-        if (session) await prefs.setWebViewSessionCookie(session.value);
-      }
-      const browser = the("WebViewProvider");
-      const theme = browser.pendingWebThemeChange;
-      if (theme === "" || !the("SettingsProvider").syncZendraWebTheme) return;
-      const detail = JSON.stringify({ checked: theme !== "light" });
-      await page.runScript(`window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${detail} })); 123;`);
-      browser.pendingWebThemeChange = "";
+      if (!page.isOnGame || !the("SettingsProvider").restoreSessionCookie) return;
+      const cookies = await platform().webViews.cookies(platform().config.gameSite);
+      const session = cookies.find(({ name }) => name === "PHPSESSID");
+      if (session) await prefs.setWebViewSessionCookie(session.value);
     },
   };
+}
+
+/** The game's website follows the theme that the player chose in the app: the page on screen at once, else the next one. */
+export function themeModule(page: WebViewFullState): PageModule {
+  const browser = the("WebViewProvider");
+  const follow = async () => {
+    if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
+    const theme = browser.takeWebTheme();
+    if (theme === "") return;
+    const detail = JSON.stringify({ checked: theme !== "light" });
+    await page.runScript(`window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${detail} })); 123;`);
+  };
+  const stop = reaction(
+    () => browser.isOnScreen && browser.isTabUidActive(page.widget.tabUid) && browser.pendingWebThemeChange !== "",
+    // A page that still loads takes it when it is there.
+    (isDue) => isDue && page.progress === 1 && unawaited(follow(), "web theme"),
+  );
+  return { onLoadStop: follow, dispose: stop };
 }
