@@ -86,6 +86,7 @@ function onBack(): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   if (browser?.browserShowInForeground) {
+    if (browser.currentPage?.closeFind?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
     // Without the tab strip nothing else on the screen leads out of full screen.
     else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");

@@ -55,6 +55,8 @@ export interface WebViewPage {
   setBrowserTextZoom(percent: number): Promise<void>;
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
+  /** Ends a search in the page; false: there was none. */
+  closeFind?(): boolean;
 
   convertToChainingBrowser(payload: ChainingPayload): void;
   cancelChainingBrowser(): Promise<void>;

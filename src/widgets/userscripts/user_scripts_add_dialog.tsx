@@ -12,6 +12,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
+import { onEnter } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import { Loading } from "../common/states.tsx";
 import { CodeEditor } from "./code_editor.tsx";
@@ -109,11 +110,7 @@ const RemoteSide = observer(({ state }: Props) => (
       helperText={state.faults.url}
       slotProps={{ htmlInput: { inputMode: "url", autoCapitalize: "none", autoComplete: "off", spellCheck: false } }}
       onChange={(event) => state.type("url", event.target.value.replace(/\s*\n\s*/g, ""))}
-      onKeyDown={(event) => {
-        if (event.key !== "Enter") return;
-        event.preventDefault();
-        unawaited(state.fetch(), "fetch script");
-      }}
+      onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}
     />
     <div className="u-actions">
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetch(), "fetch script")}>

@@ -43,6 +43,7 @@ test("a tap and a long press open a shortcut's page; what is no web address stay
   fireEvent.pointerDown(good);
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
+  fireEvent.pointerUp(good);
   fireEvent.click(good);
   fireEvent.click(screen.getByRole("button", { name: "Shortcut to Bad" }));
   const url = "https://example.com/a";

@@ -7,6 +7,7 @@ import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { SwitchRow } from "../../common/form.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
 export default function EditTabDialog({ tab }: { tab: TabDetails }) {
@@ -39,7 +40,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
           value={name}
           slotProps={{ htmlInput: { maxLength: 15 } }}
           onChange={(event) => setName(event.target.value)}
-          onKeyDown={(event) => event.key === "Enter" && save(name, inTitle, inTab)}
+          onKeyDown={onEnter(() => save(name, inTitle, inTab))}
         />
         <IconButton path={mdiDelete} label="Empty the field" onTap={() => setName("")} />
       </div>

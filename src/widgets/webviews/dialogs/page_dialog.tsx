@@ -3,6 +3,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
 const leave = "Leave this page? What you entered may be lost.";
@@ -33,7 +34,7 @@ export default function PageDialog({ kind, text, initial }: Pages["PageDialog"])
           slotProps={{ htmlInput: { "aria-label": text } }}
           value={answer}
           onChange={(event) => setAnswer(event.target.value)}
-          onKeyDown={(event) => event.key === "Enter" && accept()}
+          onKeyDown={onEnter(accept)}
         />
       )}
     </KuvoDialog>

@@ -27,6 +27,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { WebViewFullState } from "../page/web_view_full_state.ts";
 
@@ -84,7 +85,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
           helperText={fault}
           slotProps={{ htmlInput: { maxLength: 300, inputMode: "url", enterKeyHint: "go", autoCapitalize: "none" } }}
           onChange={(event) => setTyped(event.target.value)}
-          onKeyDown={(event) => event.key === "Enter" && go()}
+          onKeyDown={onEnter(go)}
         />
         <IconButton path={mdiSend} label="Go" onTap={go} />
       </div>

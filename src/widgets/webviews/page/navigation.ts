@@ -10,7 +10,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const overrideMs = 2000;
-const warnEveryMs = 2000;
+const warnEveryMs = 3000;
 const newTabEveryMs = 3000;
 
 /** Where a page may go, and which scripts of the player wait for it there. */
@@ -175,7 +175,7 @@ export class PageNavigation {
     if (isSamePlace(page.currentUrl, target)) return false;
 
     const now = clock.now();
-    if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? 0) > warnEveryMs) {
+    if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? 0) >= warnEveryMs) {
       browser.lastLockWarningTime = now;
       this._warn(target);
     }

@@ -263,6 +263,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         value={find.text}
         onChange={(event) => find.setText(event.target.value)}
         onKeyDown={(event) => {
+          if (event.key === "Escape") find.close({ fromAppBar });
           if (event.key !== "Enter") return;
           find.all();
           event.currentTarget.blur();

@@ -515,6 +515,12 @@ export class WebViewFullState implements WebViewPage {
     unawaited(the("Navigation").ask("WebviewUrlDialog", { page: this }), "url dialog");
   }
 
+  closeFind() {
+    if (!this.find.active) return false;
+    this.find.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
+    return true;
+  }
+
   /** A finger rested on a link or an image. */
   held(hit: HitResult) {
     const thing = heldThing(hit, this.currentUrl);
