@@ -25,7 +25,7 @@ let events: WebViewEvent[] = [];
 let count = 0;
 
 const start = (folder?: string) => {
-  const local = { "www.game.test": sitePlace, "other.test": sitePlace };
+  const local = { "www.game.test": sitePlace, "other.test": sitePlace, "www.localhost": sitePlace };
   return testPlatform({
     folder,
     config: (config) => ({ ...config, localNames: local, page: { ...config.page, gameSite: "http://www.game.test" } }),
@@ -637,6 +637,54 @@ test.skipIf(process.platform !== "linux")(
   },
   60_000,
 );
+
+describe("what the engine would ask or open by itself, unseen", () => {
+  site.pages.set("/to-app", { status: 302, headers: { location: "discord:app" } });
+  const frame = (src: string) =>
+    `document.body.append(Object.assign(document.createElement("iframe"), { src: "${src}" }))`;
+  test.each([
+    ["a link to an app", `location.href = "discord:app"`, "discord:app"],
+    ["a window for an app", `open("discord:app")`, "discord:app"],
+    ["a frame that a server sends to an app", frame("/to-app"), "discord:app"],
+    [
+      "a mail with a file of this machine",
+      `location.href = "mailto:a@b.test?attach=/etc/passwd"`,
+      "mailto:a@b.test?attach=/etc/passwd",
+    ],
+    ["the screen", "navigator.mediaDevices.getDisplayMedia({ video: true })", undefined],
+    ["a passkey", "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })", undefined],
+    ["a device", "navigator.usb.requestDevice({ filters: [] })", undefined],
+    ["the pointer", "document.body.requestPointerLock?.()", undefined],
+  ])("%s leaves the page to the player's fingers", async (_, source, outside) => {
+    site.pages.set(
+      "/asks",
+      `<body style="height:700px;margin:0"><script>
+      onclick = ({ clientY }) => { if (clientY > 300) window.taps = true; else if (!window.asked) { window.asked = true; ${source} } };
+    </script>`,
+    );
+    const asked: string[] = [];
+    const stop = platform.answer("webView.navigate", (_, { url }) => asked.push(url) > 0);
+    const id = await open("", { url: "http://www.localhost/asks" });
+    const screen = new Screen(platform);
+    screen.send({ is: "show", view: 1, id, width: 412, height: 780, ratio: 1 });
+    const tapUntil = (y: number, what: string) =>
+      vi.waitFor(
+        async () => {
+          screen.tap(1, 200, y);
+          expect(await views.evaluate(id, `window.${what}`)).toBe(true);
+        },
+        { timeout: 5000, interval: 100 },
+      );
+    await tapUntil(100, "asked");
+    if (outside) await vi.waitFor(() => expect(asked).toEqual([outside]));
+    // A question of the engine's takes a moment to come up.
+    else await new Promise((done) => setTimeout(done, 500));
+    await tapUntil(500, "taps");
+    screen.close();
+    await views.dispose(id);
+    stop();
+  });
+});
 
 test("hostile pages reach nothing on this machine", async () => {
   const reached: string[] = [];

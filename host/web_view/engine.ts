@@ -12,7 +12,7 @@ import { CookieCopy } from "./cookies.ts";
 import { answerDialogs } from "./dialogs.ts";
 import { Downloads } from "./downloads.ts";
 import { firstSize } from "./launcher.ts";
-import { gone, type Page } from "./page.ts";
+import { gone, isOutside, type Page } from "./page.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { asSecure, keepsHttp, Requests } from "./requests.ts";
 import type { BridgeNames } from "./scripts_in_page.ts";
@@ -223,7 +223,11 @@ export class Engine {
   }
 
   /** The page's opener stands still until this is through. */
-  private _prepare(page: Page, { requests, windows, downloads, pageSettings }: Running) {
+  private _prepare(page: Page, { chromium, requests, windows, downloads, pageSettings }: Running) {
+    if (isOutside(page.opener?.opens ?? "")) {
+      chromium.close(page);
+      return;
+    }
     page.prepare(this._names);
     answerCalls(this.context, page, this._names.settle);
     answerDialogs(this.context, page);

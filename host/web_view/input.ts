@@ -37,6 +37,10 @@ export class Input {
   play(request: InputRequest) {
     const page = this._page;
     const { session } = page;
+    // Each tap and each key counts once; fingers that move and wheels don't.
+    if ((request.is === "touch" && request.type === "end") || (request.is === "mouse" && request.type === "down")) {
+      page.touches++;
+    } else if (request.is === "key" && request.type === "down") page.touches++;
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";

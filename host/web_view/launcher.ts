@@ -6,6 +6,7 @@ import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
+import { setPreferences } from "./preferences.ts";
 import { ProtocolLine } from "./protocol.ts";
 
 /** Chromium's exit code for "another one uses this profile". */
@@ -57,7 +58,8 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--disable-extensions",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:1/",
-    "--disable-blink-features=AutomationControlled",
+    // All but the first would open a window of their own or a question that nobody sees.
+    "--disable-blink-features=AutomationControlled,DocumentPictureInPictureAPI,PaymentRequest,WebIdentityDigitalCredentials",
     // The last two: pages are as wide as their view, whatever they ask for.
     "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
     "--autoplay-policy=no-user-gesture-required",
@@ -114,6 +116,7 @@ async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
 /** Starts Chromium. One that a killed host left behind ends by itself, a moment later than the host. */
 export async function launch(options: LaunchOptions): Promise<Launched> {
   makePrivateFolder(options.folder);
+  await setPreferences(options.folder);
   const until = Date.now() + patienceMs;
   for (;;) {
     const result = await tryOnce(options);

@@ -23,6 +23,7 @@ const lost = () => new PlatformError("disposed", "The page in the web view broke
 export const isOutside = (url: string) =>
   /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
 
+const leadOutEveryMs = 10_000;
 const nothingHit: HitResult = { type: 0, extra: null, url: null };
 
 /**
@@ -54,6 +55,8 @@ export class Page {
   isFormAnswer = false;
   /** Its timers and requests are stopped. */
   isStopped = false;
+  /** How often the player touched it, by finger, mouse or key. */
+  touches = 0;
   /** Address of the window that it opened last. */
   opens = "";
   /** What the last tap or click hit. */
@@ -67,6 +70,7 @@ export class Page {
   /** A new document is there. */
   onDocument: (() => void) | undefined;
   onLoaded: (() => void) | undefined;
+  private _ledOut = { touches: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _places = new Map<number, Place>();
   private readonly _worlds = new Map<string, Place>();
@@ -95,6 +99,8 @@ export class Page {
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(names) });
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: worldSource, worldName: world });
     session.post("Page.setInterceptFileChooserDialog", { enabled: true });
+    // A passkey is asked for in a window that nobody sees; without that it fails.
+    session.post("WebAuthn.enable", { enableUI: false });
     session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
   }
 
@@ -200,6 +206,15 @@ export class Page {
     this.tell({ is: "rendererGone", didCrash });
   }
 
+  /** Several events tell of one link, and a page may try it in a loop: each touch leads out once, else it takes its time. */
+  private _leadOut(url: string, isMainFrame: boolean) {
+    const { touches } = this;
+    const now = Date.now();
+    if (touches === this._ledOut.touches && now - this._ledOut.at < leadOutEveryMs) return;
+    this._ledOut = { touches, at: now };
+    this.onOutside?.(url, isMainFrame);
+  }
+
   private _isWorld = (uniqueId: string) => [...this._worlds.values()].some((place) => place.uniqueId === uniqueId);
 
   private _listen() {
@@ -226,11 +241,12 @@ export class Page {
     });
 
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
-      if (isOutside(url)) this.onOutside?.(url, frameId === target);
+      if (isOutside(url)) this._leadOut(url, frameId === target);
       else if (frameId === target && disposition === "currentTab") this.isAsking = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url }) => {
       this.opens = url;
+      if (isOutside(url)) this._leadOut(url, true);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (frameId !== target || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
@@ -240,6 +256,7 @@ export class Page {
       this._hasDocument = false;
       this.tell({ is: "progress", percent: 10 });
     });
+    session.on("Page.frameAttached", ({ frameId }) => void this.frames.set(frameId, "about:blank"));
     session.on("Page.frameNavigated", ({ frame }) => this._navigated(frame));
     session.on("Page.frameDetached", ({ frameId, reason }) => {
       if (reason === "remove") this.frames.delete(frameId);
@@ -266,7 +283,13 @@ export class Page {
   private _navigated(frame: EventOf<"Page.frameNavigated">["frame"]) {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     this.frames.set(frame.id, url);
+    if (isOutside(url)) this._leadOut(url, !frame.parentId);
     if (frame.parentId) return;
+    if (isOutside(url)) {
+      // A frame of another site led the whole page there, which nothing inside it could keep.
+      this.session.post("Runtime.evaluate", { expression: "history.back()" });
+      return;
+    }
     this.isMoving = false;
     this.isStopped = false;
     this.url = url;
@@ -304,6 +327,8 @@ export class Page {
     if (news.is === "title") {
       this.title = news.title;
       this.tell(news);
+    } else if (news.is === "outside") {
+      this._leadOut(news.url, place.frame === this.target);
     } else if (news.is === "resources") {
       for (const [url, initiatorType] of news.list) this.tell({ is: "resource", url, initiatorType });
     } else {

@@ -70,7 +70,8 @@ export class Requests {
   }
 
   private _paused(event: Paused) {
-    const page = event.resourceType === "Document" ? this._chromium.pages.get(event.frameId) : undefined;
+    const isDocument = event.resourceType === "Document";
+    const page = isDocument ? this._chromium.pages.get(event.frameId) : undefined;
     const { requestId, request } = event;
     if (page) {
       this._document(page, event).catch((error) => {
@@ -84,10 +85,20 @@ export class Requests {
       this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       return;
     }
-    this._chromium.browser.post("Fetch.continueRequest", { requestId });
+    if (isDocument && this._leadsOut(event)) return;
+    this._chromium.browser.post("Fetch.continueRequest", { requestId, interceptResponse: isDocument });
     if (event.resourceType === "Other" && request.url.includes("favicon.ico")) {
       this._chromium.pages.get(event.frameId)?.tell({ is: "resource", url: request.url, initiatorType: "other" });
     }
+  }
+
+  /** A frame that a server sends to another program; the engine would break down over it. */
+  private _leadsOut({ requestId, frameId, responseHeaders }: Paused): boolean {
+    const target = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
+    if (!isOutside(target)) return false;
+    this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    this._chromium.pageOf(frameId)?.onOutside?.(target, false);
+    return true;
   }
 
   private async _document(page: Page, event: Paused) {

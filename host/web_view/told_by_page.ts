@@ -12,6 +12,8 @@ export type ShownNews = WithoutView<
 export type ToldByPage =
   | ShownNews
   | { is: "title"; title: string }
+  /** It was on its way to another program, and stays. */
+  | { is: "outside"; url: string }
   /** The player zooms in or out. */
   | { is: "scale"; scale: number }
   | { is: "resources"; list: [url: string, initiatorType: string][] }

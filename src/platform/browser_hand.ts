@@ -1,11 +1,19 @@
 import { showToast } from "../utils/toasts.ts";
 import type { Hand } from "./hand.ts";
 
-const safeSchemes = new Set(["http:", "https:", "mailto:", "tel:"]);
+/** Would run as a script of this app's, or show what only this device may read. Everything else is for other programs. */
+const unsafe = /^(javascript|data|file|blob|filesystem|about|view-source|chrome[\w-]*|moz-extension|resource):$/;
 
 function addressOf(url: string): URL | undefined {
   const parsed = URL.canParse(url) ? new URL(url) : undefined;
-  return parsed && safeSchemes.has(parsed.protocol) ? parsed : undefined;
+  return parsed && !unsafe.test(parsed.protocol) ? parsed : undefined;
+}
+
+let hideQuestion: (() => void) | undefined;
+/** Some things a browser does only right after a tap on this very page. Only the newest question stands. */
+function askForTap(text: string, button: string, run: () => void) {
+  hideQuestion?.();
+  hideQuestion = showToast({ text, seconds: 30, action: { text: button, run } });
 }
 
 const blobOf = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
@@ -78,10 +86,17 @@ export function createBrowserHand(): Hand {
     openOutside(url) {
       const address = addressOf(url);
       if (!address) return false;
-      const open = () => void window.open(address, "_blank", "noopener,noreferrer");
-      // Browsers let a page open another only after a tap on it; one on a notification doesn't count.
-      if (navigator.userActivation?.isActive !== false) open();
-      else showToast({ text: "Your page is ready", seconds: 30, action: { text: "Open", run: open } });
+      const open = () => {
+        // With "noopener" nobody would learn whether it was blocked.
+        const opened = window.open(address, "_blank");
+        if (opened) opened.opener = null;
+        return opened !== null;
+      };
+      // A tap on a notification doesn't count, and some browsers forget one within a second.
+      if (navigator.userActivation?.isActive === false || !open()) {
+        const isPage = /^https?:$/.test(address.protocol);
+        askForTap(isPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`, "Open", open);
+      }
       return true;
     },
     async shareText(text) {
@@ -111,7 +126,11 @@ export function createBrowserHand(): Hand {
             await Promise.all(files.map(async (f) => ({ name: f.name, bytes: new Uint8Array(await f.arrayBuffer()) }))),
           );
         };
-        input.click();
+        try {
+          input.showPicker();
+        } catch {
+          askForTap("The page asks for a file", "Choose", () => input.click());
+        }
       });
     },
     brightness: () => (dark.matches ? "dark" : "light"),

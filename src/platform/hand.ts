@@ -10,7 +10,7 @@ export interface Hand {
   vibrate(pattern: number[]): void;
   /** Keeps the screen on while held. */
   holdScreen(on: boolean): Promise<void>;
-  /** Only http, https, mailto and tel. */
+  /** Pages and other apps; never scripts, and nothing that only this device may read. */
   canOpen(url: string): boolean;
   openOutside(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;

@@ -53,6 +53,10 @@ export function bridge(names: { binding: string; settle: string; object: string;
     };
   }
 
+  // Nobody could answer, or leave it again. Pages that look for them first go another way.
+  Reflect.deleteProperty(window, "PublicKeyCredential");
+  Reflect.deleteProperty(Element.prototype, "requestPointerLock");
+
   // What these open is drawn outside the page, where no picture shows it.
   for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
     const original = prototype.showPicker;

@@ -22,6 +22,14 @@ export function watch({ tell, focused, isTextField }: Tools) {
     }).observe({ type: "resource", buffered: true });
   }
 
+  // The engine would leave the page for a notice that it can't go there.
+  navigation.addEventListener("navigate", (event) => {
+    const { url } = event.destination;
+    if (/^(https?|about|blob|data|javascript):/i.test(url)) return;
+    event.preventDefault();
+    tell({ is: "outside", url });
+  });
+
   const selectedText = () => {
     const field = focused();
     if (!isTextField(field)) return String(document.getSelection() ?? "");

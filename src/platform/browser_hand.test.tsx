@@ -1,0 +1,35 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { setToaster, type ToastRequest } from "../utils/toasts.ts";
+import { createBrowserHand } from "./browser_hand.ts";
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  setToaster(undefined);
+});
+
+test("what the browser only does after a tap waits for one, and one question stands at a time", () => {
+  const shown = new Set<ToastRequest>();
+  setToaster((toast) => {
+    shown.add(toast);
+    return () => void shown.delete(toast);
+  });
+  const opened = {} as Window;
+  const open = vi.spyOn(window, "open").mockReturnValue(null);
+  const hand = createBrowserHand();
+  hand.openOutside("https://a.test/x");
+  hand.openOutside("discord:app");
+  expect([...shown].map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
+  open.mockReturnValue(opened);
+  [...shown][0]!.action!.run();
+  expect(String(open.mock.lastCall![0])).toBe("discord:app");
+  // The other page must not reach this one.
+  expect(opened.opener).toBeNull();
+});
+
+test.each([
+  ["discord:app", true],
+  ["intent://x#Intent;end", true],
+  ["javascript:alert(1)", false],
+  ["data:text/html,x", false],
+  ["file:///etc/passwd", false],
+])("%s may be opened: %s", (url, may) => expect(createBrowserHand().canOpen(url)).toBe(may));
