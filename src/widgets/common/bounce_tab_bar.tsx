@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import "./bounce_tab_bar.css";
 
 interface Props {
-  /** Each with its name for screen readers. */
+  /** An icon over its title. */
   items: readonly { label: string; view: ReactNode }[];
   /** Read once. */
   initialIndex?: number;
@@ -28,13 +28,13 @@ export function BounceTabBar({ items, initialIndex = 0, atTop = false, onTabChan
           type="button"
           role="tab"
           aria-selected={index === chosen}
-          aria-label={label}
           className="k-tap"
           onClick={() => choose(index)}
         >
           <span key={index === chosen ? taps : "still"} className={index === chosen && taps > 0 ? "jumps" : ""}>
             {view}
           </span>
+          {label}
         </button>
       ))}
     </div>

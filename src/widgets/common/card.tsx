@@ -6,19 +6,21 @@ interface Props {
   title: string;
   /** Right of the title. */
   actions?: ReactNode;
-  /** Lights the title's plate and the card's edge: the colour of a state. */
+  /** Lights the card's edge: the colour of a state. */
   state?: string;
+  /** Time is running here: the title stands on a lit plate. */
+  runs?: boolean;
   /** With `onToggle` the card folds. */
   open?: boolean;
   onToggle?(): void;
   children?: ReactNode;
 }
 
-/** A dashboard card under its nameplate. */
-export function Card({ title, actions, state, open = true, onToggle, children }: Props) {
+/** A dashboard card under its title. */
+export function Card({ title, actions, state, runs, open = true, onToggle, children }: Props) {
   return (
     <section
-      className={`k-card ${state ? "k-lit" : ""}`}
+      className={["k-card", state && "k-lit", runs && "k-runs"].filter(Boolean).join(" ")}
       style={state ? ({ "--state": state } as CSSProperties) : undefined}
     >
       <div className="k-head">

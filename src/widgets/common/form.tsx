@@ -84,14 +84,17 @@ interface SwitchRowProps extends ControlRowProps {
   value: boolean;
   onChange(value: boolean): void;
   disabled?: boolean;
+  /** On, it hides something: then it is red. */
+  hides?: boolean;
 }
 
-export function SwitchRow({ value, onChange, disabled, ...row }: SwitchRowProps) {
+export function SwitchRow({ value, onChange, disabled, hides, ...row }: SwitchRowProps) {
   const id = useId();
   return (
     <FormRow {...row} labelId={id} controlId={`${id}-switch`}>
       <Switch
         id={`${id}-switch`}
+        className={hides ? "k-hides" : undefined}
         checked={value}
         disabled={disabled}
         onChange={(_, on) => onChange(on)}

@@ -15,16 +15,20 @@ interface Props {
   pressed?: boolean;
   /** Small beside text instead of a 44 px square; it still answers in 44 x 44. */
   small?: boolean;
+  /** In an app bar: its label stands beside the icon where the bar is wide enough. */
+  word?: boolean;
   className?: string;
 }
 
-/** A button that is only an icon. */
+/** A button that is only an icon, or nearly. */
 export function IconButton(props: Props) {
   const hold = useLongPress(props.onLongPress);
   return (
     <button
       type="button"
-      className={`k-tap ${props.small ? "k-hit" : "k-ib"} ${props.className ?? ""}`}
+      className={["k-tap", props.small ? "k-hit" : "k-ib", props.word && "k-word", props.className]
+        .filter(Boolean)
+        .join(" ")}
       aria-label={props.label}
       title={props.label}
       aria-pressed={props.pressed}
@@ -33,6 +37,7 @@ export function IconButton(props: Props) {
       {...hold}
     >
       <Icon path={props.path} size={props.size} color={props.color} />
+      {props.word && <b aria-hidden="true">{props.label}</b>}
     </button>
   );
 }

@@ -11,6 +11,7 @@ export const KuvoBrowserIcon = observer(() => {
     <IconButton
       path={mdiWeb}
       label="Browser"
+      word
       onTap={() => browser.kuvoIconActivation(true, true)}
       onLongPress={() => browser.kuvoIconActivation(true, false)}
     />

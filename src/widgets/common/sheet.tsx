@@ -1,4 +1,5 @@
 import SwipeableDrawer from "@mui/material/SwipeableDrawer";
+import useMediaQuery from "@mui/material/useMediaQuery";
 import type { ReactNode } from "react";
 
 interface Props {
@@ -10,11 +11,28 @@ interface Props {
   children: ReactNode;
 }
 
-/** A sheet from the bottom edge. `SheetTabs` go first in it. */
+/** From here on a sheet stands beside the list that it changes, which stays in use. */
+const standsFrom = "(min-width: 1200px)";
+
+const below = {
+  maxHeight: "90%",
+  maxWidth: 640,
+  mx: "auto",
+  borderBottom: 0,
+  borderRadius: "16px 16px 0 0",
+};
+const beside = { top: 50, height: "auto", bottom: 0, width: 400, borderRadius: "16px 0 0 0", pointerEvents: "auto" };
+
+/** A sheet from the bottom edge, or at the right where there is room. `SheetTabs` go first in it. */
 export function Sheet({ open, onClose, height, label, children }: Props) {
+  const stands = useMediaQuery(standsFrom);
   return (
     <SwipeableDrawer
-      anchor="bottom"
+      anchor={stands ? "right" : "bottom"}
+      hideBackdrop={stands}
+      disableScrollLock
+      disableEnforceFocus={stands}
+      sx={stands ? { pointerEvents: "none" } : undefined}
       open={open}
       onOpen={() => undefined}
       onClose={onClose}
@@ -22,21 +40,11 @@ export function Sheet({ open, onClose, height, label, children }: Props) {
       slotProps={{
         paper: {
           "aria-label": label,
-          sx: {
-            height,
-            maxHeight: "90%",
-            maxWidth: 640,
-            mx: "auto",
-            bgcolor: "role.second",
-            border: 1,
-            borderBottom: 0,
-            borderColor: "divider",
-            borderRadius: "16px 16px 0 0",
-          },
+          sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...(stands ? beside : below) },
         },
       }}
     >
-      <p className="k-grip" />
+      {!stands && <p className="k-grip" />}
       {children}
     </SwipeableDrawer>
   );

@@ -26,6 +26,16 @@ export function Ghost({ rows = 3 }: { rows?: number }) {
   );
 }
 
+/** One line under the bar: how old the figures on the page are, and why. */
+export function Stale({ text }: { text: string }) {
+  return (
+    <p className="k-stale" role="status">
+      <Icon path={mdiLanDisconnect} size="s" className="k-orange" />
+      {text}
+    </p>
+  );
+}
+
 /** Nothing there yet: an icon, the sentence, the one button that helps. */
 export function Empty({ icon, text, children }: { icon: string; text: string; children?: ReactNode }) {
   return (

@@ -29,6 +29,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
     <Card
       title="Status"
       state={colorCodedStatusCard ? (fills[color ?? ""] ?? fills.blue) : undefined}
+      runs={color === "red"}
       actions={<War page={page} />}
     >
       <div className="k-row">

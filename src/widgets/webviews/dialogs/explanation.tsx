@@ -23,10 +23,24 @@ export function useCountdown(from: number): number {
   return left;
 }
 
+const mostAtOnce = 280;
+
+/** As many paragraphs as can be taken in at once, at least the first. */
+function firstOf(paragraphs: readonly string[]): readonly string[] {
+  let length = 0;
+  const end = paragraphs.findIndex((text) => {
+    length += text.length;
+    return length > mostAtOnce;
+  });
+  return end < 0 ? paragraphs : paragraphs.slice(0, Math.max(1, end));
+}
+
 /** Explains something once; a tap beside it doesn't close it. */
 export function Explanation({ icon = mdiTab, title, paragraphs, seconds = 0 }: Props) {
   const { close } = useOpenPage();
   const left = useCountdown(seconds);
+  const [whole, setWhole] = useState(false);
+  const shown = whole ? paragraphs : firstOf(paragraphs);
   return (
     <KuvoDialog
       badge={{ path: icon }}
@@ -34,13 +48,16 @@ export function Explanation({ icon = mdiTab, title, paragraphs, seconds = 0 }: P
       dismissible={false}
       onClose={() => close()}
       actions={
-        <Button disabled={left > 0} onClick={() => close()}>
-          {left > 0 ? `Close (${left})` : "Close"}
-        </Button>
+        <>
+          {shown.length < paragraphs.length && <Button onClick={() => setWhole(true)}>More</Button>}
+          <Button disabled={left > 0} onClick={() => close()}>
+            {left > 0 ? `Close (${left})` : "Close"}
+          </Button>
+        </>
       }
     >
       <div style={{ maxHeight: "60vh", overflowY: "auto", display: "grid", gap: 12 }}>
-        {paragraphs.map((paragraph) => (
+        {shown.map((paragraph) => (
           <p key={paragraph}>{paragraph}</p>
         ))}
       </div>

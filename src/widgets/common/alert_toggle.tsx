@@ -1,0 +1,38 @@
+import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOutline } from "@mdi/js";
+import { Icon } from "./icon.tsx";
+
+export type AlertKind = "notification" | "alarm" | "timer";
+
+const looks: Record<AlertKind, [off: string, on: string, word: string]> = {
+  notification: [mdiChatOutline, mdiChat, "Notification"],
+  alarm: [mdiBellOutline, mdiBell, "Alarm"],
+  timer: [mdiTimerOutline, mdiTimer, "Timer"],
+};
+
+interface Props {
+  kind: AlertKind;
+  isSet: boolean;
+  /** What it does, in words. */
+  label: string;
+  /** Its kind stands below the icon. */
+  worded?: boolean;
+  onTap(): void;
+}
+
+/** Sets or cancels the player's alert to something that is coming. */
+export function AlertToggle({ kind, isSet, label, worded, onTap }: Props) {
+  const [off, on, word] = looks[kind];
+  return (
+    <button
+      type="button"
+      className={`k-tap k-alert ${worded ? "k-worded" : ""}`}
+      aria-label={label}
+      title={label}
+      aria-pressed={isSet}
+      onClick={onTap}
+    >
+      <Icon path={isSet ? on : off} />
+      {worded && <span aria-hidden="true">{word}</span>}
+    </button>
+  );
+}
