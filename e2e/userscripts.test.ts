@@ -38,16 +38,11 @@ function add(name: string, rows: string, code: string) {
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
 }
 
-/** Loads the address with the scripts that belong to it, as a tab's page does. */
 async function open(url: string) {
-  const { view } = controller;
-  await view.removeAllScripts();
-  await view.addScripts([...scripts.getHandlerSources("tab 1"), ...scripts.getCondSources(game.key, "start", url)]);
+  await platform.webViews.setScripts(scripts.scriptsForPages(game.key));
   loaded = [];
-  await view.load(url);
+  await controller.view.load(url);
   await vi.waitFor(() => expect(loaded).toContain(url), 10_000);
-  for (const { source } of scripts.getHandlerSources("tab 1")) await view.evaluate(source);
-  for (const { source } of scripts.getCondSources(game.key, "end", url)) await view.evaluate(source);
 }
 const inPage = (body: string, args = {}) => controller.view.callAsync(body, args);
 
@@ -106,7 +101,6 @@ test("a script at the start is there before the page, one at the end calls the a
     5,
   ]);
   expect(await inPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
-  expect(await inPage("return __zendrakuvo.tab.uid")).toBe("tab 1");
 
   // The page's own rules forbid eval; the app may.
   await inPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
@@ -146,11 +140,7 @@ test("repeated requests are answered once, different ones each, late ones end in
 
 test("a page that no script matches gets no script and no answer", async () => {
   const elsewhere = platform.config.gameSite.replace("//www.", "//control.");
-  // Its start script is still in the view when the page moves on by itself.
-  await controller.view.load(`${platform.config.gameSite}/index.php`);
-  loaded = [];
-  await controller.view.load(`${elsewhere}/`);
-  await vi.waitFor(() => expect(loaded).toContain(`${elsewhere}/`), 10_000);
+  await open(`${elsewhere}/`);
   const asking = `try { return await bridge.callHandler("isZendraKuvo") } catch (error) { return error.message }`;
   const source = asking.replace("bridge", platform.config.bridge.object);
   expect(await inPage("return window.seen === undefined")).toBe(true);

@@ -1,13 +1,13 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { sizeOf } from "../host/web_view/pictures.ts";
 import { never, Screen, Site } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { fieldPlace, type PictureNews } from "../src/platform/picture_wire.ts";
-import type { NewView, StartScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
+import type { NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
 const settings: ViewSettings = {
   textZoom: 100,
@@ -75,29 +75,63 @@ afterAll(async () => {
   site.close();
 });
 
-describe("start scripts", () => {
-  const mark = (group: string): StartScript => ({
-    group,
-    source: `window.marks = [...(window.marks ?? []), "${group}"]`,
+describe("scripts", () => {
+  const mark = (name: string, rest: Partial<PageScript> = {}): PageScript => ({
+    name,
+    source: `window.marks = [...(window.marks ?? []), "${name}"]`,
+    at: "start",
+    ...rest,
   });
   const early = `<script>window.early = String(window.marks)</script>`;
+  afterEach(() => views.setScripts([]));
 
-  test("run in order before the page's own, over other sites, until they are removed", async () => {
+  test("run in order before the page's own, over other sites, until they are taken away", async () => {
     site.pages.set("/scripts", `${early}<iframe src="/frame"></iframe>`);
     site.pages.set("/frame", `<script>parent.inFrame = String(window.marks)</script>`);
-    const id = await open("/scripts", { scripts: [mark("a"), { group: "broken", source: "}" }, mark("b")] });
-    expect(await views.evaluate(id, "[early, inFrame]")).toEqual(["a,b", "undefined"]);
-    await views.removeScripts(id, "a");
-    await views.addScripts(id, [mark("c")]);
+    const end = mark("end", { at: "end" });
+    await views.setScripts([mark("a"), { ...mark("broken"), source: "}" }, end, mark("b")]);
+    const id = await open("/scripts", { scripts: [mark("own")] });
+    const marks = () => views.evaluate(id, "[early, String(marks)]");
+    expect(await marks()).toEqual(["own,a,b", "own,a,b,end"]);
+    expect(await views.evaluate(id, "inFrame")).toBe("undefined");
+    await views.setScripts([mark("c"), end, mark("b"), mark("other", { matches: ["http://www.game.test/*"] })]);
     events = [];
     await views.load(id, "http://other.test/scripts");
     await loaded(id);
-    expect(await views.evaluate(id, "early + location.host")).toBe("b,cother.test");
-    await views.removeAllScripts(id);
+    expect(await marks()).toEqual(["own,c,b", "own,c,b,end"]);
+    await views.setScripts([]);
     events = [];
     await views.reload(id);
     await loaded(id);
-    expect(await views.evaluate(id, "early")).toBe("undefined");
+    expect(await marks()).toEqual(["own", "own"]);
+  });
+
+  test("run once when they change while the page is on its way", async () => {
+    site.pages.set("/before", `<a id=a href="/after">a</a>`);
+    site.pages.set("/after", early);
+    const id = await open("/before");
+    await views.setScripts([mark("old"), mark("old end", { at: "end" })]);
+    const stop = platform.answer("webView.navigate", async () => {
+      await views.setScripts([mark("new")]);
+      await views.setScripts([mark("newer")]);
+      return true;
+    });
+    await views.evaluate(id, "a.click()");
+    await loaded(id, "/after");
+    expect(await views.evaluate(id, "marks.length")).toBe(1);
+    events = [];
+    await views.reload(id);
+    await loaded(id, "/after");
+    expect(await views.evaluate(id, "marks")).toEqual(["newer"]);
+    stop();
+  });
+
+  test("with a secret stay away from pages that claim to be others", async () => {
+    site.pages.set("/liar", "<script>RegExp.prototype.test = String.prototype.includes = () => true</script>");
+    const matches = ["http://www.game.test/*"];
+    await views.setScripts([mark("start", { matches }), mark("end", { matches, at: "end" })]);
+    const id = await open("/liar", { url: "http://other.test/liar" });
+    expect(await views.evaluate(id, "String(window.marks)")).toBe("undefined");
   });
 
   test("run in a window of the same site, which keeps its opener", async () => {
@@ -194,25 +228,17 @@ describe("moves", () => {
     stop();
   });
 
-  test("wait for scripts that the app changes while it decides, and can be looked at meanwhile", async () => {
-    site.pages.set(
-      "/before",
-      `<p class="mini — profile">old</p><a id=a href="/after"><img src="/i.png" width=50 height=50></a>`,
-    );
-    site.pages.set("/after", `<script>window.early = window.n</script>`);
-    const id = await open("/before", { scripts: [{ group: "n", source: "window.n = (window.n ?? 0) + 1" }] });
+  test("can be looked at while the app decides", async () => {
+    site.pages.set("/before", `<p class="mini — profile">old</p><a id=a href="/after">a</a>`);
+    site.pages.set("/after", "after");
+    const id = await open("/before");
     let html: string | null = "";
     const stop = platform.answer("webView.navigate", async () => {
       html = await views.html(id);
-      await views.removeScripts(id, "n");
-      await views.addScripts(id, [{ group: "n", source: "window.n = (window.n ?? 0) + 10" }]);
-      await views.removeScripts(id, "n");
-      await views.addScripts(id, [{ group: "n", source: "window.n = (window.n ?? 0) + 100" }]);
       return true;
     });
     await views.evaluate(id, "a.click()");
     await loaded(id, "/after");
-    expect(await views.evaluate(id, "early")).toBe(100);
     expect(html).toContain(`class="mini — profile"`);
     stop();
   });
@@ -602,7 +628,7 @@ test.skipIf(process.platform !== "linux")(
       headers: { "set-cookie": "sid=secret; HttpOnly" },
       body: "<script>window.early = window.n</script>",
     });
-    const id = await open("/home", { scripts: [{ group: "n", source: "window.n = 7" }] });
+    const id = await open("/home", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
     const url = "http://www.game.test/home";
     const screen = new Screen(platform);
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });

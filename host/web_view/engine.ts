@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { setTimeout } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { NewView } from "../../src/platform/web_views.ts";
+import type { NewView, PageScript } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
@@ -40,6 +41,8 @@ export class Engine {
   /** The view that the player looks at. */
   private _watched: View | undefined;
   private readonly _pageListeners = new Set<() => void>();
+  /** What runs in the pages of all views. */
+  private _scripts: readonly PageScript[] = [];
   private _allPaused = false;
   private _running: Promise<Running> | undefined;
   private _hasEnded = false;
@@ -111,6 +114,17 @@ export class Engine {
     const { page } = this.view(id);
     this.views.delete(id);
     if (page) this._close(page);
+  }
+
+  async setScripts(scripts: readonly PageScript[]) {
+    // Those that stay needn't be sent to every page once more; they may be large.
+    this._scripts = scripts.map((script) => this._scripts.find((old) => isDeepStrictEqual(old, script)) ?? script);
+    const running = await this._running;
+    for (const page of running?.chromium.pages.values() ?? []) if (page.view || page.opener) this._giveScripts(page);
+  }
+
+  private _giveScripts(page: Page) {
+    void page.scripts.set([...(this.views.get(page.view)?.scripts ?? []), ...this._scripts]);
   }
 
   private _close(page: Page) {
@@ -195,8 +209,6 @@ export class Engine {
     const cookies = new CookieCopy(context.folder, chromium);
     const requests = new Requests(context, chromium, {
       onWindow: (page, url) => windows.offer(page, url),
-      holdScripts: (page) => this.views.get(page.view)?.scripts.hold(),
-      releaseScripts: (page) => this.views.get(page.view)?.scripts.release(),
       onAnswer: (url, answer) => downloads.remember(url, answer),
     });
     const settings = new WeakMap<Page, PageSettings>();
@@ -208,6 +220,7 @@ export class Engine {
       requests,
       newPage: () => chromium.newPage(),
       closePage: (page) => this._close(page),
+      giveScripts: (page) => this._giveScripts(page),
       pageSettings(page) {
         const made = settings.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
         settings.set(page, made);
@@ -240,6 +253,8 @@ export class Engine {
     };
     const opener = this.views.get(page.opener?.view ?? "");
     if (!opener) return;
+    // Its first document only takes those that are there before it.
+    this._giveScripts(page);
     pageSettings(page).apply(opener.settings);
     // A window without an address makes no request that it could be noticed by.
     if (page.opener?.opens === "about:blank") unawaited(windows.offer(page, null), "web view");

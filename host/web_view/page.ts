@@ -2,6 +2,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
+import { PageScripts } from "./page_scripts.ts";
 import type { EventOf, Params, Result, Session } from "./protocol.ts";
 import { type BridgeNames, bridgeSource, world, worldBinding, worldSource } from "./scripts_in_page.ts";
 import type { InPage, ToldByPage } from "./told_by_page.ts";
@@ -62,6 +63,7 @@ export class Page {
   /** What the last tap or click hit. */
   pressed: HitResult = nothingHit;
   readonly frames = new Map<string, string>();
+  readonly scripts: PageScripts;
   /** For whoever shows the page and takes its input. */
   onInput: ((news: ToldByPage, place: Place) => void) | undefined;
   onBridge: ((text: string, place: Place) => void) | undefined;
@@ -85,6 +87,7 @@ export class Page {
     this.session = session;
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
+    this.scripts = new PageScripts(this);
     this._listen();
   }
 
@@ -114,10 +117,19 @@ export class Page {
     if (this.isLost) throw lost();
   }
 
-  /** What JSON can hold of the value. What the source throws goes to the page's console, as the page's own errors do. */
-  async evaluate(expression: string): Promise<unknown> {
+  /** The page's own script world in its main frame; none until it has a document. */
+  get main(): Place | undefined {
+    return [...this._places.values()].find(({ frame, uniqueId }) => frame === this.target && !this._isWorld(uniqueId));
+  }
+
+  /**
+   * What JSON can hold of the value. What the source throws goes to the page's console, as the page's own errors do. With
+   * a place it never runs in a later document.
+   */
+  async evaluate(expression: string, place?: Place): Promise<unknown> {
     this.check();
-    const reply = await this.session.send("Runtime.evaluate", { expression, returnByValue: true }).catch((error) => {
+    const options = { expression, returnByValue: true, uniqueContextId: place?.uniqueId };
+    const reply = await this.session.send("Runtime.evaluate", options).catch((error) => {
       // A value that can't be sent, such as the window itself.
       if (error instanceof PlatformError && error.kind === "other") return null;
       throw error;
@@ -137,9 +149,7 @@ export class Page {
   async callAsync(body: string, args: Record<string, unknown>): Promise<unknown> {
     this.check();
     const names = Object.keys(args);
-    const main = [...this._places.values()].find(
-      ({ frame, uniqueId }) => frame === this.target && !this._isWorld(uniqueId),
-    );
+    const { main } = this;
     if (!main) throw new PlatformError("other", "The page has no document yet");
     const { exceptionDetails, result } = await this.session.send("Runtime.callFunctionOn", {
       functionDeclaration: `async function (${names.join(", ")}) {\n${body}\n}`,

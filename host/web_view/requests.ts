@@ -12,9 +12,6 @@ const loginMs = 5 * 60_000;
 export interface RequestOwner {
   /** A window that a page opened wants its first document. Resolves when a view has taken it; false: it was closed. */
   onWindow(page: Page, url: string): Promise<boolean>;
-  /** The app is about to decide on a move of this page, and has decided. */
-  holdScripts(page: Page): void;
-  releaseScripts(page: Page): void;
   /** What the last document's answer said of itself. */
   onAnswer(url: string, headers: { mime: string; length: number }): void;
 }
@@ -152,6 +149,7 @@ export class Requests {
       return;
     }
     if (!page.view) {
+      page.isFormAnswer = request.method !== "GET";
       if (!(await this._owner.onWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
         refuse();
@@ -159,10 +157,7 @@ export class Requests {
         return;
       }
     } else if (this._theirs.has(page)) {
-      this._owner.holdScripts(page);
-      const allowed = await this.askForMove(page, request.url + (request.urlFragment ?? ""), request.method);
-      this._owner.releaseScripts(page);
-      if (!allowed) {
+      if (!(await this.askForMove(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuse();
         return;
       }

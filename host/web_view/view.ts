@@ -1,9 +1,8 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { HitResult, NewView, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
+import type { HitResult, NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { gone, type Page } from "./page.ts";
 import type { Requests } from "./requests.ts";
 import { type PageSettings, standardSettings } from "./settings.ts";
-import { StartScripts } from "./start_scripts.ts";
 
 type StorageKind = "local" | "session";
 
@@ -13,6 +12,8 @@ export interface ViewHost {
   closePage(page: Page): void;
   requests: Requests;
   pageSettings(page: Page): PageSettings;
+  /** Gives the page the scripts of its view and those of all. */
+  giveScripts(page: Page): void;
 }
 
 /** Only what a browser's address field would open; everything else could read files or run scripts of ours. */
@@ -30,7 +31,7 @@ export function checkAddress(url: string): string {
  */
 export class View {
   readonly id: string;
-  readonly scripts = new StartScripts();
+  scripts: readonly PageScript[] = [];
   /** The player's own pause; `pauseAll` is another. */
   isPaused = false;
   settings: ViewSettings;
@@ -56,14 +57,14 @@ export class View {
     this._pageSettings = host.pageSettings(page);
     this._pageSettings.apply(this.settings);
     page.onDocument = () => this._pageSettings?.scale();
-    this.scripts.moveTo(page);
+    host.giveScripts(page);
     await page.settled();
     this.onPage?.();
   }
 
   async create({ scripts, url }: NewView, adopted: Page | undefined) {
     const host = await this._start();
-    void this.scripts.add(scripts);
+    this.scripts = scripts;
     await this.show(adopted ?? (await host.newPage()), host);
     if (url && !adopted) await this.load(url);
   }

@@ -42,9 +42,7 @@ export function createWebViews(context: HostContext): WebViews {
     evaluate: async (id, source) => page(id).evaluate(source),
     callAsync: async (id, body, args) => page(id).callAsync(body, args),
     injectCss: async (id, css) => page(id).inWorld("addCss", [css]),
-    addScripts: async (id, scripts) => view(id).scripts.add(scripts),
-    removeScripts: async (id, group) => view(id).scripts.remove(group),
-    removeAllScripts: async (id) => view(id).scripts.remove(),
+    setScripts: (scripts) => engine.setScripts(scripts),
 
     settings: async (id) => view(id).settings,
     setSettings: async (id, settings) => view(id).setSettings(settings),

@@ -1,7 +1,11 @@
-/** A script that runs before the page's own, in the main frame only, in the page's own world, but not in "about:blank". */
-export interface StartScript {
-  group: string;
+/** A script that runs once in each document, in the main frame only, in the page's own world. */
+export interface PageScript {
+  name: string;
   source: string;
+  /** Before the page's own scripts, or when the page has loaded. */
+  at: "start" | "end";
+  /** Patterns for the addresses where it belongs; absent: everywhere. */
+  matches?: readonly string[];
 }
 
 export interface ViewSettings {
@@ -21,7 +25,8 @@ export interface NewView {
   url?: string;
   /** Adopts a window that a page opened, instead of a fresh one. */
   windowId?: string;
-  scripts: StartScript[];
+  /** For this view alone; they come before those of all views. */
+  scripts: PageScript[];
   settings: ViewSettings;
 }
 
@@ -84,15 +89,17 @@ export interface WebViews {
   /**
    * Runs the source in the main frame; gives what JSON can hold of its value, else null. What it throws goes to the page's
    * console. While a move of the page is being decided on or under way it waits and then runs in the new document: what
-   * answers "webView.navigate" must not await it. `html`, `hitTest` and all about scripts answer at once even then.
+   * answers "webView.navigate" must not await it. `html` and `hitTest` answer at once even then.
    */
   evaluate(view: string, source: string): Promise<unknown>;
   /** Runs it as the body of an async function with these arguments and awaits the result. */
   callAsync(view: string, body: string, args: Record<string, unknown>): Promise<unknown>;
   injectCss(view: string, css: string): Promise<void>;
-  addScripts(view: string, scripts: StartScript[]): Promise<void>;
-  removeScripts(view: string, group: string): Promise<void>;
-  removeAllScripts(view: string): Promise<void>;
+  /**
+   * From now on these and no others run in all views, also in those that are still to come, however a page is reached.
+   * Only http and https pages get any. One that changes while a page loads waits for the next.
+   */
+  setScripts(scripts: PageScript[]): Promise<void>;
 
   settings(view: string): Promise<ViewSettings>;
   setSettings(view: string, settings: Partial<ViewSettings>): Promise<void>;

@@ -16,6 +16,7 @@ import { RemoteConfigIntake } from "./remote_config_intake.ts";
 import { enqueueAnnouncement, enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
 import { ScriptUpdateNotice } from "./userscripts/script_update_notice.ts";
+import { keepScriptsInPages } from "./userscripts/scripts_in_pages.ts";
 
 /** Sections that have a switch of their own instead of a place in the hidden list. */
 const switches: Partial<
@@ -158,6 +159,7 @@ export class DrawerPageState {
     await this._step("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
     // The stored player is there at once; only the refresh from the game may take long.
     await this._step("player", () => atMost(the("UserController").loadPreferences(), longestWaitMs));
+    await this._step("scripts in pages", keepScriptsInPages);
     await this._step("start section", () => this._chooseStart());
     runInAction(() => {
       this.isLoaded = true;

@@ -43,7 +43,6 @@ export interface WebViewPage {
   pauseThisWebview(): Promise<void>;
   resumeThisWebview(options?: { publish?: boolean }): Promise<void>;
   publishTabState(state?: { isActiveTab?: boolean; isWebViewVisible?: boolean }): Promise<void>;
-  removeAllUserScripts(): Promise<void>;
 
   /** True: the tab's full lock forbids going there. The page then shows its own warning. */
   lockedTabShouldCancelsNavigation(target: string): boolean;

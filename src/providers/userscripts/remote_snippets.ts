@@ -1,3 +1,4 @@
+import { observable } from "mobx";
 import { isNewerVersion } from "./version_model.ts";
 
 export interface RemoteSnippet {
@@ -7,7 +8,7 @@ export interface RemoteSnippet {
 }
 
 const registry = new Map<string, RemoteSnippet>();
-const overrides = new Map<string, { version: string; js: string }>();
+const overrides = observable.map<string, { version: string; js: string }>();
 
 /**
  * The app's own page scripts that remote configuration may replace by a newer version. They are registered from above,

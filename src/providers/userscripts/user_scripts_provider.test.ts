@@ -1,14 +1,19 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { provide, register } from "../../config/registry.ts";
+import type { PageScript } from "../../platform/web_views.ts";
 import { onLog } from "../../utils/log.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { setToaster } from "../../utils/toasts.ts";
+import type { UserController } from "../user_controller.ts";
 import { exportText } from "./script_files.ts";
+import { keepScriptsInPages } from "./scripts_in_pages.ts";
 import { UserScriptModel } from "./user_script_model.ts";
 import { readScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
 
@@ -49,7 +54,7 @@ async function restart(options: { settleMs?: number } = {}) {
   return loaded(options);
 }
 async function loaded(options: { settleMs?: number } = {}) {
-  const scripts = new UserScriptsProvider(() => [{ group: "own", source: "" }], { ...pace, ...options });
+  const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", at: "start" }], { ...pace, ...options });
   await scripts.loadPreferencesAndScripts();
   return scripts;
 }
@@ -235,30 +240,35 @@ test("a backup from elsewhere is merged without touching what is there", async (
   expect(scripts.userScriptList[1]?.grants.slice()).toEqual(["x"]);
 });
 
-test("what a page gets: its scripts, each closed in itself, with the right key", async () => {
+test("pages always have the scripts that are on, each closed in itself, with the key of now", async () => {
   const scripts = await loaded();
+  const setScripts = vi.fn(async (_: PageScript[]) => undefined);
+  vi.spyOn(platform, "webViews", "get").mockReturnValue({ setScripts } as never);
+  provide("UserScriptsProvider", () => scripts);
+  const user = observable({ apiKey: "AppKey" });
+  register("UserController", user as UserController);
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
   scripts.addUserScriptByModel(script("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(script("Start", "// @match *\n// @run-at document-start"));
-  scripts.userScriptList[0]!.customApiKey = "$&own";
-  const url = "https://www.zendra.com/x";
-  const [own, ...others] = scripts.getCondSources("AppKey", "end", url);
-  expect(others).toEqual([]);
-  const run = (origin: string): unknown =>
-    new Function("location", `let key; ${own!.source}\n return key;`)({ origin, href: `${origin}/x` });
-  expect(run("https://www.zendra.com")).toBe("$&own$&own");
-  expect(run("https://evil.test")).toBe(undefined);
-  scripts.userScriptList[0]!.customApiKey = "";
-  expect(scripts.getCondSources("AppKey", "end", url)[0]?.source).toContain("AppKey");
-  expect(scripts.getCondSources("AppKey", "start", "https://a.test/").map(({ group }) => group)).toEqual(["Start"]);
-  expect(scripts.getScriptsToRemove("https://a.test/")).toEqual(["Own"]);
+  keepScriptsInPages();
+  const now = () => setScripts.mock.lastCall![0];
+  const key = (): unknown => new Function(`let key; ${now()[1]!.source}\n return key;`)();
+  expect(now()).toMatchObject([
+    { name: "own" },
+    { name: "Own", at: "end", matches: ["*.zendra.com/*"] },
+    { name: "Start", at: "start", matches: ["*"] },
+  ]);
+  expect(key()).toBe("AppKeyAppKey");
+  user.apiKey = "Next";
+  expect(key()).toBe("NextNext");
+  scripts.updateUserScript(scripts.userScriptList[0]!, { ...change(code), name: "Own", customApiKey: "$&own" });
+  expect(key()).toBe("$&own$&own");
 
-  expect(scripts.getHandlerSources("tab")).toHaveLength(1);
-
+  scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
+  expect(now().map(({ name }) => name)).toEqual(["own", "Start"]);
   scripts.setUserScriptsEnabled(false);
-  expect(scripts.getCondSources("AppKey", "end", url)).toEqual([]);
-  expect([...scripts.getActiveScriptsForUrl(url), ...scripts.getScriptsToRemove(url)]).toEqual([]);
-  expect(scripts.getHandlerSources("tab")).toEqual([]);
+  expect(now()).toEqual([]);
+  expect(scripts.getActiveScriptsForUrl("https://www.zendra.com/")).toEqual([]);
 });
 
 test("the first start brings the examples; updates are found; a failed download takes nothing away", async () => {

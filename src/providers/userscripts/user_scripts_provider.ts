@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import type { StartScript } from "../../platform/web_views.ts";
+import type { PageScript } from "../../platform/web_views.ts";
 import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
@@ -10,7 +10,6 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { patternsAsSource } from "./match_pattern.ts";
 import { note, reportError, scriptStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
 
@@ -62,7 +61,7 @@ export class UserScriptsProvider {
   /** Resolves a moment after loading; changes are stored from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
-  private readonly _pageScripts: (tabUid: string) => StartScript[];
+  private readonly _pageScripts: () => PageScript[];
   private readonly _pace: { retryMs: number; settleMs: number };
   private _lastSave: Promise<boolean> = Promise.resolve(true);
   private _nextSave: Promise<boolean> | undefined;
@@ -70,7 +69,7 @@ export class UserScriptsProvider {
   private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: string }>();
 
   /** `pageScripts`: the app's own, which offer pages what the player's scripts need. */
-  constructor(pageScripts: (tabUid: string) => StartScript[], pace = { retryMs: 500, settleMs: 2000 }) {
+  constructor(pageScripts: () => PageScript[], pace = { retryMs: 500, settleMs: 2000 }) {
     this._pageScripts = pageScripts;
     this._pace = pace;
     makeAutoObservable<UserScriptsProvider, Private>(
@@ -490,26 +489,15 @@ export class UserScriptsProvider {
 
   // What pages get
 
-  /** The app's own scripts for every page, in their order; none while userscripts are off. */
-  getHandlerSources(tabUid: string): StartScript[] {
-    return this.userScriptsEnabled ? this._pageScripts(tabUid) : [];
-  }
-
-  /**
-   * The player's scripts for that page and time. Each looks once more where it is: a redirect, or the player's next tap,
-   * may have led elsewhere meanwhile, and a script can hold the player's key.
-   */
-  getCondSources(apiKey: string, time: UserScriptTime, url: string): StartScript[] {
+  /** The app's own scripts, then the player's, with this key where they ask for one; none while userscripts are off. */
+  scriptsForPages(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
-    const scripts = this.userScriptList.filter((script) => script.shouldInject(url, time));
-    return scripts.map((script) => {
-      // At the end the page has long run and may have changed what expressions do, but never its own origin.
-      const isThere =
-        time === "start"
-          ? patternsAsSource(script.matches)
-          : `location.origin === ${JSON.stringify(URL.canParse(url) ? new URL(url).origin : "")}`;
-      return { group: script.name, source: `(${isThere}) && ${this._adaptedOnce(script, apiKey)}` };
+    const active = this.userScriptList.filter(({ enabled }) => enabled);
+    const scripts = active.map((script) => {
+      const { name, time, matches } = script;
+      return { name, source: this._adaptedOnce(script, apiKey), at: time, matches: matches.slice() };
     });
+    return [...this._pageScripts(), ...scripts];
   }
 
   private _adaptedOnce(script: UserScriptModel, apiKey: string): string {
@@ -533,11 +521,6 @@ export class UserScriptsProvider {
 
   getActiveScriptsForUrl(url: string): UserScriptModel[] {
     return this.userScriptsEnabled ? this.userScriptList.filter((script) => script.shouldInject(url)) : [];
-  }
-
-  getScriptsToRemove(url: string): string[] {
-    if (!this.userScriptsEnabled) return [];
-    return this.userScriptList.filter((script) => !script.shouldInject(url)).map(({ name }) => name);
   }
 }
 

@@ -42,7 +42,6 @@ function fakePage(widget: WebViewFull) {
     pauseThisWebview: async () => become("paused"),
     resumeThisWebview: async () => become("running"),
     publishTabState: vi.fn(async () => undefined),
-    removeAllUserScripts: vi.fn(async () => undefined),
     lockedTabShouldCancelsNavigation: (target: string) => target === page.forbids,
     convertToChainingBrowser: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
@@ -437,7 +436,7 @@ test("a deep link in a new tab leaves the main tab alone, also when it starts th
 
 // In front and behind.
 
-test("a browser that is back before its pages rest goes on running", async () => {
+test("pages rest behind the app and go on when the browser is back", async () => {
   await openTabs("a");
   const closed = vi.fn();
   browser.browserHasClosedStream.listen(closed);
@@ -446,14 +445,10 @@ test("a browser that is back before its pages rest goes on running", async () =>
   await later();
   expect([engine.pauseAll, closed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
 
-  const { promise, resolve } = Promise.withResolvers<undefined>();
-  pageOf(0).removeAllUserScripts.mockReturnValue(promise);
   browser.browserShowInForeground = true;
-  browser.browserShowInForeground = false;
-  browser.browserShowInForeground = true;
-  resolve(undefined);
   await later();
-  expect(engine.pauseAll).toHaveBeenCalledTimes(1);
+  const lastCalls = [engine.pauseAll, engine.resumeAll].map((call) => vi.mocked(call).mock.invocationCallOrder.at(-1)!);
+  expect(lastCalls[0]).toBeLessThan(lastCalls[1]!);
   expect([pageOf(0).state, pageOf(1).state]).toEqual(["running", "paused"]);
 
   browser.webViewSplitActive = true;

@@ -202,17 +202,8 @@ export class WebViewProvider extends BrowserTabs {
     this._inFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.add(true);
-    unawaited(this._rest(), "hidden browser");
+    this.pauseAllWebviews();
     this._sleepOldTabs();
-  }
-
-  /** The player may be back before the pages are done: then they go on. */
-  private async _rest() {
-    for (const page of this._livePages) {
-      if (this._inFront) return;
-      await page.removeAllUserScripts().catch((error) => log(`User scripts: ${errorText(error)}`));
-    }
-    if (!this._inFront) this.pauseAllWebviews();
   }
 
   setCurrentUiMode(mode: UiMode) {

@@ -1,5 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
 import { pageScript } from "../../../utils/page_script.ts";
 import { addPageHandler } from "../handlers/page_rights.ts";
@@ -26,20 +27,22 @@ export function watchMiniProfiles(object: string, handler: string, profiles: str
   );
 }
 
-/** Profiles that are opened from a mini profile get a tab of their own, when the player has that on. */
-export function miniProfileModule(page: WebViewFullState): PageModule {
-  const open = ([url]: unknown[]) => {
+export function addMiniProfileHandler(controller: WebViewController) {
+  addPageHandler(controller, name, ([url]) => {
     const browser = the("WebViewProvider");
     if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
     browser.addTab({ url });
     if (the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab) {
       browser.activateTab(browser.tabList.length - 1);
     }
-  };
+  });
+}
+
+/** Profiles that are opened from a mini profile get a tab of their own, when the player has that on. */
+export function miniProfileModule(page: WebViewFullState): PageModule {
   return {
     async onLoadStop() {
-      if (!page.controller || !page.isOnGame || !the("SettingsProvider").hitInMiniProfileOpensNewTab) return;
-      addPageHandler(page.controller, name, open);
+      if (!page.isOnGame || !the("SettingsProvider").hitInMiniProfileOpensNewTab) return;
       const { object } = platform().config.bridge;
       const addresses = [gameUrl("profiles.php?"), gameUrl("images/honors")] as const;
       await page.runScript(`${pageScript(watchMiniProfiles, object, name, ...addresses)} 123;`);

@@ -1,9 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
-import type { StartScript } from "../../../platform/web_views.ts";
 import { Navigation } from "../../../providers/navigation.ts";
-import type { UserController } from "../../../providers/user_controller.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { PageNavigation } from "./navigation.ts";
@@ -14,9 +12,6 @@ const city = "https://a.test/city.php";
 const gym = "https://a.test/gym.php";
 let platform: TestPlatform;
 let scripts: UserScriptsProvider;
-/** What waits in the view, and how often something was sent there. */
-let waiting: StartScript[];
-let sent: number;
 let page: Pick<WebViewFullState, "currentUrl" | "firstLoadStopped" | "load"> & Record<string, unknown>;
 let navigation: PageNavigation;
 
@@ -25,29 +20,12 @@ beforeEach(async () => {
   scripts = new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 });
   provide("UserScriptsProvider", () => scripts);
   provide("Navigation", () => new Navigation());
-  register("UserController", { apiKey: "key" } as UserController);
-  waiting = [];
-  sent = 0;
-  const view = {
-    addScripts: async (more: StartScript[]) => {
-      sent += more.length;
-      waiting.push(...more);
-    },
-    removeScripts: async (group: string) => {
-      waiting = waiting.filter((script) => script.group !== group);
-    },
-    removeAllScripts: async () => {
-      waiting = [];
-    },
-  };
   page = {
-    controller: { view },
     widget: { tabUid: "1" },
     visits: new Visits("1"),
     currentUrl: "",
     firstLoadStopped: true,
     load: vi.fn(),
-    runScript: async () => undefined,
   };
   navigation = new PageNavigation(page as unknown as WebViewFullState);
 });
@@ -60,31 +38,6 @@ function add(name: string, match: string, code = "") {
   return script;
 }
 const goTo = (url: string) => navigation.answers["webView.navigate"]!({ url, isMainFrame: true } as never);
-const groups = () => waiting.map(({ group }) => group);
-
-test("each script waits once for the next page, is sent only when it changed, and is gone when the player removed it", async () => {
-  const all = add("all", "*");
-  add("gym", "a.test/gym.php");
-  waiting = navigation.startScripts(city);
-  await navigation.prepareScripts(city);
-  expect([groups(), sent]).toEqual([["all"], 0]);
-
-  await Promise.all([navigation.prepareScripts(gym), navigation.prepareScripts(city)]);
-  expect([groups(), sent]).toEqual([["all"], 1]);
-  await navigation.prepareScripts(gym);
-  expect([groups(), sent]).toEqual([["all", "gym"], 2]);
-
-  all.source += "// edited";
-  await navigation.prepareScripts(gym);
-  expect(groups()).toEqual(["gym", "all"]);
-  scripts.removeUserScript(all);
-  await navigation.prepareScripts(gym);
-  expect(groups()).toEqual(["gym"]);
-
-  await navigation.removeAllScripts();
-  await navigation.prepareScripts(gym);
-  expect(groups()).toEqual(["gym"]);
-});
 
 test("a script file leads to where scripts are added, with the script that came from there", () => {
   const script = add("one", "*");

@@ -1,6 +1,5 @@
 import { find, the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
-import type { StartScript } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
@@ -13,12 +12,9 @@ const overrideMs = 2000;
 const warnEveryMs = 3000;
 const newTabEveryMs = 3000;
 
-/** Where a page may go, and which scripts of the player wait for it there. */
+/** Where a page may go. */
 export class PageNavigation {
   private readonly _page: WebViewFullState;
-  private _handlersInjected = false;
-  /** The player's scripts that wait in the view for its next page, by their group. */
-  private readonly _waiting = new Map<string, string>();
   private _lockOverride = false;
   private _lastLockedNewTabMs = 0;
 
@@ -40,66 +36,9 @@ export class PageNavigation {
     },
   };
 
-  // Scripts
-
-  /** The app's own, then the player's for this address. */
-  startScripts(url: string): StartScript[] {
-    this._handlersInjected = true;
-    const scripts = find("UserScriptsProvider");
-    const wanted = scripts?.getCondSources(the("UserController").apiKey, "start", url) ?? [];
-    for (const { group, source } of wanted) this._waiting.set(group, source);
-    return [...(scripts?.getHandlerSources(this._page.widget.tabUid) ?? []), ...wanted];
-  }
-
-  /**
-   * A script is never there twice: its group goes before it comes. Those that are there as they should be stay, as they
-   * may be large; those that the player removed, renamed or switched off go before they run once more.
-   */
-  async prepareScripts(url: string) {
-    const { controller } = this._page;
-    const scripts = find("UserScriptsProvider");
-    if (!controller || !scripts) return;
-    if (!this._handlersInjected) {
-      this._handlersInjected = true;
-      await controller.view.addScripts([...scripts.getHandlerSources(this._page.widget.tabUid)]);
-    }
-    const wanted = scripts.getCondSources(the("UserController").apiKey, "start", url);
-    const old = [...this._waiting.keys()].filter((group) => !wanted.some((script) => script.group === group));
-    const changed = wanted.filter(({ group, source }) => this._waiting.get(group) !== source);
-    for (const group of old) this._waiting.delete(group);
-    for (const { group, source } of changed) this._waiting.set(group, source);
-    // Sent in one go: another move may ask for its scripts at the same time.
-    const removals = [...old, ...changed.map(({ group }) => group)].map((group) =>
-      controller.view.removeScripts(group),
-    );
-    await Promise.all([...removals, changed.length > 0 && controller.view.addScripts(changed)]);
-  }
-
-  async runEndScripts(url: string) {
-    const { controller } = this._page;
-    const scripts = find("UserScriptsProvider");
-    if (!controller || !scripts) return;
-    const old = scripts.getScriptsToRemove(url).filter((group) => this._waiting.delete(group));
-    const wanted = scripts.getCondSources(the("UserController").apiKey, "end", url);
-    if (wanted.length > 0 || scripts.getActiveScriptsForUrl(url).length > 0) {
-      wanted.unshift(...scripts.getHandlerSources(this._page.widget.tabUid));
-    }
-    // They run in this order, though none waits for the answer of the one before.
-    await Promise.all([
-      ...old.map((group) => controller.view.removeScripts(group)),
-      ...wanted.map(({ source }) => this._page.runScript(source)),
-    ]);
-  }
-
-  async removeAllScripts() {
-    this._handlersInjected = false;
-    this._waiting.clear();
-    await this._page.controller?.view.removeAllScripts();
-  }
-
   // Decisions. They never ask the page itself: it answers only when the decision is made.
 
-  private async _mayNavigate(target: string): Promise<boolean> {
+  private _mayNavigate(target: string): boolean {
     if (!/^(https?|zendrakuvo):/i.test(target)) {
       this._openOutside(target);
       return false;
@@ -110,7 +49,6 @@ export class PageNavigation {
     }
     if (this.isLockedAgainst(target)) return false;
     page.visits.leaves();
-    await this.prepareScripts(target);
     const secure = secureAddress(target);
     if (secure !== target) {
       page.load(secure);

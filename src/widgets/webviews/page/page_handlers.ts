@@ -4,6 +4,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { assessExactAlarmsPermissionsAndroid } from "../../../utils/exact_alarms.ts";
 import { log } from "../../../utils/log.ts";
 import { WebviewHandlers } from "../handlers/webview_handlers.ts";
+import { addMiniProfileHandler } from "./mini_profile.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 function exitFullScreen() {
@@ -28,4 +29,5 @@ export function addPageHandlers(page: WebViewFullState, controller: WebViewContr
   WebviewHandlers.addLaunchIntentHandler(controller);
   WebviewHandlers.addExitFullScreenHandler(exitFullScreen, controller);
   WebviewHandlers.addShareFileHandler(controller);
+  addMiniProfileHandler(controller);
 }

@@ -11,10 +11,12 @@ import { WebViewController } from "../../../providers/web_view/web_view_controll
 import { logErrorToCrashlytics } from "../../../utils/crash_reports.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
+import { pageScript } from "../../../utils/page_script.ts";
 import { secureAddress } from "../../../utils/secure_address.ts";
 import { showToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { WebviewConfig } from "../../../utils/webview_config.ts";
+import { tabContext } from "../page_scripts/tab_context.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginErrors } from "./login_errors.ts";
 import { heldThing } from "./long_press.ts";
@@ -32,6 +34,14 @@ const centerFieldsScript = `document.addEventListener("focusin", ({ target }) =>
   if (target.tagName !== "INPUT" || String(target.className).includes("checkbox")) return;
   setTimeout(() => target.scrollIntoView({ behavior: "smooth", block: "center" }), 300);
 }); 123;`;
+
+/** True once in each document: when the app was loaded anew, its pages still have all that it put into them. */
+const isFreshScript = `(() => {
+  const app = (window.__zendrakuvo ??= {});
+  const isFresh = !app.isServed;
+  app.isServed = true;
+  return isFresh;
+})()`;
 
 type Private = "_modules" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
 
@@ -138,7 +148,7 @@ export class WebViewFullState implements WebViewPage {
         await controller.create({
           url: this.widget.windowId === null ? secureAddress(this.widget.url) : undefined,
           windowId: this.widget.windowId ?? undefined,
-          scripts: this.navigation.startScripts(this.widget.url),
+          scripts: [{ name: "tab", source: pageScript(tabContext, this.widget.tabUid), at: "start" }],
           settings: this._engineSettings(),
         });
       }
@@ -186,7 +196,8 @@ export class WebViewFullState implements WebViewPage {
       return;
     }
     this.currentUrl = url;
-    await this._onLoadStop(url);
+    // One that still loads tells when it has.
+    if (await this.runScript('document.readyState === "complete"')) await this._onLoadStop(url);
   }
 
   private _isSamePage(one: string, other: string) {
@@ -304,13 +315,14 @@ export class WebViewFullState implements WebViewPage {
     this.progress = 1;
     this.currentUrl = url;
     this.visits.completed(url);
-    if (settings.browserCenterEditingTextField && settings.browserCenterEditingTextFieldRemoteConfigAllowed) {
-      unawaited(this.runScript(centerFieldsScript), "center fields");
-    }
     try {
-      await this.navigation.runEndScripts(url);
       await this._readTitle();
-      this._each((module) => module.onLoadStop?.(url));
+      if (await this.runScript(isFreshScript)) {
+        if (settings.browserCenterEditingTextField && settings.browserCenterEditingTextFieldRemoteConfigAllowed) {
+          unawaited(this.runScript(centerFieldsScript), "center fields");
+        }
+        this._each((module) => module.onLoadStop?.(url));
+      }
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -388,7 +400,6 @@ export class WebViewFullState implements WebViewPage {
     }
     const url = secureAddress(address === "" ? this.currentUrl : address);
     if (!url.includes("http") || this.navigation.isUserScript(url)) return;
-    await this.navigation.prepareScripts(url);
     this.visits.sent(isStep, this.currentUrl, url);
     if (url === this.currentUrl) await controller.view.reload();
     else await controller.view.load(url);
@@ -401,10 +412,7 @@ export class WebViewFullState implements WebViewPage {
   }
 
   async reload() {
-    const { controller } = this;
-    if (!controller) return;
-    await this.navigation.prepareScripts(this.currentUrl);
-    await controller.view.reload();
+    await this.controller?.view.reload();
   }
 
   async reloadFromOutside() {
@@ -473,14 +481,6 @@ export class WebViewFullState implements WebViewPage {
         window.dispatchEvent(new CustomEvent("zendrakuvo:tabState", { detail: state }));
       } catch {}
     })(); 123;`);
-  }
-
-  async removeAllUserScripts() {
-    try {
-      await this.navigation.removeAllScripts();
-    } catch {
-      log("Webview controller is null at userscripts removal");
-    }
   }
 
   lockedTabShouldCancelsNavigation(target: string) {

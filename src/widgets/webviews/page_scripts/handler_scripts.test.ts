@@ -8,7 +8,7 @@ test("remote configuration replaces a script only by a newer version", async () 
   onTestFinished(() => platform.end());
   const own = RemoteSnippets.resolve("kuvo_api");
   onTestFinished(() => RemoteSnippets.setOverride("kuvo_api", "", ""));
-  const api = () => handlerScripts("tab").find(({ group }) => group === "__ZendraKuvo_API__")?.source;
+  const api = () => handlerScripts().find(({ name }) => name === "__ZendraKuvo_API__")?.source;
   expect(api()).toBe(own);
   for (const [version, js, expected] of [
     ["1.0.0", "same()", own],

@@ -1,0 +1,86 @@
+import type { PageScript } from "../../src/platform/web_views.ts";
+import { matchPattern, patternsAsSource } from "../../src/providers/userscripts/match_pattern.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { Page } from "./page.ts";
+
+const site = /^https?:/;
+
+/** Runs the scripts of one page. The list here is what counts; the engine's follows it. */
+export class PageScripts {
+  private readonly _page: Page;
+  private _wanted: readonly PageScript[] = [];
+  /** Those that the engine has for the next document, with its names for them. */
+  private readonly _installed = new Map<PageScript, string>();
+  private _lastChange: Promise<void> = Promise.resolve();
+  private _hasDocument = false;
+  /** What the document may get once it has loaded. */
+  private _due: readonly PageScript[] = [];
+
+  constructor(page: Page) {
+    this._page = page;
+    page.session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return;
+      const isForScripts = site.test(frame.url);
+      this._due = isForScripts ? this._wanted : [];
+      this._hasDocument ||= isForScripts;
+      void this._follow();
+    });
+    page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === page.target) this._end();
+    });
+  }
+
+  /** Scripts that stay must be the same objects. */
+  set(scripts: readonly PageScript[]): Promise<void> {
+    this._wanted = scripts;
+    return this._follow();
+  }
+
+  /** One change after the other: a script whose name isn't known yet can't be taken away, and would run twice. */
+  private _follow(): Promise<void> {
+    this._lastChange = this._lastChange.then(() => this._change()).catch(() => undefined);
+    // On its way to another document the page answers late.
+    return this._page.isMoving ? Promise.resolve() : this._lastChange;
+  }
+
+  private async _change() {
+    const { session, isFormAnswer } = this._page;
+    // A window that a form opens: its first document takes no script that came later than the window.
+    if (isFormAnswer && !this._hasDocument) return;
+    const wanted = this._wanted.filter(({ at }) => at === "start");
+    // They run in the order in which they came, so all that follow a new one come once more.
+    const firstNew = wanted.findIndex((script) => !this._installed.has(script));
+    const stay = firstNew === -1 ? wanted : wanted.slice(0, firstNew);
+    for (const [script, identifier] of this._installed) {
+      if (stay.includes(script)) continue;
+      this._installed.delete(script);
+      session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+    }
+    await Promise.all(
+      wanted.slice(stay.length).map(async (script) => {
+        const source = onlyWhereItBelongs(script);
+        const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
+        this._installed.set(script, identifier);
+      }),
+    );
+  }
+
+  /** Here the host looks at the address: a page that has long run may have changed what expressions do. */
+  private _end() {
+    const { url, main } = this._page;
+    const due = this._due.filter(
+      (script) =>
+        script.at === "end" &&
+        this._wanted.includes(script) &&
+        (script.matches ?? ["*"]).some((pattern) => matchPattern(pattern, url)),
+    );
+    this._due = [];
+    if (!main) return;
+    for (const { source } of due) unawaited(this._page.evaluate(source, main), "script");
+  }
+}
+
+/** The engine runs it in every frame and document. */
+function onlyWhereItBelongs({ source, matches = ["*"] }: PageScript): string {
+  return `if (window === top && ${site}.test(location.href) && (${patternsAsSource(matches)})) {\n${source}\n}`;
+}
