@@ -9,6 +9,7 @@ import { provide, the } from "../src/config/registry.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_provider.ts";
 import { forgetControllers, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
+import { writeJson } from "../src/utils/exact_json.ts";
 import { onLog } from "../src/utils/log.ts";
 import { setToaster } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
@@ -44,6 +45,8 @@ async function open(url: string) {
   await controller.view.load(url);
   await vi.waitFor(() => expect(loaded).toContain(url), 10_000);
 }
+/** The file that heals the stored list. */
+const copyOf = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
 const inPage = (body: string, args = {}) => controller.view.callAsync(body, args);
 
 beforeAll(async () => {
@@ -149,6 +152,66 @@ test("a page that no script matches gets no script and no answer", async () => {
   expect(await inPage(source)).toEqual({ isZendraKuvo: true });
 });
 
+test("each page has each script once, however it is reached and however often the app starts anew", async () => {
+  const ran = (name: string) => `fetch("/ran?" + new URLSearchParams(["${name}", performance.timeOrigin].entries()));`;
+  const script = (name: string, time: string, more = "") =>
+    UserScriptModel.fromMetaMap({ name, source: ran(name) + more }, { time: time as "start" });
+  const list = [
+    script("First", "start"),
+    script("Last", "end", `document.querySelector("h4").onclick = () => history.back()`),
+    script("Old", "start"),
+    script("Old last", "end"),
+  ];
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: { kuvo_userScriptsList: writeJson(list), kuvo_userScriptsV2FirstTime: false },
+  });
+  onTestFinished(() => player.end());
+  const { page, twin } = player;
+  /** What ran in each document, in their order. */
+  const runs = async () => {
+    const { visits } = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { path: string }[] };
+    const documents = new Map<string, string[]>();
+    for (const { path } of visits) {
+      if (!path.includes("ran?")) continue;
+      const [name = "", document = ""] = new URL(path, twin.site).searchParams.values();
+      documents.set(document, [...(documents.get(document) ?? []), name].sort());
+    }
+    return [...documents.values()];
+  };
+  const all = ["First", "Last", "Old", "Old last"];
+  const expected = [all, all];
+  const have = async (names: string[]) => {
+    expected.push(names);
+    await expect.poll(runs, { timeout: 10_000 }).toEqual(expected);
+  };
+  await player.goTo("Gym");
+  await have(all);
+  await player.goTo("Events");
+  await have(all);
+  await player.button("Close browser").tap();
+  await player.button("Browser").tap();
+  await player.tapIn("h4", "events.php");
+  await have(all);
+
+  for (let start = 0; start < 4; start++) {
+    await page.reload();
+    if (start === 0) {
+      await player.button("Manage scripts").tap();
+      for (const name of ["Old", "Old last"]) await page.getByRole("switch", { name, exact: true }).tap();
+      await player.button("Back").tap();
+      // The next start would bring them back if it came before they are stored.
+      await expect
+        .poll(() => readFileSync(copyOf(player), "utf8").match(/"enabled":false/g), { timeout: 5000 })
+        .toHaveLength(2);
+    }
+    await player.button("Browser").tap();
+    await player.sees("Gym");
+  }
+  await player.button("Reload").tap();
+  await have(["First", "Last"]);
+}, 60_000);
+
 test("a script's address typed into the browser adds it, and a damaged list comes back from its copy", async () => {
   const player = await Player.start({
     browser: inject("browser"),
@@ -162,8 +225,7 @@ test("a script's address typed into the browser adds it, and a damaged list come
   for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.button(step).tap();
   await page.getByText("Script successfully added!").waitFor();
   await player.sees("Home");
-  const copy = join(player.app.folder, "documents", "backup", "userscripts_backup.json");
-  await expect.poll(() => readFileSync(copy, "utf8")).toContain("Custom Gym Ratios");
+  await expect.poll(() => readFileSync(copyOf(player), "utf8")).toContain("Custom Gym Ratios");
 
   await player.startAgain({ kuvo_userScriptsList: "KUVO_B64:damaged" });
   await page.getByText("Scripts were recovered from backup").waitFor();

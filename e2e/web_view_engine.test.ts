@@ -157,6 +157,28 @@ describe("scripts", () => {
 });
 
 describe("windows", () => {
+  test("that a form opens have the scripts of all views from their first document on", async () => {
+    site.pages.set("/form", `<form id=f method=post target=_blank action="/answer"></form>`);
+    site.pages.set("/answer", "answer");
+    const source = "window.marks = (window.marks ?? 0) + 1";
+    await views.setScripts([{ name: "all", source, at: "start" }]);
+    const id = await open("/form");
+    const stop = platform.answer("webView.createWindow", (_, { windowId }) => {
+      void views.create("answer", { windowId, scripts: [{ name: "own", source, at: "start" }], settings });
+      return true;
+    });
+    await views.evaluate(id, "f.submit()");
+    await loaded("answer");
+    expect(await views.evaluate("answer", "window.marks")).toBe(1);
+    events = [];
+    await views.reload("answer");
+    await loaded("answer");
+    expect(await views.evaluate("answer", "window.marks")).toBe(2);
+    await views.dispose("answer");
+    await views.setScripts([]);
+    stop();
+  });
+
   test("that the app doesn't want make no request", async () => {
     site.pages.set("/links", `<a id=a target=_blank href="/unwanted">a</a>`);
     const id = await open("/links");

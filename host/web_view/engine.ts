@@ -124,7 +124,7 @@ export class Engine {
   }
 
   private _giveScripts(page: Page) {
-    void page.scripts.set([...(this.views.get(page.view)?.scripts ?? []), ...this._scripts]);
+    page.scripts.set([...(this.views.get(page.view)?.scripts ?? []), ...this._scripts]);
   }
 
   private _close(page: Page) {

@@ -11,7 +11,8 @@ export class PageScripts {
   private _wanted: readonly PageScript[] = [];
   /** Those that the engine has for the next document, with its names for them. */
   private readonly _installed = new Map<PageScript, string>();
-  private _lastChange: Promise<void> = Promise.resolve();
+  private _isChanging = false;
+  private _isBehind = false;
   private _hasDocument = false;
   /** What the document may get once it has loaded. */
   private _due: readonly PageScript[] = [];
@@ -31,16 +32,24 @@ export class PageScripts {
   }
 
   /** Scripts that stay must be the same objects. */
-  set(scripts: readonly PageScript[]): Promise<void> {
+  set(scripts: readonly PageScript[]) {
     this._wanted = scripts;
-    return this._follow();
+    void this._follow();
   }
 
-  /** One change after the other: a script whose name isn't known yet can't be taken away, and would run twice. */
-  private _follow(): Promise<void> {
-    this._lastChange = this._lastChange.then(() => this._change()).catch(() => undefined);
-    // On its way to another document the page answers late.
-    return this._page.isMoving ? Promise.resolve() : this._lastChange;
+  /**
+   * One change after the other: a script whose name isn't known yet can't be taken away, and would run twice. The first
+   * is on its way when this returns, ahead of whatever is asked of the page next.
+   */
+  private async _follow() {
+    this._isBehind = true;
+    if (this._isChanging) return;
+    this._isChanging = true;
+    while (this._isBehind) {
+      this._isBehind = false;
+      await this._change().catch(() => undefined);
+    }
+    this._isChanging = false;
   }
 
   private async _change() {
