@@ -42,7 +42,8 @@ export function prepareFolder(folder: string) {
 export function lockFolder(folder: string): boolean {
   try {
     const lock = new DatabaseSync(join(folder, "host", "lock"));
-    lock.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+    // Without a journal on disk it needs no room there.
+    lock.exec("PRAGMA journal_mode = MEMORY; PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
     locks.push(lock);
     return true;
   } catch (error) {

@@ -12,6 +12,7 @@ import { createPush } from "./services/push.ts";
 import { createRemoteConfig } from "./services/remote_config.ts";
 import { createSecure } from "./services/secure_file.ts";
 import { createSettings } from "./services/settings_file.ts";
+import { createStorage } from "./services/storage.ts";
 import { createTasks } from "./services/tasks.ts";
 import { createTelemetry } from "./services/telemetry.ts";
 import { createWidgets } from "./services/widgets.ts";
@@ -35,6 +36,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   keyValue: (context) => createKeyValue(context, "key_value"),
   inbox: (context) => createKeyValue(context, "inbox"),
   secure: createSecure,
+  storage: createStorage,
   http: createHttp,
   device: createDevice,
   reachability: createReachability,
@@ -55,6 +57,7 @@ const names = [
   "keyValue",
   "inbox",
   "secure",
+  "storage",
   "http",
   "device",
   "reachability",

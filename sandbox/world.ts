@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
+import { errorText, log } from "../src/utils/log.ts";
 import { newcomers } from "./cast.ts";
 import { type Item, makeItems } from "./catalogue.ts";
 import type { State } from "./state.ts";
@@ -62,9 +63,14 @@ export class World {
   /** Call it after every change. */
   save() {
     this.state.clockOffset = this.clock.offset;
-    mkdirSync(dirname(this._file), { recursive: true, mode: 0o700 });
-    writeFileSync(`${this._file}.new`, JSON.stringify(this.state), { mode: 0o600 });
-    renameSync(`${this._file}.new`, this._file);
+    try {
+      mkdirSync(dirname(this._file), { recursive: true, mode: 0o700 });
+      writeFileSync(`${this._file}.new`, JSON.stringify(this.state), { mode: 0o600 });
+      renameSync(`${this._file}.new`, this._file);
+    } catch (error) {
+      // On a full disk the game goes on; the next change saves all of it.
+      log(`The small game can't be saved: ${errorText(error)}`, "sandbox");
+    }
   }
   startAgain() {
     this._begin({ ...this._newState(), port: this.state.port });

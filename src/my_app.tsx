@@ -13,6 +13,7 @@ import { type Fault, Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { OpenPageContext } from "./widgets/common/open_page.ts";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
+import { StorageNotice } from "./widgets/common/storage_notice.tsx";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
@@ -29,7 +30,12 @@ export function MyApp() {
     <MuiThemeProvider theme={theme} defaultMode="light">
       <CssBaseline />
       <PlayersTheme>
-        <Layout />
+        <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
+          <div style={{ flex: 1, minHeight: 0 }}>
+            <Layout />
+          </div>
+          <StorageNotice />
+        </div>
         <OpenDialogs />
         <AppBorder />
         <Guard name="toasts" fallback={(fault) => <FaultBar text="The app's messages can't be shown." fault={fault} />}>

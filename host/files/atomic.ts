@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { appendFile, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setTrouble } from "./storage_state.ts";
 
 /** Only the player's own account may look into these folders and files. */
 export const privateFolder = 0o700;
@@ -26,22 +27,86 @@ function inTurn<T>(path: string, work: () => Promise<T>): Promise<T> {
 
 /** Resolves when all files are written, also what a store still had to write after its last write: the process may end. */
 export async function allWritten() {
+  storeWaiting();
   do {
     await Promise.allSettled(busy.values());
     await new Promise((next) => setImmediate(next));
   } while (busy.size > 0);
 }
 
-/** Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half. */
+/** Failures that end when the player makes room or gives the folder back. */
+const troubles: Record<string, "full" | "refused"> = {
+  ENOSPC: "full",
+  EDQUOT: "full",
+  EROFS: "refused",
+  EACCES: "refused",
+  EPERM: "refused",
+  EIO: "refused",
+};
+const retryMs = 3000;
+
+/** What the disk doesn't take now, by path. It counts as the file's content, and is written as soon as that works. */
+const waiting = new Map<string, string | Uint8Array>();
+let retry: NodeJS.Timeout | undefined;
+
+function storeWaiting() {
+  for (const path of waiting.keys()) {
+    void inTurn(path, async () => {
+      const content = waiting.get(path);
+      if (content !== undefined) await keep(path, content);
+    }).catch(() => undefined);
+  }
+}
+
+async function keep(path: string, content: string | Uint8Array) {
+  try {
+    await replace(path, content);
+    stopWaiting(path);
+  } catch (error) {
+    const trouble = troubles[(error as NodeJS.ErrnoException).code ?? ""];
+    if (!trouble) throw error;
+    waiting.set(path, content);
+    retry ??= setInterval(storeWaiting, retryMs).unref();
+    setTrouble(trouble);
+  }
+}
+
+function stopWaiting(path: string) {
+  if (!waiting.delete(path) || waiting.size > 0) return;
+  clearInterval(retry);
+  retry = undefined;
+  setTrouble(null);
+}
+
+/**
+ * Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half.
+ * Without room on the disk the content waits for it here.
+ */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
+  inTurn(path, () => keep(path, content));
+
+/** For a file that says the same in another form: fails without room, and the old one stays. */
+export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
   inTurn(path, () => replace(path, content));
 
+/** Fails without room, when perhaps half of it is there, and while what was written before still waits. */
 export const addToFile = (path: string, text: string): Promise<void> =>
-  inTurn(path, () => appendFile(path, text, { mode: privateFile }));
+  inTurn(path, async () => {
+    if (waiting.has(path)) throw new Error("The file waits for room");
+    await appendFile(path, text, { mode: privateFile });
+  });
+
+export const removeFile = (path: string): Promise<void> =>
+  inTurn(path, async () => {
+    stopWaiting(path);
+    await rm(path, { force: true });
+  });
 
 /** Null: there is no such file. */
 export const readIfThere = (path: string): Promise<Uint8Array | null> =>
   inTurn(path, async () => {
+    const kept = waiting.get(path);
+    if (kept !== undefined) return Buffer.from(kept);
     try {
       return await readFile(path);
     } catch (error) {

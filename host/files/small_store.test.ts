@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -6,7 +16,9 @@ import { onLog } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createKeyValue } from "../services/key_value_file.ts";
 import { createSecure } from "../services/secure_file.ts";
-import { replaceFile } from "./atomic.ts";
+import { createSettings } from "../services/settings_file.ts";
+import { allWritten, replaceFile } from "./atomic.ts";
+import { storageState } from "./storage_state.ts";
 
 let folder: string;
 // A new context is a new start of the host.
@@ -59,3 +71,36 @@ test("a damaged file of secrets is kept aside, the store goes on, and no log lin
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
   expect(await createSecure(start()).get("password")).toBe("new one");
 });
+
+test.skipIf(!existsSync("/dev/full"))(
+  "what a full disk refuses counts at once and is stored when there is room",
+  async () => {
+    // The next write of this file finds no room.
+    const fill = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
+    const secrets = join(folder, "host", "secrets.json");
+    const database = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+    const [secure, settings] = [createSecure(start()), createSettings(start())];
+    await secure.set("password", "old");
+    await settings.put("theme", "light");
+
+    fill(secrets);
+    await secure.set("password", "new");
+    fill(database);
+    await settings.putAll([
+      ["theme", "dark"],
+      ["size", 9],
+    ]);
+    fill(database);
+    await settings.put("clock", "24");
+    expect(storageState.value.trouble).toBe("full");
+    expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).not.toMatch(/new|dark|24/);
+    expect([await createSecure(start()).get("password"), await createSettings(start()).get("theme")]).toEqual([
+      "new",
+      "dark",
+    ]);
+
+    await allWritten();
+    expect(storageState.value.trouble).toBeNull();
+    expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).toMatch(/new.+dark.+24/s);
+  },
+);

@@ -1,9 +1,9 @@
-import { log } from "../../src/utils/log.ts";
 import { readIfThere, replaceFile } from "./atomic.ts";
+import { tellUnreadable } from "./storage_state.ts";
 
 /**
  * A small map kept in one JSON file. Changes apply at once in memory, in call order; those that come while the file is
- * being written share the next write. A change resolves when it is on disk.
+ * being written share the next write. A change resolves when it is stored.
  */
 export class SmallStore<T> {
   private readonly _path: string;
@@ -35,7 +35,7 @@ export class SmallStore<T> {
       } catch {
         // Kept aside for whoever can repair it; the app must start in any case. The error would quote the content.
         await replaceFile(`${this._path}.damaged`, bytes);
-        log(`A damaged file was put aside: ${this._path}.damaged`, "host");
+        tellUnreadable(`${this._path}.damaged`);
         return new Map<string, T>();
       }
     })();

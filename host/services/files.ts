@@ -1,9 +1,9 @@
-import { readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { Files } from "../../src/platform/files.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { readIfThere, replaceFile } from "../files/atomic.ts";
+import { readIfThere, removeFile, replaceFile } from "../files/atomic.ts";
 
 /** The path of a name inside the folder; a name that leads out of it is refused, whatever it says. */
 export function pathInside(folder: string, name: string): string {
@@ -23,7 +23,7 @@ export function createFiles(context: HostContext): Files {
   return {
     read: async (folder, name) => readIfThere(place(folder, name)),
     write: async (folder, name, content) => replaceFile(place(folder, name), content),
-    delete: async (folder, name) => rm(place(folder, name), { force: true }),
+    delete: async (folder, name) => removeFile(place(folder, name)),
     async list(folder, name) {
       const root = place(folder, name);
       try {

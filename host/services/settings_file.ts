@@ -2,7 +2,8 @@ import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { addToFile, makePrivateFolder, readIfThere, replaceFile } from "../files/atomic.ts";
+import { addToFile, makePrivateFolder, readIfThere, replaceFile, rewriteFile } from "../files/atomic.ts";
+import { tellUnreadable } from "../files/storage_state.ts";
 
 const storeName = "app_preferences";
 const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
@@ -133,7 +134,10 @@ class SettingsFile implements SettingsStore {
       });
       // The last line was being written when the process died; any other was damaged later and is kept for repair.
       if (unreadable.length > 0) note(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
-      if (unreadable.some((line) => line !== lines.at(-1))) await replaceFile(`${this._path}.damaged`, bytes!);
+      if (unreadable.some((line) => line !== lines.at(-1))) {
+        await replaceFile(`${this._path}.damaged`, bytes!);
+        tellUnreadable(`${this._path}.damaged`);
+      }
       this._lines = lines.length - 1;
       this._broken = unreadable.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       await this._tidy(values);
@@ -148,18 +152,23 @@ class SettingsFile implements SettingsStore {
   private async _write(values: Values, works: Work[]) {
     const changes = works.flatMap((work) => work.changes);
     // Several values at once reach the disk all or not at all, also when the process dies meanwhile.
-    if (this._broken || works.some((work) => work.changes.length > 1)) {
-      await this._rewrite(apply(new Map(values), changes));
-    } else {
-      try {
-        await addToFile(this._path, changes.map(toLine).join(""));
-      } catch (error) {
-        this._broken = true;
-        throw error;
-      }
-      this._lines += changes.length;
+    const whole = this._broken || works.some((work) => work.changes.length > 1);
+    if (whole || !(await this._add(changes))) {
+      await this._rewrite(apply(new Map(values), changes), replaceFile);
     }
     apply(values, changes);
+  }
+
+  /** False: it can't be added, and perhaps half of it was. */
+  private async _add(changes: Change[]): Promise<boolean> {
+    try {
+      await addToFile(this._path, changes.map(toLine).join(""));
+      this._lines += changes.length;
+      return true;
+    } catch {
+      this._broken = true;
+      return false;
+    }
   }
 
   /** Makes the file anew when too much of it is out of date. A full disk leaves it as it is. */
@@ -167,14 +176,14 @@ class SettingsFile implements SettingsStore {
     const obsolete = this._lines - 1 - values.size;
     if (!this._broken && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
     try {
-      await this._rewrite(values);
+      await this._rewrite(values, rewriteFile);
     } catch (error) {
       note(`The settings file can't be rewritten: ${errorText(error)}`);
     }
   }
 
-  private async _rewrite(values: Values) {
-    await replaceFile(this._path, header + [...values].map(toLine).join(""));
+  private async _rewrite(values: Values, write: typeof replaceFile) {
+    await write(this._path, header + [...values].map(toLine).join(""));
     this._lines = values.size + 1;
     this._broken = false;
   }

@@ -7,7 +7,7 @@ import type { HttpRequest } from "./http.ts";
 import type { HostServices, PageQuestions, Platform, PlatformEvents } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
-import type { SettingsStore } from "./stores.ts";
+import type { SettingsStore, StorageState } from "./stores.ts";
 import { answers, fromSent, pack, silenceMs, type ToHost, type ToPage, toSent, unpack, type Welcome } from "./wire.ts";
 
 export type LinkState =
@@ -314,6 +314,7 @@ export class PageLink {
 
   private _happened(topic: string, event: unknown) {
     if (topic === "clock") clock.setOffset((event as number) + this._skew);
+    if (topic === "storage" && this._settings) this._settings.isStoring = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);

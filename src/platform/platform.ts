@@ -10,7 +10,7 @@ import type { Hand } from "./hand.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdates } from "./live_updates.ts";
 import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
-import type { KeyValueStore, SecureStore, SettingsStore } from "./stores.ts";
+import type { KeyValueStore, SecureStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
 import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
 
 /** The services that live in the host. */
@@ -20,6 +20,7 @@ export interface HostServices {
   /** The older key/value form: a set of values of its own, for what arrives by push. */
   inbox: KeyValueStore;
   secure: SecureStore;
+  storage: StorageWatch;
   http: Http;
   device: Device;
   reachability: Reachability;
@@ -42,6 +43,7 @@ export interface PlatformEvents {
   /** The clock's offset in ms changed: the local game was set to another time. */
   clock: number;
   reachability: boolean;
+  storage: StorageState;
   "notification.shown": ShownNotification;
   "notification.gone": { purpose: string; id: number };
   "notification.response": NotificationResponse;

@@ -78,6 +78,20 @@ test("changes leave in order; those that wait merge with neighbours and leave to
   expect(cache.unconfirmed()).toEqual([]);
 });
 
+test("what the host took but can't store yet is kept for the next host", async () => {
+  const host = slowHost({ a: 1 });
+  const cache = new SettingsCache(host.store);
+  void cache.get("a");
+  await host.answer();
+  cache.isStoring = false;
+  void cache.put("a", 2);
+  await new Promise((next) => setTimeout(next));
+  await host.answer();
+  expect(cache.unconfirmed()).toEqual([["a", 2]]);
+  cache.isStoring = true;
+  expect(cache.unconfirmed()).toEqual([]);
+});
+
 test("a refused change reaches its caller only, and memory goes back to what is stored", async () => {
   const host = slowHost({ a: 1 });
   const cache = new SettingsCache(host.store);

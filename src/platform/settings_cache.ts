@@ -32,14 +32,23 @@ export class SettingsCache implements SettingsStore {
   private _sent: Change[] = [];
   private _waiting: Change[] = [];
   private _sending = false;
+  /** What the host took but can't store yet: gone if it ends now. */
+  private _unstored: UnconfirmedChange[] = [];
+  private _isStoring = true;
 
   constructor(remote: SettingsStore) {
     this._remote = remote;
   }
 
-  /** Every change that the host hasn't confirmed, oldest first: sent again after the host was restarted. */
+  /** Every change that may not be stored, oldest first: sent again after the host was restarted. */
   unconfirmed(): UnconfirmedChange[] {
-    return [...this._sent, ...this._waiting].flatMap(({ entries }) => entries);
+    return [...this._unstored, ...[...this._sent, ...this._waiting].flatMap(({ entries }) => entries)];
+  }
+
+  /** The host tells whether its disk takes what it gets. */
+  set isStoring(isStoring: boolean) {
+    this._isStoring = isStoring;
+    if (isStoring) this._unstored = [];
   }
 
   async get(key: string) {
@@ -108,6 +117,7 @@ export class SettingsCache implements SettingsStore {
       if (whole) await this._remote.putAll(entries as [string, SettingValue][]);
       else if (value === undefined) await this._remote.remove(key);
       else await this._remote.put(key, value);
+      if (!this._isStoring) this._unstored.push(...entries);
       for (const tell of done) tell();
     } catch (error) {
       // What the host refused must not stay in memory: the next reading asks it again.

@@ -1,6 +1,27 @@
 export type SettingValue = boolean | number | bigint | string | string[];
 
-/** The settings database. Calls take effect in the order in which they were made; a write is on disk when it resolves. */
+/** How storing goes. */
+export interface StorageState {
+  /** Why the newest changes wait in the host instead of being on disk. Null: everything is stored. */
+  trouble: "full" | "refused" | null;
+  /** Files with what was damaged and could not be read, kept for repair, until the player has heard of them. */
+  unreadable: string[];
+}
+
+/**
+ * What the disk doesn't take is no failure for whoever stores it: the change counts, the host keeps it and stores it as
+ * soon as it can, and the player is told meanwhile.
+ */
+export interface StorageWatch {
+  /** Has the state told now, as at each change of it: the event "storage". */
+  tell(): Promise<void>;
+  /** Puts a text that can't be read aside, before anything replaces it: by hand much of it may still be saved. */
+  keepUnreadable(name: string, text: string): Promise<void>;
+  /** The player has heard of it. */
+  forgetUnreadable(): Promise<void>;
+}
+
+/** The settings database. Calls take effect in the order in which they were made; a write is stored when it resolves. */
 export interface SettingsStore {
   /** The stored value, or undefined. A value of a kind that no setting has comes as it is. */
   get(key: string): Promise<unknown>;

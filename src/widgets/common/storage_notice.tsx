@@ -1,0 +1,47 @@
+import Button from "@mui/material/Button";
+import { useEffect, useState } from "react";
+import { platform } from "../../platform/platform.ts";
+import type { StorageState } from "../../platform/stores.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+const troubles = {
+  full: "Your newest changes aren't stored yet: your computer's disk is full. Make some room there. Until then, leave Zendra Kuvo running, or they are lost.",
+  refused:
+    "Your newest changes aren't stored yet: Zendra Kuvo may not write into its data folder. Allow it on your computer. Until then, leave Zendra Kuvo running, or they are lost.",
+};
+
+/** Stays while what the player changes can't be stored, and tells of what was damaged. */
+export function StorageNotice() {
+  const [state, setState] = useState<StorageState>({ trouble: null, unreadable: [] });
+  useEffect(() => {
+    const stop = platform().on("storage", setState);
+    unawaited(platform().storage.tell(), "storage");
+    return stop;
+  }, []);
+
+  const { trouble, unreadable } = state;
+  if (trouble) {
+    return (
+      <p className="k-storage" role="status">
+        {troubles[trouble]}
+      </p>
+    );
+  }
+  if (unreadable.length === 0) return null;
+  return (
+    <div className="k-storage" role="status">
+      <p>
+        Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
+        {unreadable.map((path) => (
+          <span key={path}>
+            <br />
+            {path}
+          </span>
+        ))}
+      </p>
+      <Button size="small" onClick={() => unawaited(platform().storage.forgetUnreadable(), "storage")}>
+        OK
+      </Button>
+    </div>
+  );
+}
