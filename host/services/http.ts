@@ -5,6 +5,7 @@ import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
+import { followGame } from "../game_clock.ts";
 import { lookupOf, resolvePlace } from "./addresses.ts";
 import { CookieJar } from "./cookie_jar.ts";
 
@@ -61,7 +62,8 @@ function redirected(request: HttpRequest, status: number, from: URL, to: URL): H
 }
 
 /** HTTP as a phone's app has it: no CORS, headers sent literally, standard certificate checks. Nothing is logged. */
-export function createHttp({ config }: HostContext): Http {
+export function createHttp(context: HostContext): Http {
+  const { config } = context;
   const jars = new Map<string, CookieJar>();
   // What the person who set this host up listed may lie on this machine, also for pages' scripts.
   const listed = new Set([config.game.api, config.game.site, ...Object.values(config.page.services)].map(originOf));
@@ -141,12 +143,14 @@ export function createHttp({ config }: HostContext): Http {
           status = reply.statusCode ?? 0;
         }
         clearTimeout(opening);
+        const body = await bodyOf(reply);
+        if (url.origin === originOf(config.game.api)) followGame(context, body);
         return {
           status,
           reason: reply.statusMessage || STATUS_CODES[status] || "",
           headers: headersOf(reply),
           cookies: reply.headers["set-cookie"] ?? [],
-          body: await bodyOf(reply),
+          body,
         };
       };
 

@@ -1,9 +1,12 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
+import type { HostConfig } from "../config.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import { backgroundWork } from "./background_work.ts";
 
@@ -89,6 +92,33 @@ test("what came due while the host was off is delivered once and marked late", a
   clock.step(minute);
   await vi.waitFor(() => expect(told).toEqual(["n1 true", "Alarm true", "n2"]));
   expect(await titles()).toEqual(["n1", "Alarm", "n2"]);
+});
+
+test("what is planned comes by the game's clock, however wrong the machine's is", async () => {
+  await device.end();
+  let ahead = 5 * minute;
+  const game = createServer((_, response) =>
+    response.end(`{"name":"\\"server_time\\":1","server_time":${Math.floor((noon + ahead) / 1000)}}`),
+  );
+  await new Promise<void>((done) => game.listen(0, "127.0.0.1", done));
+  const api = `http://127.0.0.1:${(game.address() as AddressInfo).port}`;
+  const config = (made: HostConfig) => ({
+    ...made,
+    game: { ...made.game, api },
+    page: { ...made.page, localGame: false },
+  });
+  device = await testPlatform({ folder, config });
+  clock.stopAt(noon);
+  const offsets: number[] = [];
+  device.on("clock", (offset) => offsets.push(offset));
+  await device.notifications.schedule(notice(1, noon + 4 * minute));
+  await device.http.request({ url: `${api}/user/` });
+  await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
+  // An answer that the game made a while ago moves nothing; one from before the machine's own time does.
+  for (ahead of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
+  expect(offsets).toEqual([5 * minute, -5 * minute]);
+  game.close();
+  game.closeAllConnections();
 });
 
 test("a moment that is past is refused; one that passed on its way here counts as now", async () => {
