@@ -25,13 +25,14 @@ export function createAlarms(context: HostContext): Alarms {
   const schedule = scheduleOf(context);
   const shade = createNotifications(context);
   schedule.handle<Alarm>("alarm", async (alarm, late) => {
-    const { id, kind, message } = alarm;
+    const { id, kind, message, reminder } = alarm;
     const notification = {
       purpose: purposeOf(id),
       id: 0,
       title: titles[kind],
       body: message,
       icon: "notification_icon",
+      reminder,
     };
     // Also for a page that will ring: it may be gone before anybody heard it.
     await shade.post({ ...notification, channel: channelOf(alarm) }, late);

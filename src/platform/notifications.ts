@@ -23,6 +23,17 @@ export interface NotificationAction {
   opensApp?: boolean;
 }
 
+/** Whose event a planned notification or alarm belongs to, so that it can follow it. */
+export interface Reminder {
+  purpose: string;
+  /** The event's number, or the id of the player that it is about. */
+  subject: number;
+  /** When the event itself comes: milliseconds since the epoch. */
+  due: number;
+  /** The id of the player who set it. */
+  player: number;
+}
+
 export interface Notification {
   /** One number may be used by several purposes: a war alert numbered by a player never replaces a chat message. */
   purpose: string;
@@ -39,6 +50,7 @@ export interface Notification {
   /** Stays until it is cancelled. */
   ongoing?: boolean;
   actions?: NotificationAction[];
+  reminder?: Reminder;
 }
 
 export interface ScheduledNotification extends Notification {
@@ -92,6 +104,7 @@ export interface Alarm {
   message: string;
   vibrate: boolean;
   silent: boolean;
+  reminder?: Reminder;
 }
 
 /** The phone's clock app. A due alarm is a notification and, for a page that is open, the event "alarm". */

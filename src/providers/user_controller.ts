@@ -10,6 +10,7 @@ import { prefs } from "../utils/prefs.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
+import { cancelRemindersOfOthers } from "./notifications/reminders.ts";
 
 type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
 const noKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
@@ -99,7 +100,7 @@ export class UserController {
 
   /** Makes this the user; the caller has set key and validity in the profile. */
   setUserDetails(basic: OwnProfileBasic) {
-    if (this.playerId !== basic.playerId) unawaited(forgetPlayer(), "former player");
+    if (this.playerId !== basic.playerId) unawaited(forgetPlayer(basic.playerId ?? 0), "former player");
     this._become(basic);
     this._ownEnteredKeys();
     this._save(ownProfileBasicToJson(basic));
@@ -179,7 +180,7 @@ async function noticeChange(what: keyof typeof kinds, id: number) {
 }
 
 /** What the dashboard keeps of a player between two runs must never pass for the next one's. */
-async function forgetPlayer() {
+async function forgetPlayer(next: number) {
   const settings = find("SettingsProvider");
   if (settings) Object.assign(settings, { oCrimeLastKnown: 0, playerInOCv2: false });
   await Promise.all([
@@ -187,6 +188,7 @@ async function forgetPlayer() {
     prefs.setZendraStatsChartSave(""),
     prefs.setJobAddictionNextCallTime(0),
     find("GameCalendar")?.takePlayer(),
+    cancelRemindersOfOthers(next),
   ]);
 }
 

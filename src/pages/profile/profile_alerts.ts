@@ -1,46 +1,23 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Channel } from "../../platform/notifications.ts";
-import { platform } from "../../platform/platform.ts";
+import { type ReminderLook, Reminders } from "../../providers/notifications/reminders.ts";
 import { clock } from "../../utils/clock.ts";
-import {
-  AlarmKitServiceIos,
-  assessExactAlarmsPermissionsAndroid,
-  notificationTypes,
-} from "../../utils/exact_alarms.ts";
-import {
-  type ChannelSubject,
-  channelOf,
-  getNotificationChannelsModifiers,
-  type VibrationModifier,
-} from "../../utils/notification_channels.ts";
+import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../utils/exact_alarms.ts";
+import { type ChannelSubject, channelOf, type VibrationModifier } from "../../utils/notification_channels.ts";
 import { prefs } from "../../utils/prefs.ts";
-import { TimeFormatter } from "../../utils/time_formatter.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
 import { travelAhead } from "../../utils/travel/travel_alert_times.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { dueTime, type Known, levelAhead } from "./due_times.ts";
-import { type NotificationType, type ProfileNotification, profileNotifications } from "./profile_notification.ts";
+import { type ProfileNotification, profileNotifications } from "./profile_notification.ts";
 
 /** Notifications that the player sets by hand. The travel page finds the dashboard's under the same purpose. */
 export const manualPurpose = "manual";
 
-/** A planned alert follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
-const driftMs = 120_000;
-/** What is about to come is left alone: a new plan could lose it. */
-const imminentMs = 5_000;
-
-interface Look {
-  /** In toasts and alarms. */
-  name: string;
-  /** What remains of it in discreet notifications. */
-  short: string;
-  body: string;
+type Look = Pick<ReminderLook, "name" | "short" | "body" | "icon" | "color"> & {
   /** Of the channel, after "Manual ". */
   subject: string;
-  icon: string;
-  color: number;
-}
+};
 
 const look = (name: string, short: string, body: string, subject: string, icon: string, color: number): Look => ({
   name,
@@ -74,7 +51,7 @@ const looks: Record<ProfileNotification, Look> = {
 };
 
 /** Courses and viruses have no channel of their own among the standard ones: the device makes it with the first alert. */
-function channelFor({ subject }: Look, vibration: VibrationModifier): Channel {
+function channelFor(subject: string, vibration: VibrationModifier): Channel {
   if (subject !== "education" && subject !== "virus")
     return channelOf(`Manual ${subject}` as ChannelSubject, vibration);
   const name = `Manual ${subject} ${vibration.name}`;
@@ -88,48 +65,57 @@ function channelFor({ subject }: Look, vibration: VibrationModifier): Channel {
 
 /** Seconds before the event. */
 type Ahead = Record<NotificationType, number>;
-const atOnce: Ahead = { notification: 0, alarm: 0, timer: 0 };
 
 const events = Object.keys(profileNotifications) as ProfileNotification[];
-const keyOf = (event: ProfileNotification, type: NotificationType) => `${event} ${type}`;
-const alarmId = (event: ProfileNotification, type: NotificationType) => {
-  const { id } = AlarmKitServiceIos.profileDescriptor(event);
-  return type === "timer" ? `${id}_timer` : id;
-};
+const eventOf = (subject: number) => events.find((event) => profileNotifications[event] === subject)!;
 const storedType = (text: string): NotificationType => notificationTypes[Number(text)] ?? "notification";
 
-/** The alerts that the player sets from the dashboard: a notification, an alarm or a timer for whatever comes next. */
+/** Events whose line on the dashboard the player can switch off. */
+const hidden: Partial<Record<ProfileNotification, () => boolean>> = {
+  education: () => !the("SettingsProvider").educationBarEnabled,
+  virus: () => !the("SettingsProvider").virusBarEnabled,
+  rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
+};
+
+/** The alerts that the player sets from the dashboard, each as they like it. */
 export class ProfileAlerts {
+  readonly reminders: Reminders;
   types = Object.fromEntries(events.map((event) => [event, "notification"])) as Record<
     ProfileNotification,
     NotificationType
   >;
-  /** When each planned alert comes, by event and type. */
-  pending: ReadonlyMap<string, number> = new Map();
   triggers = { energy: 0, nerve: 0 };
   private _ahead: Partial<Record<ProfileNotification, Ahead>> = {};
-  private _sound = true;
-  private _vibration = true;
+  private _travelCard = false;
   private readonly _known: () => Known;
-  /** Taps and checks change the plan one after the other. */
-  private _last: Promise<unknown> = Promise.resolve();
 
   constructor(known: () => Known) {
     this._known = known;
-    makeAutoObservable<this, "_known" | "_last">(
+    this.reminders = new Reminders({
+      purpose: manualPurpose,
+      look: (subject) => this._look(eventOf(subject)),
+      due: (subject) => dueTime(eventOf(subject), this._known(), clock.now()),
+      kind: (subject) => this.types[eventOf(subject)],
+      ahead: (subject, kind) => this._ahead[eventOf(subject)]?.[kind] ?? 0,
+      sideBySide: (subject) => this._travelCard && subject === profileNotifications.travel,
+      alarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
+    });
+    makeAutoObservable<this, "_known">(
       this,
-      { types: observableRef, pending: observableRef, triggers: observableRef, _known: false, _last: false },
+      { reminders: false, types: observableRef, triggers: observableRef, _known: false },
       { autoBind: true },
     );
   }
 
   /** When the event comes; null: nothing to alert to. */
   due(event: ProfileNotification): number | null {
-    return dueTime(event, this._known(), clock.now()) ?? null;
+    return this.reminders.due(profileNotifications[event]);
   }
-
-  isPending(event: ProfileNotification, type: NotificationType = this.types[event]): boolean {
-    return this.pending.has(keyOf(event, type));
+  isPending(event: ProfileNotification, type?: NotificationType): boolean {
+    return this.reminders.isSet(profileNotifications[event], type);
+  }
+  toggle(event: ProfileNotification, type?: NotificationType): Promise<void> {
+    return this.reminders.toggle(profileNotifications[event], type);
   }
 
   async loadPreferences() {
@@ -180,14 +166,12 @@ export class ProfileAlerts {
       energy: await prefs.getEnergyNotificationValue(),
       nerve: await prefs.getNerveNotificationValue(),
     };
-    const sound = await prefs.getManualAlarmSound();
-    const vibration = await prefs.getManualAlarmVibration();
+    const travelCard = await prefs.getDedicatedTravelCard();
     this._become({
       types: Object.fromEntries(events.map((event, place) => [event, storedType(types[place]!)])) as typeof this.types,
       _ahead: ahead,
+      _travelCard: travelCard,
       triggers,
-      _sound: sound,
-      _vibration: vibration,
     });
   }
 
@@ -201,127 +185,18 @@ export class ProfileAlerts {
     if (clamped.nerve !== nerve) unawaited(prefs.setNerveNotificationValue(clamped.nerve), "nerve trigger");
   }
 
-  /** Finds out what is planned, also by other pages. */
-  async retrievePending() {
-    const [notifications, alarms] = await Promise.all([
-      platform().notifications.pending(),
-      platform().alarms.pending(),
-    ]);
-    const pending = new Map<string, number>();
-    for (const event of events) {
-      const planned = notifications.find(
-        ({ purpose, id }) => purpose === manualPurpose && id === profileNotifications[event],
-      );
-      if (planned) pending.set(keyOf(event, "notification"), planned.at);
-      for (const type of ["alarm", "timer"] as const) {
-        const alarm = alarms.find(({ id }) => id === alarmId(event, type));
-        if (alarm) pending.set(keyOf(event, type), alarm.at);
-      }
-    }
-    const isNew = pending.size !== this.pending.size || [...pending].some(([key, at]) => this.pending.get(key) !== at);
-    if (isNew) this._become({ pending });
-  }
-
-  /** The player's tap: sets the alert for the event, or cancels it. */
-  toggle(event: ProfileNotification, type: NotificationType = this.types[event]): Promise<void> {
-    return this._next(async () => {
-      const { name } = looks[event];
-      if (this.isPending(event, type)) {
-        await this._cancel(event, type);
-        await this.retrievePending();
-        showToast({ text: `${name} ${type} cancelled!`, color: toastColors.orange });
-        return;
-      }
-      const due = this.due(event);
-      if (due === null) return;
-      const at = due - this._aheadOf(event, type);
-      const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-      const time = new TimeFormatter(new Date(at), currentTimeFormat, currentTimeZone).formatHourWithDaysElapsed();
-      if (at <= clock.now()) {
-        showToast({ text: `Too late for this ${type}: it was due at ${time}`, color: toastColors.orange });
-        return;
-      }
-      if (type === "notification") await assessExactAlarmsPermissionsAndroid(the("SettingsProvider"));
-      await this._plan(event, type, at);
-      await this.retrievePending();
-      showToast({ text: `${name} ${type} set for ${time}`, color: toastColors.green });
-    });
-  }
-
-  /** After each reading of the game: what is planned follows its event, and goes when nothing is left to alert to. */
-  check(): Promise<void> {
-    return this._next(async () => {
-      await this.retrievePending();
-      const now = clock.now();
-      let changed = false;
-      for (const event of events) {
-        const due = dueTime(event, this._known(), now);
-        if (due === undefined) continue;
-        for (const type of notificationTypes) {
-          const at = this.pending.get(keyOf(event, type));
-          if (at === undefined || at <= now + imminentMs) continue;
-          if (due === null) {
-            if (at <= now + driftMs) continue;
-            await this._cancel(event, type);
-          } else {
-            const wanted = due - this._aheadOf(event, type);
-            if (Math.abs(wanted - at) <= driftMs) continue;
-            // Its moment may already be over while the event itself is still ahead: better late than never.
-            await this._plan(event, type, Math.max(wanted, clock.now() + 1000));
-          }
-          changed = true;
-        }
-      }
-      if (changed) await this.retrievePending();
-    });
-  }
-
-  /** The player has chosen other types, levels or lead times. Travel has all three types side by side. */
+  /** The player has chosen other types, levels, lead times or cards. */
   async applyOptions() {
     await this.loadPreferences();
-    await this._next(async () => {
-      await this.retrievePending();
-      for (const event of events) {
-        if (event === "travel") continue;
-        for (const type of notificationTypes) {
-          if (type !== this.types[event] && this.isPending(event, type)) await this._cancel(event, type);
-        }
-      }
-    });
-    await this.check();
+    // What has no line any more could be neither seen nor cancelled.
+    for (const event of events) if (hidden[event]?.() && this.isPending(event)) await this.toggle(event);
+    await this.reminders.planAnew();
   }
 
-  private _aheadOf(event: ProfileNotification, type: NotificationType): number {
-    return (this._ahead[event] ?? atOnce)[type] * 1000;
-  }
-
-  private async _plan(event: ProfileNotification, type: NotificationType, at: number) {
-    const own = looks[event];
-    const discreet = the("SettingsProvider").discreetNotifications;
-    if (type !== "notification") {
-      await platform().alarms.set({
-        id: alarmId(event, type),
-        kind: type,
-        at,
-        message: discreet ? own.short : `ZENDRA KUVO ${own.name}`,
-        vibrate: this._vibration,
-        silent: !this._sound,
-      });
-      return;
-    }
-    const { title, body } = discreet ? { title: own.short, body: " " } : await this._texts(event);
-    await platform().notifications.schedule({
-      purpose: manualPurpose,
-      id: profileNotifications[event],
-      at,
-      title,
-      body,
-      payload: event,
-      channel: channelFor(own, await getNotificationChannelsModifiers()),
-      icon: own.icon,
-      color: own.color,
-      priority: "high",
-    });
+  private async _look(event: ProfileNotification): Promise<ReminderLook> {
+    const { subject, ...own } = looks[event];
+    const texts = await this._texts(event);
+    return { ...own, ...texts, payload: event, channel: (vibration) => channelFor(subject, vibration) };
   }
 
   private async _texts(event: ProfileNotification): Promise<{ title: string; body: string }> {
@@ -334,18 +209,6 @@ export class ProfileAlerts {
     const bar = this._known().profile?.[event];
     const level = bar ? levelAhead(bar, this.triggers[event]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
-  }
-
-  private _cancel(event: ProfileNotification, type: NotificationType): Promise<void> {
-    return type === "notification"
-      ? platform().notifications.cancel(manualPurpose, profileNotifications[event])
-      : platform().alarms.cancel(alarmId(event, type));
-  }
-
-  private _next(work: () => Promise<void>): Promise<void> {
-    const next = this._last.then(work);
-    this._last = next.catch(() => undefined);
-    return next;
   }
 
   private _become(values: object) {

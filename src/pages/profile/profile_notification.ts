@@ -16,5 +16,3 @@ export const profileNotifications = {
 } as const;
 
 export type ProfileNotification = keyof typeof profileNotifications;
-
-export type NotificationType = "notification" | "alarm" | "timer";

@@ -97,8 +97,9 @@ const own = "cooldowns,notifications";
 
 async function opened() {
   page.initState();
-  await vi.waitFor(() =>
-    expect([page.miscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
+  await vi.waitFor(
+    () => expect([page.miscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
+    5000,
   );
 }
 
@@ -230,7 +231,7 @@ test("a reply that says nothing is no news: alerts, name and faction stay", asyn
     instead = async () => reply(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
-    await page.alerts.check();
+    await page.alerts.reminders.check();
   }
   expect(await planned()).toEqual(before);
   expect([page.profile, page.misc, page.virus, page.rankedWar]).toEqual([profile, misc, virus, rankedWar]);
@@ -261,9 +262,45 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
   expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]);
 });
 
+test("after a visit to the options each alert comes in the player's new way, exactly", async () => {
+  await prefs.setDedicatedTravelCard(true);
+  await control("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
+  await opened();
+  await page.alerts.toggle("hospital");
+  for (const type of ["notification", "alarm"] as const) await page.alerts.toggle("travel", type);
+  const all = async () => {
+    const { notifications, alarms } = platform;
+    const named = [
+      ...(await notifications.pending()).map(({ payload, at }) => [payload, "notification", at]),
+      ...(await alarms.pending()).map(({ id, kind, at }) => [id, kind, at]),
+    ];
+    return named.map(([name, kind, at]) => `${name} ${kind} ${(Number(at) - start) / 1000}`).sort();
+  };
+  expect(await all()).toEqual(["hospital notification 2960", "profile_travel alarm 3000", "travel notification 2980"]);
+
+  await prefs.setHospitalNotificationAhead(60);
+  await prefs.setTravelAlarmAhead("1");
+  // While the game is silent, the last known moment of the event counts.
+  page.profile = null;
+  await page.alerts.applyOptions();
+  expect(await all()).toEqual(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
+
+  // Without its card, a flight has one button left.
+  await prefs.setDedicatedTravelCard(false);
+  await prefs.setTravelNotificationType("2");
+  await prefs.setHospitalNotificationType("1");
+  await page.alerts.applyOptions();
+  expect(await all()).toEqual(["profile_hospital alarm 2940", "profile_travel_timer timer 2970"]);
+  await page.alerts.toggle("travel");
+  expect(await all()).toEqual(["profile_hospital alarm 2940"]);
+});
+
 test("nothing of a player is left for the next one", async () => {
   the("UserController").playerId = 1;
+  await prefs.setDrugNotificationType("2");
   await opened();
+  await page.alerts.toggle("energy");
+  await page.alerts.toggle("drugs");
   const theirs = page.events;
   const enter = async (name: string) => {
     const { players } = (await (await fetch(`http://127.0.0.1:${game.port}/control/players`)).json()) as {
@@ -278,6 +315,7 @@ test("nothing of a player is left for the next one", async () => {
   };
   await enter("PietNovice");
   expect(page.events.filter(({ event }) => theirs.some((one) => one.event === event))).toEqual([]);
+  await vi.waitFor(async () => expect([await planned(), await platform.alarms.pending()]).toEqual([[], []]));
   // This one's faction still plans its crimes in the older way.
   the("SettingsProvider").playerInOCv2 = true;
   await enter("TobiasFenn");

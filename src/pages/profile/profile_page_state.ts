@@ -156,7 +156,7 @@ export class ProfilePageState {
   /** The page is shown for the first time. */
   initState() {
     this._alive = true;
-    unawaited(this.alerts.retrievePending(), "planned alerts");
+    unawaited(this.alerts.reminders.retrieve(), "planned alerts");
     unawaited(this._firstFetch(), "dashboard");
     this.resetApiTimer();
     this._stopFollowing = reaction(
@@ -245,7 +245,7 @@ export class ProfilePageState {
       unawaited(this._slowUpdate(), "dashboard");
       unawaited(this.getEvents(), "events");
     }
-    await this.alerts.check();
+    await this.alerts.reminders.check();
   }
 
   private _fail(error: ApiError) {
@@ -306,7 +306,7 @@ export class ProfilePageState {
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      if (this._alive) return this.alerts.check();
+      if (this._alive) return this.alerts.reminders.check();
     });
     return this._slowWork;
   }
@@ -420,6 +420,7 @@ export class ProfilePageState {
       statsChart: this.statsHistory?.chart ?? null,
     });
     await this.loadPreferences();
+    unawaited(this.alerts.applyOptions(), "alert options");
     unawaited(this.getFactionCrimes(), "crimes");
     unawaited(this.getStatsChart({ anew: true }), "stats chart");
     unawaited(this.getRankedWars(), "ranked wars");

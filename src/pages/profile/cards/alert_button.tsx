@@ -1,15 +1,8 @@
-import { mdiBellOutline, mdiChatOutline, mdiTimerOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { unawaited } from "../../../utils/unawaited.ts";
-import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import type { NotificationType, ProfileNotification } from "../profile_notification.ts";
+import type { NotificationType } from "../../../utils/exact_alarms.ts";
+import { ReminderButton } from "../../../widgets/notifications/reminder_button.tsx";
+import { type ProfileNotification, profileNotifications } from "../profile_notification.ts";
 import type { CardProps } from "./card_props.ts";
-
-const icons: Record<NotificationType, string> = {
-  notification: mdiChatOutline,
-  alarm: mdiBellOutline,
-  timer: mdiTimerOutline,
-};
 
 interface Props extends CardProps {
   event: ProfileNotification;
@@ -18,19 +11,13 @@ interface Props extends CardProps {
   className?: string;
 }
 
-/** Sets or cancels the alert for the event; nothing when there is nothing to be alerted to. */
-export const AlertButton = observer(({ page, event, type = page.alerts.types[event], className }: Props) => {
-  const { alerts } = page;
-  if (alerts.due(event) === null) return null;
-  const isSet = alerts.isPending(event, type);
-  return (
-    <IconButton
-      small={!className}
-      path={icons[type]}
-      label={`Tap to activate ${type} ${event}`}
-      pressed={isSet}
-      className={`${className ?? ""} ${isSet ? "k-green" : ""}`}
-      onTap={() => unawaited(alerts.toggle(event, type), "alert")}
-    />
-  );
-});
+/** The alert for one of the dashboard's events. */
+export const AlertButton = observer(({ page, event, type, className }: Props) => (
+  <ReminderButton
+    reminders={page.alerts.reminders}
+    subject={profileNotifications[event]}
+    name={event}
+    kind={type}
+    className={className}
+  />
+));

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { clock } from "../../utils/clock.ts";
+import { channelOf } from "../../utils/notification_channels.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import { cancelRemindersOfOthers, Reminders } from "./reminders.ts";
+
+const minute = 60_000;
+let platform: TestPlatform;
+let start: number;
+let toasts: string[];
+/** When each player leaves hospital. */
+let releases: Map<number, number | null>;
+let reminders: Reminders;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  start = Date.UTC(2026, 0, 5, 12);
+  clock.stopAt(start);
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", { playerId: 7 } as never);
+  releases = new Map([[123, start + 30 * minute]]);
+  reminders = new Reminders({
+    purpose: "release",
+    due: (player) => releases.get(player),
+    look: (player) => ({
+      name: `Release of ${player}`,
+      short: "W",
+      title: "WAR",
+      body: `${player} leaves hospital`,
+      payload: `war:${player}`,
+      channel: (vibration) => channelOf("Manual war", vibration),
+      icon: "notification_hospital",
+      color: 0,
+    }),
+  });
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await platform.end();
+  clock.reset();
+});
+
+const planned = async () =>
+  (await platform.notifications.pending()).map(({ id, at, body }) => `${id} in ${(at - start) / minute}: ${body}`);
+
+test("a page can remind of another player's release, which may come earlier, be unknown, or be over", async () => {
+  await reminders.toggle(123);
+  expect([reminders.isSet(123), reminders.isSet(124), await planned()]).toEqual([
+    true,
+    false,
+    ["123 in 30: 123 leaves hospital"],
+  ]);
+  releases.set(123, start + 20 * minute);
+  await reminders.check();
+  expect(await planned()).toEqual(["123 in 20: 123 leaves hospital"]);
+  // Somebody opens the page anew, and the roster isn't read yet.
+  releases.delete(123);
+  await reminders.check();
+  expect(reminders.isSet(123)).toBe(true);
+  releases.set(123, null);
+  await reminders.check();
+  expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
+});
+
+test.each([
+  [
+    "doesn't answer",
+    () => new Promise<never>(() => undefined),
+    /^Release of 123 notification not changed: your computer/,
+  ],
+  ["is full", () => Promise.reject(new PlatformError("other", "no room left")), /not changed: no room left$/],
+])("the player learns that nothing is set when the computer %s", async (_, fails, said) => {
+  const { pending } = platform.notifications;
+  platform.notifications.pending = fails;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const tap = reminders.toggle(123);
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await tap;
+  platform.notifications.pending = pending;
+  expect([toasts, await planned()]).toEqual([[expect.stringMatching(said)], []]);
+});
+
+test("another player finds no reminder of the former one", async () => {
+  await reminders.toggle(123);
+  await cancelRemindersOfOthers(7);
+  expect(await planned()).toHaveLength(1);
+  register("UserController", { playerId: 8 } as never);
+  await reminders.retrieve();
+  expect(reminders.isSet(123)).toBe(false);
+  await cancelRemindersOfOthers(8);
+  expect(await planned()).toEqual([]);
+});

@@ -1,0 +1,266 @@
+import { makeAutoObservable, observableStruct } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { Alarm, Channel, Notification, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
+import { platform } from "../../platform/platform.ts";
+import { isFailure, PlatformError } from "../../platform/platform_error.ts";
+import { clock } from "../../utils/clock.ts";
+import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../utils/exact_alarms.ts";
+import { errorText } from "../../utils/log.ts";
+import { getNotificationChannelsModifiers, type VibrationModifier } from "../../utils/notification_channels.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { TimeFormatter } from "../../utils/time_formatter.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+
+/** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
+const driftMs = 120_000;
+/** What is about to come is left alone: a new plan could lose it. */
+const imminentMs = 5_000;
+/** The player waits for the answer to their tap, and learns when none comes. */
+const patienceMs = 5_000;
+
+export interface ReminderLook {
+  /** In toasts and alarms. */
+  name: string;
+  /** What remains of it in discreet notifications. */
+  short: string;
+  title: string;
+  body: string;
+  /** Where a tap on the notification leads. */
+  payload: string;
+  channel(vibration: VibrationModifier): Channel;
+  icon: string;
+  color: number;
+}
+
+/** What the player can be reminded of under one purpose. A subject is a number: an event's, or a player's id. */
+export interface ReminderSource {
+  purpose: string;
+  look(subject: number): ReminderLook | Promise<ReminderLook>;
+  /** When it happens, in milliseconds since the epoch. Null: nothing lies ahead; undefined: nobody knows yet. */
+  due(subject: number): number | null | undefined;
+  /** How the player likes to be reminded; without it by a notification. */
+  kind?(subject: number): NotificationType;
+  /** Seconds before the event; without it at once. */
+  ahead?(subject: number, kind: NotificationType): number;
+  /** Each kind has a button of its own, and the player may set several. */
+  sideBySide?(subject: number): boolean;
+  /** What the device calls its alarm. */
+  alarmId?(subject: number): string;
+}
+
+interface Planned {
+  subject: number;
+  kind: NotificationType;
+  at: number;
+  due: number;
+}
+
+/**
+ * Reminders that the player sets for events: a notification, an alarm or a timer that follows its event when that moves.
+ *
+ *     const releases = new Reminders({ purpose: "release", look: lookOf, due: (player) => members.get(player)?.release });
+ *     <ReminderButton reminders={releases} subject={123} name="release" />
+ *     releases.check(); // after each reading of the members
+ */
+export class Reminders {
+  planned: readonly Planned[] = [];
+  private readonly _source: ReminderSource;
+  /** Taps and checks change the plan one after the other. */
+  private _last: Promise<unknown> = Promise.resolve();
+
+  constructor(source: ReminderSource) {
+    this._source = source;
+    makeAutoObservable<this, "_source" | "_last">(
+      this,
+      { planned: observableStruct, _source: false, _last: false },
+      { autoBind: true },
+    );
+  }
+
+  /** When the event comes; null: nothing to be reminded of. */
+  due(subject: number): number | null {
+    return this._source.due(subject) ?? null;
+  }
+
+  /** Without a kind: in whatever way. */
+  isSet(subject: number, kind?: NotificationType): boolean {
+    return this._of(subject, kind).length > 0;
+  }
+
+  /** How the player is reminded of it, or would be. */
+  kind(subject: number): NotificationType {
+    return this._of(subject)[0]?.kind ?? this._source.kind?.(subject) ?? "notification";
+  }
+
+  /** Finds out what is planned, also by other pages. */
+  async retrieve() {
+    const [notifications, alarms] = await Promise.all([
+      platform().notifications.pending(),
+      platform().alarms.pending(),
+    ]);
+    const { playerId } = the("UserController");
+    const planned = [...notifications, ...alarms].flatMap((one: ScheduledNotification | Alarm) => {
+      const { at, reminder } = one;
+      if (reminder?.purpose !== this._source.purpose || reminder.player !== playerId) return [];
+      const { subject, due } = reminder;
+      return { subject, kind: "kind" in one ? one.kind : ("notification" as const), at, due };
+    });
+    this._become(planned);
+  }
+
+  /** The player's tap: sets the reminder, or cancels it. */
+  toggle(subject: number, kind?: NotificationType): Promise<void> {
+    return this._next(async () => {
+      const { name } = await this._source.look(subject);
+      try {
+        await inTime(this.retrieve());
+        const set = this._of(subject, kind);
+        for (const one of set) {
+          await this._cancel(one);
+          showToast({ text: `${name} ${one.kind} cancelled!`, color: toastColors.orange });
+        }
+        if (set.length === 0) await this._set(subject, kind ?? this.kind(subject), name);
+        await this.retrieve();
+      } catch (error) {
+        const reason = isFailure(error, "timeout") || isFailure(error, "gone") ? noAnswer : errorText(error);
+        const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reason}`;
+        showToast({ text, color: toastColors.red, seconds: 6 });
+      }
+    });
+  }
+
+  /** After each reading of the game: what is planned follows its event, and goes when the game says that it is over. */
+  check(): Promise<void> {
+    return this._next(async () => {
+      await this.retrieve();
+      const now = clock.now();
+      for (const one of this.planned) {
+        const { subject, kind, at } = one;
+        const due = this._source.due(subject);
+        if (due === undefined || at <= now + imminentMs) continue;
+        if (due === null) {
+          if (at > now + driftMs) await this._cancel(one);
+        } else if (Math.abs(due - this._ahead(subject, kind) - at) > driftMs) {
+          await this._plan(subject, kind, due);
+        }
+      }
+      await this.retrieve();
+    });
+  }
+
+  /** The player wants to be reminded in another way, or earlier or later: each is planned anew, exactly. */
+  planAnew(): Promise<void> {
+    return this._next(async () => {
+      await this.retrieve();
+      for (const subject of new Set(this.planned.map((one) => one.subject))) {
+        const set = this._of(subject);
+        const told = this._source.due(subject);
+        if (told === null) continue;
+        const kinds = this._source.sideBySide?.(subject)
+          ? set.map(({ kind }) => kind)
+          : [this._source.kind?.(subject) ?? "notification"];
+        for (const kind of kinds) await this._plan(subject, kind, told ?? set[0]!.due);
+        for (const one of set) if (!kinds.includes(one.kind)) await this._cancel(one);
+      }
+      await this.retrieve();
+    });
+  }
+
+  private async _set(subject: number, kind: NotificationType, name: string) {
+    const due = this.due(subject);
+    if (due === null) return;
+    const at = due - this._ahead(subject, kind);
+    const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+    const time = new TimeFormatter(new Date(at), currentTimeFormat, currentTimeZone).formatHourWithDaysElapsed();
+    if (at <= clock.now()) {
+      showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
+      return;
+    }
+    if (kind === "notification") await assessExactAlarmsPermissionsAndroid(the("SettingsProvider"));
+    await this._plan(subject, kind, due);
+    showToast({ text: `${name} ${kind} set for ${time}`, color: toastColors.green });
+  }
+
+  private async _plan(subject: number, kind: NotificationType, due: number) {
+    const { purpose } = this._source;
+    const { name, short, title, body, channel, ...look } = await this._source.look(subject);
+    const discreet = the("SettingsProvider").discreetNotifications;
+    // Its moment may already be over while the event itself is still ahead: better late than never.
+    const at = Math.max(due - this._ahead(subject, kind), clock.now() + 1000);
+    const reminder: Reminder = { purpose, subject, due, player: the("UserController").playerId };
+    if (kind === "notification") {
+      await platform().notifications.schedule({
+        ...look,
+        purpose,
+        id: subject,
+        at,
+        title: discreet ? short : title,
+        body: discreet ? " " : body,
+        channel: channel(await getNotificationChannelsModifiers()),
+        priority: "high",
+        reminder,
+      });
+      return;
+    }
+    await platform().alarms.set({
+      id: this._alarmId(subject, kind),
+      kind,
+      at,
+      message: discreet ? short : `ZENDRA KUVO ${name}`,
+      vibrate: await prefs.getManualAlarmVibration(),
+      silent: !(await prefs.getManualAlarmSound()),
+      reminder,
+    });
+  }
+
+  private _cancel({ subject, kind }: Planned): Promise<void> {
+    return kind === "notification"
+      ? platform().notifications.cancel(this._source.purpose, subject)
+      : platform().alarms.cancel(this._alarmId(subject, kind));
+  }
+
+  private _alarmId(subject: number, kind: NotificationType): string {
+    const id = this._source.alarmId?.(subject) ?? `${this._source.purpose}_${subject}`;
+    return kind === "timer" ? `${id}_timer` : id;
+  }
+
+  private _ahead(subject: number, kind: NotificationType): number {
+    return (this._source.ahead?.(subject, kind) ?? 0) * 1000;
+  }
+
+  private _of(subject: number, kind?: NotificationType): readonly Planned[] {
+    return this.planned.filter((one) => one.subject === subject && (kind === undefined || one.kind === kind));
+  }
+
+  private _next(work: () => Promise<void>): Promise<void> {
+    const next = this._last.then(work);
+    this._last = next.catch(() => undefined);
+    return next;
+  }
+
+  private _become(planned: readonly Planned[]) {
+    this.planned = planned;
+  }
+}
+
+const noAnswer = "your computer doesn't answer";
+
+async function inTime(work: Promise<void>) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => fail(new PlatformError("timeout", noAnswer)), patienceMs);
+  });
+  await Promise.race([work, late]).finally(() => clearTimeout(timer));
+}
+
+/** Another player has signed in, and what a former one waited for is over for this device. */
+export async function cancelRemindersOfOthers(player: number) {
+  const { notifications, alarms } = platform();
+  const isOthers = ({ reminder }: Notification | Alarm) => reminder !== undefined && reminder.player !== player;
+  for (const { purpose, id } of [...(await notifications.pending()), ...(await notifications.shown())].filter(
+    isOthers,
+  )) {
+    await notifications.cancel(purpose, id);
+  }
+  for (const { id } of (await alarms.pending()).filter(isOthers)) await alarms.cancel(id);
+}
