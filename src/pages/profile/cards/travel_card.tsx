@@ -55,7 +55,7 @@ const Foot = observer(({ page }: CardProps) => {
             page={page}
             event="travel"
             type={type}
-            className={`p-alert ${type === "notification" && page.alerts.isPending("travel", type) ? "on" : ""}`}
+            className={`p-alert ${page.alerts.isPending("travel", type) ? "on" : ""}`}
           />
         ))}
       </span>
