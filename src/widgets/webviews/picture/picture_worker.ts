@@ -15,7 +15,7 @@ export type FromWorker =
   | { drawn: { view: number; width: number; height: number; pageScale: number; scrollX: number; scrollY: number } }
   | { connected: boolean };
 
-const canvases = new Map<number, OffscreenCanvas>();
+const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" of each shown view, in their order: a new connection hears them again. */
 const shown = new Map<number, PictureRequest>();
 let line: WebSocket | undefined;
@@ -57,35 +57,35 @@ function connectAgain(url: string, protocols: string[]) {
   waitMs = Math.min(waitMs * 2, 4000);
 }
 
-/** Hands the picture over as it is, where the browser can do that; else it is copied. */
-function show(canvas: OffscreenCanvas, bitmap: ImageBitmap) {
+/**
+ * How this canvas takes a picture: as it is, where the browser can hand it over, else as a copy. Asked once, as some
+ * browsers refuse to say it again.
+ */
+function painterOf(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
   const whole = canvas.getContext("bitmaprenderer");
-  if (whole) {
-    whole.transferFromImageBitmap(bitmap);
-    return;
-  }
-  if (canvas.width !== bitmap.width || canvas.height !== bitmap.height) {
-    canvas.width = bitmap.width;
-    canvas.height = bitmap.height;
-  }
-  canvas.getContext("2d", { alpha: false })?.drawImage(bitmap, 0, 0);
-  bitmap.close();
+  if (whole) return (bitmap) => whole.transferFromImageBitmap(bitmap);
+  const copy = canvas.getContext("2d", { alpha: false });
+  return (bitmap) => {
+    if (canvas.width !== bitmap.width || canvas.height !== bitmap.height) {
+      canvas.width = bitmap.width;
+      canvas.height = bitmap.height;
+    }
+    copy?.drawImage(bitmap, 0, 0);
+    bitmap.close();
+  };
 }
 
 async function draw(message: ArrayBuffer) {
   const { jpeg, picture, ...where } = readPicture(message);
-  const canvas = canvases.get(where.view);
-  if (canvas) {
-    try {
-      const bitmap = await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
-      // Two are unpacked at a time, and the smaller one may be done first.
-      if (picture < newest) return bitmap.close();
-      newest = picture;
-      show(canvas, bitmap);
-      tell({ drawn: where });
-    } catch {
-      // A picture that broke on its way: the next one makes it good.
-    }
+  const paint = painters.get(where.view);
+  // One that broke on its way is left out: the next makes it good.
+  const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
+  // Two are unpacked at a time, and the smaller one may be done first.
+  if (bitmap && picture < newest) return bitmap.close();
+  if (paint && bitmap) {
+    newest = picture;
+    paint(bitmap);
+    tell({ drawn: where });
   }
   send({ is: "drawn", view: where.view, picture });
 }
@@ -102,7 +102,7 @@ function send(request: PictureRequest) {
 
 addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
   if ("send" in data) send(data.send);
-  else if ("canvas" in data) canvases.set(data.view, data.canvas);
-  else if ("forget" in data) canvases.delete(data.forget);
+  else if ("canvas" in data) painters.set(data.view, painterOf(data.canvas));
+  else if ("forget" in data) painters.delete(data.forget);
   else connect(data.url, data.protocols);
 });
