@@ -21,18 +21,32 @@ interface Options {
   settings?: Record<string, SettingValue>;
 }
 
+/** The field of the game's page that has the focus, as the page tells of it from now on. */
+function fieldInFocus(page: Page) {
+  const field = { value: "" };
+  page.on("websocket", (line) => {
+    line.on("framereceived", ({ payload }) => {
+      const news = typeof payload === "string" && line.url().includes("/pictures") ? JSON.parse(payload) : {};
+      if (news.is === "focus") field.value = news.field?.value ?? "";
+    });
+  });
+  return field;
+}
+
 /** Somebody who plays in the app's browser: touches its pictures and reads its bars. */
 export class Player {
   readonly app: App;
   readonly page: Page;
   readonly fingers: Fingers;
   readonly twin: Twin;
+  private readonly _field: { value: string };
 
-  private constructor(app: App, fingers: Fingers, twin: Twin) {
+  private constructor(app: App, fingers: Fingers, twin: Twin, field: { value: string }) {
     this.app = app;
     this.page = app.page;
     this.fingers = fingers;
     this.twin = twin;
+    this._field = field;
   }
 
   /** Starts the app, opens its browser and logs in to the small game. */
@@ -50,10 +64,11 @@ export class Player {
   private static async _logIn(client: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
+    const field = fieldInFocus(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const box = await page.locator(".k-picture").boundingBox();
     const twin = await Twin.of(client, app.folder, box!);
-    const player = new Player(app, await Fingers.on(page), twin);
+    const player = new Player(app, await Fingers.on(page), twin, field);
     await player.sees("Login");
     await player.write("input[type=password]", "kuvo");
     await player.tapIn("main button");
@@ -70,9 +85,9 @@ export class Player {
     return this.page.getByRole("button", { name, exact: true });
   }
 
-  /** What the phone's keyboard finds in the field of the page that has the focus. */
-  get typed(): Promise<string> {
-    return this.page.locator(".k-web:visible textarea").inputValue();
+  /** What the field of the game's page that has the focus holds; for a password, dots. */
+  get typed(): string {
+    return this._field.value;
   }
 
   /** Whether the app's picture of the page shows what a plain browser shows, apart from its sharpness. */
@@ -119,11 +134,17 @@ export class Player {
     await this.fingers.tap(await this.twin.place(selector, path));
   }
 
-  /** Taps a field of the game's page and types as soon as the phone's keyboard is there. */
+  /** Taps a field of the game's page, types as soon as the phone's keyboard is there, and sees the text arrive. */
   async write(selector: string, text: string) {
     await this.tapIn(selector);
     await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await this.page.keyboard.type(text);
+    const start = performance.now();
+    while (!this.typed.includes(text) && !this.typed.includes("•".repeat(text.length))) {
+      if (performance.now() - start > 10_000)
+        throw new Error(`The page's field holds "${this.typed}" in place of "${text}"`);
+      await this.page.waitForTimeout(20);
+    }
   }
 
   /** Follows a link of the menu that stands on each of the game's pages. */

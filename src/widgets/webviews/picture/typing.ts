@@ -107,7 +107,9 @@ export class Typing {
   /** Within a tap: the only moment at which phones open their keyboard. The page's focus follows. */
   openFor(field: Field, place: Rect) {
     this._dress(field, place);
-    if (!this._field || !isSamePlace(this._field, place)) {
+    // Tapped once more, it still waits for the page, and so does what was typed since.
+    const isWaiting = this._opening !== 0 && this._isTapped(place);
+    if (!isWaiting && !(this._field && isSamePlace(this._field, place))) {
       this._adopt("", 0, 0);
       this._tapped = place;
       window.clearTimeout(this._opening);
@@ -120,8 +122,8 @@ export class Typing {
     this._input.focus({ preventScroll: true });
   }
 
-  private _isTapped(field: FocusedField) {
-    return this._tapped !== null && isSamePlace(this._tapped, field);
+  private _isTapped(place: Rect) {
+    return this._tapped !== null && isSamePlace(this._tapped, place);
   }
 
   /** The page's field is there: it gets what the player was too fast with. */

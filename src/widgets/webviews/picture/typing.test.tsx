@@ -1,0 +1,23 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { FocusedField } from "../../../platform/picture_wire.ts";
+import type { PlaceRequest } from "./picture_line.ts";
+import { Typing } from "./typing.ts";
+
+const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "" };
+const place = { x: 10, y: 20, width: 200, height: 30 };
+
+test("what is typed before the page answers a tap waits for it, also when the field is tapped again", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  const tap = () => typing.openFor({ ...kind, ...place, fixed: false }, place);
+
+  tap();
+  const ours = document.activeElement as HTMLTextAreaElement;
+  ours.value = "Soup";
+  tap();
+  expect(sent).toEqual([]);
+  const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+  typing.follow({ ...kind, ...place, ...there } satisfies FocusedField);
+  expect(sent).toMatchObject([{ is: "insert", text: "Soup" }]);
+});
