@@ -72,7 +72,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     atEnd: (end) => void ends.unshift(end),
   };
   const hand: Hand = {
-    copy: async (text) => void did.copied.push(text),
+    copy: async (text) => void did.copied.push(await text),
     paste: async () => did.copied.at(-1) ?? null,
     play: (asset) => void did.played.push(asset),
     soundAllowed: () => true,

@@ -9,16 +9,32 @@ function addressOf(url: string): URL | undefined {
   return parsed && !unsafe.test(parsed.protocol) ? parsed : undefined;
 }
 
+const questionSeconds = 30;
 let hideQuestion: (() => void) | undefined;
 /** Some things a browser does only right after a tap on this very page. Only the newest question stands. */
 function askForTap(text: string, button: string, run: () => void) {
   hideQuestion?.();
-  hideQuestion = showToast({ text, seconds: 30, action: { text: button, run } });
+  hideQuestion = showToast({ text, seconds: questionSeconds, action: { text: button, run } });
 }
 
 const blobOf = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
 
-/** Without https a browser gives no clipboard; the old way still works within a tap. */
+/** Writes it to the clipboard, if the browser lets us now. */
+async function write(text: string | Promise<string>): Promise<boolean> {
+  // Without https there is none.
+  if (navigator.clipboard) {
+    const blob = Promise.resolve(text).then((known) => blobOf(known, "text/plain"));
+    const written = navigator.clipboard.write([new ClipboardItem({ "text/plain": blob })]);
+    const isWritten = await written.then(
+      () => true,
+      () => false,
+    );
+    if (isWritten) return true;
+  }
+  return copyByField(typeof text === "string" ? text : await text);
+}
+
+/** The old way, which works within a tap. */
 function copyByField(text: string): boolean {
   const field = document.createElement("textarea");
   field.value = text;
@@ -58,11 +74,14 @@ export function createBrowserHand(): Hand {
 
   return {
     async copy(text) {
-      const written = await navigator.clipboard?.writeText(text).then(
-        () => true,
-        () => false,
-      );
-      if (!written && !copyByField(text)) throw new Error("The browser doesn't let the app copy");
+      if (await write(text)) return;
+      const known = await text;
+      await new Promise<void>((done, fail) => {
+        const refuse = () => fail(new Error("The browser doesn't let the app copy"));
+        const run = () => void write(known).then((isWritten) => (isWritten ? done() : refuse()));
+        askForTap("Your text is ready", "Copy", run);
+        setTimeout(refuse, questionSeconds * 1000);
+      });
     },
     async paste() {
       return (await navigator.clipboard?.readText().catch(() => null)) ?? null;

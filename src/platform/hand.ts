@@ -1,6 +1,10 @@
 /** What belongs to the device in the player's hand: the page does it itself. Without a page each call is refused. */
 export interface Hand {
-  copy(text: string): Promise<void>;
+  /**
+   * Resolves when it is on the clipboard, for which some browsers want a tap of its own first. A text that is still on
+   * its way is given as a promise, and at once: they let the app write only within the tap or key press that asks for it.
+   */
+  copy(text: string | Promise<string>): Promise<void>;
   /** Null when the browser doesn't let us read. */
   paste(): Promise<string | null>;
   /** Plays "sounds/alerts/<name>"; nothing is heard until the browser allows sound. */

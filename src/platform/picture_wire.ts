@@ -105,7 +105,7 @@ export type PictureRequest =
   | { is: "select"; view: number; edge: "start" | "end"; x: number; y: number }
   | { is: "selectAll"; view: number }
   | { is: "unselect"; view: number }
-  /** "copied" answers, when anything is selected. */
+  /** "copied" answers; when nothing is selected, with an empty text only. */
   | { is: "copy"; view: number; cut: boolean }
   | { is: "paste"; view: number; text: string }
   /** Answers "list" with the indexes of all chosen options, null when the player closed it without a choice. */
@@ -180,7 +180,9 @@ export type PictureNews =
    * scrolling.
    */
   | { is: "selection"; view: number; selection: { start: Rect; end: Rect; editable: boolean } | null }
-  /** The page or the player copied a text: it belongs on the device's clipboard. */
+  /**
+   * The page or the player copied a text: it belongs on the device's clipboard. An empty one says that "copy" is done.
+   */
   | { is: "copied"; view: number; text: string }
   /** Shape of the mouse pointer, a value of CSS `cursor`. */
   | { is: "cursor"; view: number; cursor: string }

@@ -119,6 +119,9 @@ export function touch(
         field.setSelectionRange(field.selectionEnd, field.selectionEnd);
       } else document.getSelection()?.removeAllRanges();
     },
-    copy: (cut) => void document.execCommand(cut ? "cut" : "copy"),
+    copy(cut) {
+      document.execCommand(cut ? "cut" : "copy");
+      tell({ is: "copied", text: "" });
+    },
   };
 }

@@ -57,8 +57,8 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
       return;
     }
     const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
-    unawaited(platform().hand.copy(url), "copy address");
-    showToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
+    const tell = () => showToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
+    unawaited(platform().hand.copy(url).then(tell), "copy address");
   });
 
   const search = then(() => {

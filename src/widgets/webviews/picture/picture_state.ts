@@ -34,6 +34,7 @@ type PrivateFields =
   | "_sentShow"
   | "_fields"
   | "_drawn"
+  | "_copied"
   | "_fingers"
   | "_touch"
   | "_holdTimer"
@@ -42,6 +43,8 @@ type PrivateFields =
 
 const holdMs = 500;
 const slop = 10;
+/** A page that takes longer to say what is selected gets its text to the clipboard only then. */
+const copyMs = 3000;
 /** How far a pull goes before letting go refreshes. */
 export const pullTrigger = 100;
 
@@ -65,6 +68,8 @@ export class PictureState {
   private _sentShow = "";
   private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
   private _drawn: Drawn | null = null;
+  /** The player copies from the page, and this takes the text. */
+  private _copied: ((text: string) => void) | null = null;
 
   private readonly _fingers = new Map<number, TouchPoint>();
   private _touch = { x: 0, y: 0, time: 0, moved: false, taken: false, several: false, mayPull: false };
@@ -90,6 +95,7 @@ export class PictureState {
         _sentShow: false,
         _fields: false,
         _drawn: false,
+        _copied: false,
         _fingers: false,
         _touch: false,
         _holdTimer: false,
@@ -147,6 +153,19 @@ export class PictureState {
 
   send(request: PlaceRequest) {
     this._place?.send(request);
+    if (request.is === "copy") unawaited(this._keep(this._selectedText()), "copy");
+  }
+
+  private _selectedText(): Promise<string> {
+    return new Promise((done, fail) => {
+      const take = (text: string) => {
+        this._copied = null;
+        if (text) done(text);
+        else fail(new Error("nothing is selected"));
+      };
+      this._copied = take;
+      window.setTimeout(() => this._copied === take && take(""), copyMs);
+    });
   }
 
   /** Whether the player sees it. Only then it is drawn. */
@@ -191,8 +210,10 @@ export class PictureState {
     else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
     else if (news.is === "pull") this._touch.mayPull = news.ready && this._fingers.size === 1;
-    else if (news.is === "copied") unawaited(this._keep(news.text), "copy");
-    else if (news.is === "listGone") {
+    else if (news.is === "copied") {
+      if (this._copied) this._copied(news.text);
+      else if (news.text) unawaited(this._keep(news.text), "copy");
+    } else if (news.is === "listGone") {
       this.list = null;
       this.picker = null;
     } else if (news.is === "held" && news.hit.type !== 0) {
@@ -200,7 +221,7 @@ export class PictureState {
     }
   }
 
-  private async _keep(text: string) {
+  private async _keep(text: string | Promise<string>) {
     await platform().hand.copy(text);
     showToast({ text: "Copied!", seconds: 1 });
   }
