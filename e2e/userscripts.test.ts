@@ -2,7 +2,9 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
+import type { HostConfig } from "../host/config.ts";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { Site } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
@@ -24,6 +26,7 @@ const settings = {
   agentSuffix: "",
   allowDownloads: true,
 };
+const echo = Object.assign(new Site(), { origin: "" });
 let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
@@ -53,7 +56,11 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
   stopLog = onLog(() => undefined);
   game = await startSandbox({ stateFolder: join(folder, "game") });
-  platform = await testPlatform({ folder, game });
+  echo.origin = `http://${await echo.listen()}`;
+  // A service of the configuration's own may lie on this machine.
+  const services = { own: echo.origin };
+  const config = (made: HostConfig) => ({ ...made, page: { ...made.page, services } });
+  platform = await testPlatform({ folder, game, config });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];
   setToaster(({ text }) => {
@@ -77,6 +84,7 @@ afterAll(async () => {
   setToaster(undefined);
   await platform.end();
   await game.close();
+  echo.close();
   stopLog();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -139,6 +147,92 @@ test("repeated requests are answered once, different ones each, late ones end in
     "AbortError",
     "Failed to fetch: No URL supplied",
   ]);
+});
+
+test("requests of scripts carry any content, and their replies come in any form", async () => {
+  const site = platform.config.gameSite;
+  echo.pages.set("/moved", { status: 307, headers: { location: "/echo?moved" } });
+  for (const path of ["/echo", "/echo?moved"]) {
+    echo.pages.set(path, async (request) => {
+      const parts: Buffer[] = [];
+      for await (const part of request) parts.push(part);
+      const { "content-type": type = "none", "x-a": own = "" } = request.headers;
+      const body = Buffer.concat(parts);
+      return { headers: { "content-type": "text/plain", "x-type": type, "x-own": own }, body };
+    });
+  }
+  await open(`${site}/city.php`);
+  const sent = await inPage(
+    `const send = async (data, more) => {
+      const reply = await GM.xmlHttpRequest({ url, method: "POST", data, responseType: "arraybuffer", ...more });
+      return [/x-type: ([^;\\r]*)/.exec(reply.responseHeaders)[1], [...new Uint8Array(reply.response)].join()];
+    };
+    const form = new FormData();
+    form.set("file", new Blob(["é"], { type: "a/b" }), "f.txt");
+    const formReply = await GM.xmlHttpRequest({ url, method: "POST", data: form });
+    return {
+      bytes: await send(new Uint8Array([0, 128, 255])),
+      buffer: await send(new Uint8Array([1, 2]).buffer),
+      blob: await send(new Blob([new Uint8Array([3, 200])], { type: "image/x" })),
+      binary: await send("\\x00\\xff", { binary: true }),
+      text: await send("é"),
+      pairs: await send(new URLSearchParams({ a: "1" })),
+      fields: await send({ a: "1" }),
+      xml: (await send(new DOMParser().parseFromString("<a/>", "text/xml")))[0],
+      form: formReply.responseText.replace(/-{4,}\\w+/g, "--").split("\\r\\n"),
+    };`,
+    { url: `${echo.origin}/echo` },
+  );
+  expect(sent).toEqual({
+    bytes: ["none", "0,128,255"],
+    buffer: ["none", "1,2"],
+    blob: ["image/x", "3,200"],
+    binary: ["none", "0,255"],
+    text: ["text/plain", "195,169"],
+    pairs: ["application/x-www-form-urlencoded", "97,61,49"],
+    fields: ["application/x-www-form-urlencoded", "97,61,49"],
+    xml: "application/xml",
+    form: [
+      "--",
+      'Content-Disposition: form-data; name="file"; filename="f.txt"',
+      "Content-Type: a/b",
+      "",
+      "é",
+      "----",
+      "",
+    ],
+  });
+
+  const read = await inPage(
+    `const events = [];
+    const on = Object.fromEntries(["loadstart", "progress", "readystatechange", "load", "loadend"].map((name) =>
+      ["on" + name, ({ readyState, loaded }) => events.push([name, readyState, loaded ?? 0].join(" "))]));
+    const data = '{"a":"é"}';
+    const get = async (more) => GM.xmlHttpRequest({ url: url + "/moved", method: "POST", data, ...more });
+    const json = await get({ responseType: "json", context: 7, headers: { "X-A": 5 }, ...on, onprogress: () => missing() });
+    const raw = await get({ overrideMimeType: "text/plain; charset=latin1" });
+    const own = await new Promise((onload) => GM_xmlhttpRequest({ url: "gym.php", responseType: "document", onload }));
+    const stranger = await new Promise((onload) => GM_xmlhttpRequest({ url: "gym.php", anonymous: true, onload }));
+    const { status, statusText, finalUrl, response, context } = json;
+    return { events, status, statusText, finalUrl, response, context, own: own.response.querySelector("h4").textContent,
+      header: json.responseHeaders.includes("x-own: 5"), raw: raw.responseText, ownUrl: own.finalUrl, stranger: stranger.status,
+      lost: await KUVO_httpPost(url, {}, new FormData()).catch(({ name }) => name) };`,
+    { url: echo.origin },
+  );
+  expect(read).toEqual({
+    events: ["loadstart 1 0", "readystatechange 4 10", "load 4 10", "loadend 4 10"],
+    status: 200,
+    statusText: "OK",
+    finalUrl: `${echo.origin}/echo?moved`,
+    response: { a: "é" },
+    context: 7,
+    own: "Login",
+    header: true,
+    raw: '{"a":"Ã©"}',
+    ownUrl: `${site}/gym.php`,
+    stranger: 200,
+    lost: "TypeError",
+  });
 });
 
 test("a page that no script matches gets no script and no answer", async () => {

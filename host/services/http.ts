@@ -146,6 +146,7 @@ export function createHttp(context: HostContext): Http {
         const body = await bodyOf(reply);
         if (url.origin === originOf(config.game.api)) followGame(context, body);
         return {
+          url: url.href,
           status,
           reason: reply.statusMessage || STATUS_CODES[status] || "",
           headers: headersOf(reply),

@@ -12,16 +12,16 @@ type Answer =
 
 /** A site whose pages tests write as they need them. */
 export class Site {
-  readonly pages = new Map<string, Answer | ((request: IncomingMessage) => Answer)>();
+  readonly pages = new Map<string, Answer | ((request: IncomingMessage) => Answer | Promise<Answer>)>();
   readonly seen: string[] = [];
   private readonly _server: Server;
 
   constructor() {
-    this._server = createServer((request, response) => {
+    this._server = createServer(async (request, response) => {
       const path = request.url ?? "/";
       this.seen.push(`${request.method} ${request.headers.host}${path}`);
       const page = this.pages.get(path) ?? { status: 404 };
-      const given = typeof page === "function" ? page(request) : page;
+      const given = typeof page === "function" ? await page(request) : page;
       if (given === never) return;
       const answer = typeof given === "string" ? { body: given } : given;
       response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });

@@ -1,5 +1,5 @@
 export interface HttpRequest {
-  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE" | "HEAD" | "OPTIONS";
   url: string;
   /** Sent literally; no content type is added. */
   headers?: Record<string, string>;
@@ -15,6 +15,8 @@ export interface HttpRequest {
 }
 
 export interface HttpReply {
+  /** The address that answered, after all redirects. */
+  url?: string;
   status: number;
   /** "Bad Request" for 400 also where the server sent none. */
   reason: string;

@@ -1,6 +1,7 @@
 import { type HttpReply, type HttpRequest, replyText } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
-import { isFields } from "./arguments.ts";
+import { fromBase64, toBase64 } from "../../../utils/base64.ts";
+import { isFields, isInt, read } from "./arguments.ts";
 
 export interface ScriptReply {
   status: number;
@@ -30,6 +31,21 @@ function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean
   return { text, type: "application/x-www-form-urlencoded; charset=utf-8", isForm: true };
 }
 
+function textsOf(given: unknown): Record<string, string> {
+  if (!isFields(given)) throw new Error("The headers must be an object");
+  const headers: Record<string, string> = {};
+  for (const [name, value] of Object.entries(given)) {
+    if (typeof value !== "string") throw new Error(`The header ${name} must be a text`);
+    headers[name] = value;
+  }
+  return headers;
+}
+
+const headerLines = ({ headers, cookies }: HttpReply) =>
+  Object.entries(headers)
+    .map(([name, value]) => `${name}: ${name === "set-cookie" ? cookies.join(", ") : value}`)
+    .join("\r\n");
+
 /** A request for a page's script: no cross-origin rules, but nothing on this machine or in this network either. */
 export async function scriptRequest(
   method: NonNullable<HttpRequest["method"]>,
@@ -38,25 +54,44 @@ export async function scriptRequest(
   body?: unknown,
 ): Promise<ScriptReply> {
   if (typeof url !== "string") throw new Error("The address must be a text");
-  if (!isFields(given)) throw new Error("The headers must be an object");
-  const headers: Record<string, string> = {};
-  for (const [name, value] of Object.entries(given)) {
-    if (typeof value !== "string") throw new Error(`The header ${name} must be a text`);
-    headers[name] = value;
-  }
+  const headers = textsOf(given);
   const { text, type, isForm } = bodyOf(body);
   const named = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
   if (type && isForm && named) delete headers[named];
   if (type && (isForm || !named)) headers["content-type"] = type;
 
   const reply = await platform().http.request({ method, url, headers, body: text, untrusted: true });
-  const lines = Object.entries(reply.headers).map(
-    ([name, value]) => `${name}: ${name === "set-cookie" ? reply.cookies.join(",") : value}`,
-  );
   return {
     status: reply.status,
     statusText: reply.reason || null,
     responseText: /^(iso-8859-1|latin-?1)$/i.test(charsetOf(reply) ?? "latin1") ? latin1(reply.body) : replyText(reply),
-    responseHeaders: lines.join("\r\n"),
+    responseHeaders: headerLines(reply),
+  };
+}
+
+const methods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as const;
+
+/** The same for any kind of content: bytes go both ways as base64, and the page makes of them what its script wants. */
+export async function rawRequest(given: unknown) {
+  const fields = isFields(given) ? given : {};
+  const name = read(fields, "method", "text");
+  const method = methods.find((one) => one === name);
+  if (!method) throw new Error(`There is no method ${name}`);
+  const url = read(fields, "url", "text");
+  const body = read(fields, "body", "text", "");
+  const reply = await platform().http.request({
+    method,
+    url,
+    headers: textsOf(fields.headers),
+    body: body === "" ? undefined : fromBase64(body),
+    totalMs: isInt(fields.timeout) ? fields.timeout : undefined,
+    untrusted: true,
+  });
+  return {
+    status: reply.status,
+    statusText: reply.reason,
+    responseHeaders: headerLines(reply),
+    finalUrl: reply.url ?? url,
+    body: toBase64(reply.body),
   };
 }

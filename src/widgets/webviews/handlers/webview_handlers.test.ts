@@ -74,7 +74,7 @@ afterEach(async () => {
 
 test("every handler answers the game's main frame and scripted pages, nobody else", async () => {
   const names = [...controller.handlers.keys()];
-  expect(names).toHaveLength(22);
+  expect(names).toHaveLength(23);
   const strangers = [
     { origin: foreign, url: `${foreign}/`, isMainFrame: true },
     { ...game, isMainFrame: false },
@@ -174,7 +174,7 @@ test("requests for scripts", async () => {
   const url = `http://127.0.0.1:${port}/`;
   const reply = (await call("KUVO_httpPost", url, {}, { a: "1 2", b: "ü" })) as Record<string, unknown>;
   expect(reply).toMatchObject({ status: 404, statusText: "Not Found", responseText: "café\x80" });
-  expect(String(reply.responseHeaders).split("\r\n")).toContain("set-cookie: a=1,b=2");
+  expect(String(reply.responseHeaders).split("\r\n")).toContain("set-cookie: a=1, b=2");
   await call("KUVO_httpPatch", url, { "Content-Type": "application/json" }, "{}");
   await call("KUVO_httpPut", url, {}, "x");
   await call("KUVO_httpDelete", url, {});

@@ -8,7 +8,7 @@ import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { type Fields, isFields, isInt, refusal, success } from "./arguments.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { addPageHandler } from "./page_rights.ts";
-import { scriptRequest } from "./script_requests.ts";
+import { rawRequest, scriptRequest } from "./script_requests.ts";
 
 interface Tabs {
   isTabUidActive(uid: string): boolean;
@@ -125,6 +125,7 @@ export const WebviewHandlers = {
     addPageHandler(controller, "KUVO_httpPut", ([url, headers, body]) => scriptRequest("PUT", url, headers, body));
     addPageHandler(controller, "KUVO_httpDelete", ([url, headers]) => scriptRequest("DELETE", url, headers));
     addPageHandler(controller, "KUVO_httpPatch", ([url, headers, body]) => scriptRequest("PATCH", url, headers, body));
+    addPageHandler(controller, "KUVO_request", ([request]) => rawRequest(request));
     addPageHandler(controller, "KUVO_evaluateJavascript", async ([source], { origin }) => {
       if (typeof source !== "string") throw new Error("The source must be a text");
       // While a page loads, the engine keeps this for the next one: there it is none of the caller's business.

@@ -1,17 +1,4 @@
-interface Details {
-  url?: string;
-  method?: string;
-  headers?: Record<string, string>;
-  timeout?: number;
-  data?: unknown;
-  onabort?(error: Error): void;
-  onerror?(error: Error): void;
-  onload?(reply: unknown): void;
-  onloadend?(reply: unknown): void;
-  onprogress?(): void;
-  onreadystatechange?(reply: unknown): void;
-  ontimeout?(error: Error): void;
-}
+import type { gmRequests, RequestDetails } from "./gm_requests.ts";
 
 interface Notice {
   text?: string;
@@ -21,10 +8,9 @@ interface Notice {
 }
 
 type Defaults = Record<string, unknown>;
-type Request = (url: string | undefined, headers: object, body?: unknown) => Promise<unknown>;
 
 /** What scripts written for the common userscript managers expect to find. Values live in the page's local storage. */
-export function gmLayer() {
+export function gmLayer(start: ReturnType<typeof gmRequests>) {
   if ("GM" in window) {
     console.warn("GM already defined, skipping declaration");
     return;
@@ -63,7 +49,8 @@ export function gmLayer() {
   const deleteValues = (keys: string[]) => {
     for (const key of keys) deleteValue(key);
   };
-  const listValues = () => Object.keys(localStorage);
+  // Scripts delete all that is listed to begin anew: what the page itself keeps is none of that.
+  const listValues = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key)?.startsWith(mark));
 
   const addStyle = (css: string) => {
     if (!css) return undefined;
@@ -91,48 +78,6 @@ export function gmLayer() {
     return navigator.clipboard.writeText(text);
   };
 
-  const start = (details: Details) => {
-    let stop!: (reason: Error) => void;
-    const stopped = new Promise<never>((_, fail) => {
-      stop = fail;
-    });
-    const send = () => {
-      const method = String(details.method ?? "get").toLowerCase();
-      const known = { post: "KUVO_httpPost", put: "KUVO_httpPut", patch: "KUVO_httpPatch", delete: "KUVO_httpDelete" };
-      const name = known[method as keyof typeof known] ?? "KUVO_httpGet";
-      const request = Reflect.get(window, name) as Request;
-      const body = name === "KUVO_httpGet" || name === "KUVO_httpDelete" ? [] : [details.data ?? ""];
-      return request(details.url, details.headers ?? {}, ...body);
-    };
-    const run = async () => {
-      const late = () => stop(new DOMException("Request timed out", "TimeoutError"));
-      const timer = setTimeout(late, details.timeout || 30_000);
-      try {
-        if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
-        const reply = Promise.race([send(), stopped]);
-        details.onprogress?.();
-        return await reply;
-      } finally {
-        clearTimeout(timer);
-      }
-    };
-    const finished = run().then(
-      (reply) => {
-        details.onload?.(reply);
-        details.onloadend?.(reply);
-        details.onreadystatechange?.(reply);
-        return reply;
-      },
-      (reason: unknown) => {
-        const error = reason instanceof Error ? reason : new Error(reason ? String(reason) : "Unknown Error");
-        const own = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
-        const tell = own ?? details.onerror;
-        if (!tell) throw error;
-        tell(error);
-      },
-    );
-    return { finished, abort: () => stop(new DOMException("Request aborted", "AbortError")) };
-  };
   const isObject = (details: unknown) => typeof details === "object" && details !== null;
 
   const info = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
@@ -152,7 +97,7 @@ export function gmLayer() {
     setClipboard,
     setValue: later(setValue),
     setValues: later(setValues),
-    xmlHttpRequest(details: Details) {
+    xmlHttpRequest(details: RequestDetails) {
       if (!isObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
       const { finished, abort } = start(details);
       return Object.assign(finished, { abort });
@@ -171,7 +116,7 @@ export function gmLayer() {
     GM_addStyle: addStyle,
     GM_notification: notification,
     GM_setClipboard: setClipboard,
-    GM_xmlhttpRequest(details: Details) {
+    GM_xmlhttpRequest(details: RequestDetails) {
       if (!isObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
       return { abort: start(details).abort };
     },

@@ -5,6 +5,7 @@ import { pageScript } from "../../../utils/page_script.ts";
 import { bridgeReady } from "./bridge_ready.ts";
 import { evaluateJavascript } from "./evaluate_javascript.ts";
 import { gmLayer } from "./gm_layer.ts";
+import { gmRequests } from "./gm_requests.ts";
 import { scriptApi } from "./script_api.ts";
 
 RemoteSnippets.register("kuvo_api", {
@@ -21,7 +22,7 @@ export function handlerScripts(): PageScript[] {
   const scripts = {
     __ZendraKuvo_ReadyEvent__: pageScript(bridgeReady, object, readyEvent),
     __ZendraKuvo_API__: RemoteSnippets.resolve("kuvo_api"),
-    __ZendraKuvo_GM__: pageScript(gmLayer),
+    __ZendraKuvo_GM__: `(${gmLayer})((${gmRequests})(${JSON.stringify(object)}));`,
     __ZendraKuvo_EvaluateJavascript__: pageScript(evaluateJavascript, object),
   };
   return Object.entries(scripts).map(([name, source]) => ({ name, source, at: "start" }));

@@ -20,6 +20,14 @@ export function scriptApi(object: string) {
     const hasBody = method !== "Get" && method !== "Delete";
     page[`loadedKuvoApi${method}Urls`] ??= Object.create(null);
     const call = async (url: string, headers?: object, body?: unknown) => {
+      // On its way to the app a form or a file would become an empty object.
+      if (
+        typeof body === "object" &&
+        body !== null &&
+        !/Object|Array/.test(Object.prototype.toString.call(body).slice(8))
+      ) {
+        throw new TypeError("The body must be a text, or an object of texts");
+      }
       const sent = hasBody ? headers : (headers ?? {});
       let key = url;
       if (method !== "Get") key += `+${JSON.stringify(sent)}`;

@@ -1,0 +1,187 @@
+export interface RequestDetails {
+  url?: string | URL;
+  method?: string;
+  headers?: Record<string, unknown>;
+  data?: unknown;
+  /** The text in `data` stands for bytes, one for each character. */
+  binary?: boolean;
+  /** Without the player's login. */
+  anonymous?: boolean;
+  timeout?: number;
+  responseType?: string;
+  overrideMimeType?: string;
+  context?: unknown;
+  onloadstart?(reply: object): void;
+  onprogress?(reply: object): void;
+  onreadystatechange?(reply: object): void;
+  onload?(reply: object): void;
+  onloadend?(reply: object): void;
+  onabort?(error: Error): void;
+  ontimeout?(error: Error): void;
+  onerror?(error: Error): void;
+}
+
+interface Answer {
+  status: number;
+  statusText: string;
+  responseHeaders: string;
+  finalUrl: string;
+  body: Uint8Array<ArrayBuffer>;
+}
+
+/**
+ * Requests as the common userscript managers make them. The page's own site gets them from the page, with its login;
+ * every other from the app, which the rules between sites don't bind and which never shows another site's login.
+ */
+export function gmRequests(object: string) {
+  // A page may replace what it likes later.
+  const ownFetch = window.fetch.bind(window);
+
+  const bodyOf = ({ data, binary }: RequestDetails): BodyInit | null => {
+    if (data === undefined || data === null) return null;
+    if (typeof data === "string" && binary) return Uint8Array.from(data, (character) => character.charCodeAt(0));
+    if (data instanceof Document) {
+      const type = data.contentType === "text/html" ? data.contentType : "application/xml";
+      return new Blob([new XMLSerializer().serializeToString(data)], { type: `${type};charset=UTF-8` });
+    }
+    const isPlain = Object.prototype.toString.call(data) === "[object Object]";
+    return isPlain ? new URLSearchParams(data as Record<string, string>) : (data as BodyInit);
+  };
+  const toBase64 = (bytes: Uint8Array) => {
+    const parts: string[] = [];
+    for (let at = 0; at < bytes.length; at += 0x8000) {
+      parts.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)));
+    }
+    return btoa(parts.join(""));
+  };
+
+  const ask = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<Answer> => {
+    const method = String(details.method || "GET").toUpperCase();
+    const content = new Response(/^(GET|HEAD)$/.test(method) ? null : bodyOf(details));
+    const headers = new Headers();
+    for (const [name, value] of Object.entries(details.headers ?? {})) headers.set(name, String(value));
+    const type = content.headers.get("content-type");
+    if (type && !headers.has("content-type")) headers.set("content-type", type);
+    const bytes = content.body && new Uint8Array(await content.arrayBuffer());
+
+    if (url.origin === location.origin) {
+      const credentials = details.anonymous ? "omit" : "include";
+      const reply = await ownFetch(url, { method, headers, body: bytes, credentials, signal });
+      return {
+        status: reply.status,
+        statusText: reply.statusText,
+        responseHeaders: [...reply.headers].map(([name, value]) => `${name}: ${value}`).join("\r\n"),
+        finalUrl: reply.url,
+        body: new Uint8Array(await reply.arrayBuffer()),
+      };
+    }
+    const bridge = Reflect.get(window, object) as { callHandler(name: string, request: object): Promise<unknown> };
+    const request = {
+      method,
+      url: url.href,
+      headers: Object.fromEntries(headers),
+      body: bytes && toBase64(bytes),
+      timeout: details.timeout || undefined,
+    };
+    const reply = (await bridge.callHandler("KUVO_request", request)) as Omit<Answer, "body"> & { body: string };
+    return { ...reply, body: Uint8Array.from(atob(reply.body), (character) => character.charCodeAt(0)) };
+  };
+
+  /** Texts and documents are only made for scripts that ask for them. */
+  const replyOf = (details: RequestDetails, { body, ...answer }: Answer) => {
+    const header = /^content-type: *(.*)$/im.exec(answer.responseHeaders)?.[1] ?? "";
+    const type = details.overrideMimeType ?? header;
+    const mime = type.split(";")[0]!.trim().toLowerCase();
+    let text: string | undefined;
+    const reply = {
+      ...answer,
+      readyState: 4,
+      context: details.context,
+      lengthComputable: true,
+      loaded: body.length,
+      total: body.length,
+      get responseText(): string {
+        if (text !== undefined) return text;
+        try {
+          text = new TextDecoder(/charset="?([\w-]+)/i.exec(type)?.[1] ?? "utf-8").decode(body);
+        } catch {
+          text = new TextDecoder().decode(body);
+        }
+        return text;
+      },
+      get responseXML(): Document {
+        const kind = /xml/.test(mime) ? "application/xml" : "text/html";
+        return new DOMParser().parseFromString(reply.responseText, kind);
+      },
+      get response(): unknown {
+        if (details.responseType === "arraybuffer") return body.buffer;
+        if (details.responseType === "blob") return new Blob([body], { type });
+        if (details.responseType === "document") return reply.responseXML;
+        if (details.responseType !== "json") return reply.responseText;
+        try {
+          return JSON.parse(reply.responseText);
+        } catch {
+          return null;
+        }
+      },
+    };
+    return reply;
+  };
+
+  /** What a script's own function throws is the script's fault, and no reason to leave out the next. */
+  const tell = <T>(listener: ((event: T) => void) | undefined, event: T) => {
+    try {
+      listener?.(event);
+    } catch (error) {
+      reportError(error);
+    }
+  };
+
+  return (details: RequestDetails) => {
+    const stop = new AbortController();
+    const stopped = new Promise<never>((_, fail) => {
+      stop.signal.onabort = () => fail(stop.signal.reason);
+    });
+    const run = async () => {
+      const late = () => stop.abort(new DOMException("Request timed out", "TimeoutError"));
+      const ms = details.timeout ?? 30_000;
+      const timer = ms > 0 ? setTimeout(late, ms) : undefined;
+      try {
+        if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
+        const url = new URL(details.url, document.baseURI);
+        tell(details.onloadstart, { readyState: 1, status: 0, finalUrl: url.href, context: details.context });
+        return replyOf(details, await Promise.race([ask(details, url, stop.signal), stopped]));
+      } finally {
+        clearTimeout(timer);
+      }
+    };
+    const finished = run().then(
+      (reply) => {
+        tell(details.onprogress, reply);
+        tell(details.onreadystatechange, reply);
+        tell(details.onload, reply);
+        tell(details.onloadend, reply);
+        return reply;
+      },
+      (reason: unknown) => {
+        const error = reason instanceof Error ? reason : new Error(reason ? String(reason) : "Unknown Error");
+        const nothing = {
+          readyState: 4,
+          status: 0,
+          statusText: "",
+          responseHeaders: "",
+          responseText: "",
+          response: null,
+        };
+        const event = Object.assign(error, nothing, { error: error.message, context: details.context });
+        const own = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
+        const listener = own ?? details.onerror;
+        tell(listener, event);
+        tell(details.onloadend, event);
+        if (!listener) throw event;
+        return undefined;
+      },
+    );
+    return { finished, abort: () => stop.abort(new DOMException("Request aborted", "AbortError")) };
+  };
+}
