@@ -15,6 +15,7 @@ import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
 import { drainFcmInbox } from "./utils/background_push.ts";
 import { logErrorToCrashlytics } from "./utils/crash_reports.ts";
+import { takePlace } from "./utils/load_anew.ts";
 import { fetchAhead, loadFile } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
@@ -50,7 +51,9 @@ async function main() {
 
   addFeatures(Object.values(features));
   listenForAlerts(deviceNotices);
-  const { entries } = the("DrawerPageState");
+  const shell = the("DrawerPageState");
+  shell.lastPlace = takePlace();
+  const { entries } = shell;
   entries.listen();
   const asked = takeQuickAction();
   if (asked !== null) unawaited(entries.openLink(asked), "quick action");

@@ -7,6 +7,7 @@ import { platform } from "../platform/platform.ts";
 import { clock } from "../utils/clock.ts";
 import { ConnectivityHandler } from "../utils/connectivity/connectivity_handler.ts";
 import { DialogQueue } from "../utils/dialog_queue.ts";
+import type { Place } from "../utils/load_anew.ts";
 import { errorText, log } from "../utils/log.ts";
 import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
@@ -58,6 +59,8 @@ export class DrawerPageState {
   given: Partial<Record<DrawerSection, object>> = {};
   isLoaded = false;
   drawerOpen = false;
+  /** Where the player was when the app had to load anew. */
+  lastPlace: Place | null = null;
   /** Completes once settings and player are known: everything that is routed into the app waits for it. */
   readonly settingsLoaded: Promise<void>;
   readonly entries = new EntryRouter(this);
@@ -180,10 +183,15 @@ export class DrawerPageState {
       this.openSection("settings");
       return;
     }
+    const browser = find("WebViewProvider");
+    if (this.lastPlace) {
+      this.openSection(this.lastPlace.section);
+      if (browser && this.lastPlace.inBrowser) browser.browserShowInForeground = true;
+      return;
+    }
     const start = launchSection(await prefs.getDefaultSection());
     const section = DrawerSection.fromId(start);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
-    const browser = find("WebViewProvider");
     if (!browser || (start !== "browser" && start !== "browser_full")) return;
     if (start === "browser_full") browser.setCurrentUiMode("fullScreen");
     browser.browserShowInForeground = true;

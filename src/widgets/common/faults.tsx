@@ -1,5 +1,6 @@
 import Modal from "@mui/material/Modal";
 import { useEffect } from "react";
+import { loadAnew } from "../../utils/load_anew.ts";
 import { FileFault, hostAnswers } from "../../utils/load_file.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -39,7 +40,7 @@ export function FaultNote({ fault }: { fault: Fault }) {
           Try again
         </button>
         {needsFreshPage && (
-          <button type="button" onClick={() => location.reload()}>
+          <button type="button" onClick={loadAnew}>
             Load the app anew
           </button>
         )}
@@ -54,7 +55,7 @@ export function FaultBar({ fault, text }: { fault: Fault; text: string }) {
   return (
     <div className="k-lost k-fault" role="alert">
       {text}
-      <button type="button" onClick={() => location.reload()}>
+      <button type="button" onClick={loadAnew}>
         Load the app anew
       </button>
     </div>
@@ -67,7 +68,7 @@ export const FaultCover = ({ error }: { error: unknown }) => (
     <div>
       <h1>Something went wrong</h1>
       <p>{errorText(error)}</p>
-      <button type="button" onClick={() => location.reload()}>
+      <button type="button" onClick={loadAnew}>
         Load the app anew
       </button>
     </div>

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import type { PageLink } from "../../platform/page_link.ts";
+import { loadAnew } from "../../utils/load_anew.ts";
 
 /** Says what keeps the page from working; nothing while all is well. */
 export function LinkNotice({ link }: { link: PageLink }) {
@@ -9,7 +10,7 @@ export function LinkNotice({ link }: { link: PageLink }) {
   );
   if (state === "open" || state === "connecting") return null;
   if (state === "restarted") {
-    location.reload();
+    loadAnew();
     return null;
   }
   if (state === "lost") {
