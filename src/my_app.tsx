@@ -87,7 +87,8 @@ const Layout = observer(() => {
 
   useEffect(() => {
     const load = async () => {
-      await browser?.restorePreferences();
+      // Before anything is drawn: start values would show, and act, for a moment.
+      await Promise.all([the("SettingsProvider").loaded, browser?.restorePreferences()]);
       await find("NativeUserProvider")?.loadPreferences();
       await find("NativeAuthProvider")?.loadPreferences();
     };

@@ -11,10 +11,10 @@ export function createStorage(context: HostContext): StorageWatch {
   return {
     tell: async () => tell(storageState.value),
     async keepUnreadable(name, text) {
-      const path = pathInside(join(context.folder, "documents", "unreadable"), `${name}.txt`);
+      const path = pathInside(join(context.folder, "documents", "backup"), `${name}.txt`);
       const before = Buffer.from((await readIfThere(path)) ?? []).toString("utf8");
       if (before.includes(text)) return;
-      await replaceFile(path, `${before}${text}\n`);
+      await replaceFile(path, before ? `${before}\n${text}` : text);
       tellUnreadable(path);
     },
     async forgetUnreadable() {

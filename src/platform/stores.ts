@@ -15,7 +15,7 @@ export interface StorageState {
 export interface StorageWatch {
   /** Has the state told now, as at each change of it: the event "storage". */
   tell(): Promise<void>;
-  /** Puts a text that can't be read aside, before anything replaces it: by hand much of it may still be saved. */
+  /** Adds a text that can't be read to "backup/NAME.txt" of the documents, unless it is there. */
   keepUnreadable(name: string, text: string): Promise<void>;
   /** The player has heard of it. */
   forgetUnreadable(): Promise<void>;

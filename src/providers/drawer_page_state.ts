@@ -158,7 +158,7 @@ export class DrawerPageState {
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);
     }
-    await this._step("settings", () => the("SettingsProvider").loadPreferences());
+    await this._step("settings", () => the("SettingsProvider").loaded);
     await this._step("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
     // The stored player is there at once; only the refresh from the game may take long.
     await this._step("player", () => atMost(the("UserController").loadPreferences(), longestWaitMs));

@@ -144,6 +144,17 @@ test("what the player sets while the load is under way stays", async () => {
   expect(settings.highlightChat).toBe(false);
 });
 
+test("a list that is changed before it was loaded keeps what was stored, also what can't be read of it", async () => {
+  await platform.settings.put("kuvo_showCases", ["old"]);
+  await platform.settings.put("kuvo_fullLockedTabsNavigationExceptions", '[["a","b"],["broken",1]]');
+  settings.addShowCase("new");
+  settings.addLockedTabNavigationException("c", "d");
+  await vi.waitFor(async () => expect(await stored("kuvo_showCases")).toEqual(["old", "new"]));
+  expect(await stored("kuvo_fullLockedTabsNavigationExceptions")).toBe('[["a","b"],["c","d"]]');
+  const aside = await platform.files.read("documents", "backup/tab_lock_exceptions_unreadable.txt");
+  expect(new TextDecoder().decode(aside!)).toBe('["broken",1]');
+});
+
 test("lists are written whole, and read back after a restart", async () => {
   await load({ kuvo_fullLockedTabsNavigationExceptions: "[]" });
   settings.setFriendlyFactions([

@@ -82,6 +82,15 @@ export class SettingsProvider extends Settings {
   /** The back gesture on a page over a section. */
   readonly goBackRequests = new Broadcast<true>();
 
+  private _loading: Promise<void> | undefined;
+  private _isLoaded = false;
+
+  /** Resolves once the stored settings are here: whoever shows or uses them waits for it. */
+  get loaded(): Promise<void> {
+    this._loading ??= this.loadPreferences();
+    return this._loading;
+  }
+
   /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */
   async loadPreferences() {
     this._changed.clear();
@@ -108,6 +117,7 @@ export class SettingsProvider extends Settings {
     runInAction(() => {
       for (const [field, value] of loaded) if (!this._changed.has(field)) this._values[field] = value;
     });
+    this._isLoaded = true;
     runFlags.debugMessagesEnabled = this.debugMessages;
     unawaited(platform().hand.allowRotation(this.allowScreenRotation), "screen rotation");
   }
@@ -137,18 +147,25 @@ export class SettingsProvider extends Settings {
     unawaited(prefs.setTargetFinderSectionEnabled(enabled), "target finder section");
   }
 
+  /** A change of a list counts on top of the stored one, which may still be on its way. */
+  private _edit<F extends Field>(field: F, change: (now: Held<F>) => Held<F>) {
+    const edit = () => this._keep(field, change(this._values[field] as Held<F>));
+    if (this._isLoaded) edit();
+    else unawaited(this.loaded.then(edit), field);
+  }
+
   addShowCase(id: string) {
-    this._keep("showCases", [...this.showCases, id]);
+    this._edit("showCases", (shown) => [...shown, id]);
   }
   clearShowCases() {
     this._keep("showCases", []);
   }
 
   addLockedTabNavigationException(first: string, second: string) {
-    this._keep("lockedTabsNavigationExceptions", [...this.lockedTabsNavigationExceptions, [first, second]]);
+    this._edit("lockedTabsNavigationExceptions", (pairs) => [...pairs, [first, second]]);
   }
   removeLockedTabNavigationException(index: number) {
-    this._keep("lockedTabsNavigationExceptions", this.lockedTabsNavigationExceptions.toSpliced(index, 1));
+    this._edit("lockedTabsNavigationExceptions", (pairs) => pairs.toSpliced(index, 1));
   }
 
   changeAllowScreenRotation(allowed: boolean) {

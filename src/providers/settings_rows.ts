@@ -2,11 +2,12 @@
 import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_setting.ts";
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
-import { type Kind, listOf, text } from "../models/record.ts";
+import { listOf, text } from "../models/record.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
-import { asList, readJson, writeJson } from "../utils/exact_json.ts";
+import { writeJson } from "../utils/exact_json.ts";
 import { plainAccess, prefs } from "../utils/prefs.ts";
 import { type SettingKey, type SettingType, settings } from "../utils/prefs_table.ts";
+import { readStoredList } from "../utils/stored_list.ts";
 
 /** The in-app browser or the system's. */
 export type BrowserSetting = "app" | "external";
@@ -52,19 +53,6 @@ function choice<T extends string, S extends string>(
 
 const nerveBarSources: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
 
-/** The entries of a stored JSON list. One that can't be read is left out: it must not cost the player the others. */
-function entriesOf<T>(text: string, kind: Kind<T>): T[] {
-  const entries = text === "" ? [] : (asList(readJson(text)) ?? []);
-  return entries.flatMap((entry) => {
-    try {
-      const read = kind.read(entry);
-      return read === undefined ? [] : [read];
-    } catch {
-      return [];
-    }
-  });
-}
-
 export const rows = {
   lastAppUse: row("kuvo_lastAppUse", "updateLastUsed"),
   currentBrowser: choice<BrowserSetting, "changeBrowser">(
@@ -105,7 +93,8 @@ export const rows = {
   ),
   lockedTabsNavigationExceptions: own<string[][], null>(
     [],
-    async () => entriesOf(await prefs.getLockedTabsNavigationExceptions(), listOf(text)),
+    async () =>
+      readStoredList("tab_lock_exceptions_unreadable", await prefs.getLockedTabsNavigationExceptions(), listOf(text)),
     (pairs) => prefs.setLockedTabsNavigationExceptions(writeJson(pairs)),
     null,
   ),
@@ -160,7 +149,7 @@ export const rows = {
   ovikStatsEnabledStatus: row("kuvo_ovikStatsEnabledStatus", "ovikStatsEnabledStatus", 0),
   friendlyFactions: own<FriendlyFaction[], "setFriendlyFactions">(
     [],
-    async () => entriesOf(await prefs.getFriendlyFactions(), FriendlyFaction),
+    async () => readStoredList("friendly_factions_unreadable", await prefs.getFriendlyFactions(), FriendlyFaction),
     (factions) => prefs.setFriendlyFactions(writeJson(factions.map(FriendlyFaction.toJson))),
     "setFriendlyFactions",
   ),

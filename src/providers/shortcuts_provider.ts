@@ -2,13 +2,11 @@ import { action, isObservable, makeAutoObservable, observableRef, runInAction } 
 import { the } from "../config/registry.ts";
 import { Shortcut, type ShortcutLook } from "../models/shortcuts/shortcut.ts";
 import { stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
-import { logErrorToCrashlytics } from "../utils/crash_reports.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
-import { errorText } from "../utils/log.ts";
-import { logToUser } from "../utils/log_to_user.ts";
 import { gameUrl } from "../utils/open_link.ts";
 import { prefs } from "../utils/prefs.ts";
 import { typedAddress } from "../utils/secure_address.ts";
+import { readableOf } from "../utils/stored_list.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 const black = 0xff000000;
@@ -140,16 +138,7 @@ export class ShortcutsProvider {
     const texts = await prefs.getActiveShortcutsList();
     this._stored = texts.join("\n");
     const all = configureStockShortcuts();
-    const active = new Set<Shortcut>();
-    for (const text of texts) {
-      try {
-        for (const shortcut of restored(text, all)) active.add(shortcut);
-      } catch (error) {
-        const stack = error instanceof Error ? error.stack : undefined;
-        logErrorToCrashlytics("KUVO Crash at Shortcuts initialization", error, stack);
-        logToUser(`KUVO Error at Shortcuts initialization: ${errorText(error)}, ${stack}`);
-      }
-    }
+    const active = new Set((await readableOf("shortcuts_unreadable", texts, (text) => restored(text, all))).flat());
     runInAction(() => {
       this.shortcutTile = tile;
       this.shortcutMenu = menu;

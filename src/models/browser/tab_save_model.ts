@@ -1,5 +1,4 @@
-import { asList, JsonObject, readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { errorText, log } from "../../utils/log.ts";
+import { writeJson } from "../../utils/exact_json.ts";
 import { bool, type Field, int, lenient, listOf, maybe, or, type RecordOf, record, text } from "../record.ts";
 
 /** Stored files carry this key without a value. */
@@ -28,14 +27,3 @@ export type TabsSave = RecordOf<typeof TabsSave>;
 
 export const tabSaveModelToJson = (tabs: readonly TabsSave[]): string =>
   writeJson({ tabsSave: tabs.map(TabsSave.toJson) });
-
-/** What can't be read is left out: the browser opens with the rest. */
-export function tabSaveModelFromJson(saved: string): TabsSave[] {
-  try {
-    const entries = asList(readJsonObject(saved).get("tabsSave")) ?? [];
-    return entries.filter((entry) => entry instanceof JsonObject).map(TabsSave.fromJson);
-  } catch (error) {
-    log(`The saved tabs can't be read: ${errorText(error)}`);
-    return [];
-  }
-}

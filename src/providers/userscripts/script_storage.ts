@@ -61,14 +61,4 @@ export const scriptStorage = {
       logErrorToCrashlytics(`UserScriptsProvider: Kuvo error writing backup file. Error: ${errorText(error)}`, error);
     }
   },
-
-  /** What can't be read is put aside before anything replaces it: by hand much of it may still be saved. */
-  async keepUnreadable(name: "list" | "backup", text: string | null) {
-    if (text === null) return;
-    try {
-      await platform().files.write("documents", `backup/userscripts_unreadable_${name}.txt`, text);
-    } catch (error) {
-      note(`Unreadable scripts could not be put aside: ${errorText(error)}`);
-    }
-  },
 };

@@ -276,10 +276,12 @@ test("the first start brings the examples; updates are found; a failed download 
   game = await startSandbox({ stateFolder: join(folder, "game") });
   platform = await testPlatform({ folder, game });
   runFlags.firstRunThisInstall = true;
-  const scripts = await loaded();
+  // This start ends before a single example is here.
+  await loaded({ settleMs: 60_000 });
+  runFlags.firstRunThisInstall = false;
+  const scripts = await restart();
   await vi.waitFor(() => expect(scripts.userScriptList).toHaveLength(5));
   await stored(scripts);
-  runFlags.firstRunThisInstall = false;
   expect(names(await restart())).toEqual(names(scripts));
 
   const [first, second] = scripts.userScriptList;

@@ -7,6 +7,7 @@ import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } fr
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
+import { keepUnreadable } from "../../utils/stored_list.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
@@ -134,13 +135,14 @@ export class UserScriptsProvider {
     }
 
     note("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
-    await scriptStorage.keepUnreadable("list", await prefs.getUserScriptsList());
+    const unreadable = await prefs.getUserScriptsList();
+    if (unreadable !== null) await keepUnreadable("userscripts_unreadable_list", unreadable);
     const backup = await scriptStorage.readBackup();
     if (backup !== null) {
       try {
         this._take(readScripts(backup), "loadPreferencesAndScripts-backup");
       } catch (error) {
-        await scriptStorage.keepUnreadable("backup", backup);
+        await keepUnreadable("userscripts_unreadable_backup", backup);
         throw error;
       }
       await scriptStorage.write(this._asJson());
@@ -150,16 +152,12 @@ export class UserScriptsProvider {
     }
 
     if (fault) throw fault;
-    if (runFlags.firstRunThisInstall) {
-      note("📜 First app run detected (and no backup found), loading default scripts");
+    // The first start may have been cut short before the examples were there.
+    if (runFlags.firstRunThisInstall || this.scriptsFirstTime) {
+      note("📜 No scripts were ever stored, loading default scripts");
       this._take([], "");
       // The first screen doesn't wait for downloads.
       unawaited(this.addDefaultScripts(), "example scripts");
-    } else if (this.scriptsFirstTime) {
-      note("📜 User never visited scripts section, initializing empty list");
-      this._take([], "");
-      // Stored, so that the next start finds it at once instead of looking for it five times.
-      unawaited(this._save(), "scripts");
     } else {
       throw new Error("Kuvo error in loadPreferencesAndScripts. Scripts are null after app update.");
     }
@@ -406,7 +404,8 @@ export class UserScriptsProvider {
     const failed = urls.filter((_, n) => !fetched[n]!.script);
     const removed = overwriteExisting ? this._removeExamples(failed) : 0;
     const added = this._addAll(scripts, "addDefaultScripts");
-    if (added + removed > 0) await this._save();
+    // Without any examples, the next start finds the empty list at once instead of looking for it five times.
+    if (added + removed > 0 || urls.length === 0) await this._save();
     return { added, failed: failed.length, removed };
   }
 

@@ -2,7 +2,7 @@ import { runInAction, when } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { TabDetails } from "../../models/browser/tab_details.ts";
-import { tabSaveModelFromJson, tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
+import { tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
@@ -15,7 +15,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { assessNativeAuth } from "./native_login_check.ts";
-import { newTabOf, savedForm } from "./saved_tabs.ts";
+import { newTabOf, savedForm, tabSaveModelFromJson } from "./saved_tabs.ts";
 import { restoreSession } from "./session_cookie.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
@@ -466,7 +466,7 @@ export class BrowserTabs extends BrowserSettings {
     const { initUrl, isChainingBrowser, chainingPayload } = screen;
     let tab: NewTab = { url: initUrl, isChainingBrowser, chainingPayload };
     if (screen.recallLastSession) {
-      const [saved] = tabSaveModelFromJson(await prefs.getWebViewMainTab());
+      const [saved] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
       tab = saved ? newTabOf(saved) : {};
     }
     await assessNativeAuth(tab.url ?? gameUrl(""));
@@ -476,7 +476,7 @@ export class BrowserTabs extends BrowserSettings {
   /** Second step: the other tabs, then the one that was on screen, unless the player went elsewhere meanwhile. */
   async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
     const session = this._session;
-    const saved = tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
+    const saved = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
     const lastActive = await prefs.getWebViewLastActiveTab();
     await this._mainTab();
     if (session !== this._session || this.tabsRestored) return;

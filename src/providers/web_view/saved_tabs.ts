@@ -1,5 +1,9 @@
 import type { TabDetails } from "../../models/browser/tab_details.ts";
-import type { TabsSave } from "../../models/browser/tab_save_model.ts";
+import { TabsSave } from "../../models/browser/tab_save_model.ts";
+import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
+import { keepUnreadable, readableOf } from "../../utils/stored_list.ts";
+
+const unreadable = "tabs_unreadable";
 
 /** The main tab is saved without its lock, name and last use. */
 type Saved = Pick<TabDetails, "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"> &
@@ -27,3 +31,15 @@ export const newTabOf = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave) =
   pageTitle: pageTitle ?? undefined,
   chatRemovalActive: chat,
 });
+
+/** The browser opens with what can be read. */
+export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
+  let entries: JsonValue[];
+  try {
+    entries = readJsonObject(saved).list("tabsSave", []);
+  } catch {
+    await keepUnreadable(unreadable, saved);
+    return [];
+  }
+  return readableOf(unreadable, entries, TabsSave.read);
+}
