@@ -8,8 +8,7 @@ import { secureAddress } from "../../../utils/secure_address.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
-import type { PageModule } from "./page_module.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 
 /** One file on its way to the player. */
 export class Transfer {
@@ -39,7 +38,7 @@ export class Transfer {
 }
 
 /** Files that the page gives to the player. Images are shown, as they would be without the site's wish to save them. */
-export function downloadsModule(page: WebViewFullState): PageModule {
+export function downloadsModule(page: ToolPage): PageModule {
   return {
     onEvent(event) {
       if (event.is !== "download") return;
@@ -146,7 +145,7 @@ const escaped = (text: string) =>
   text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
 /** An image alone, in the middle of the page. */
-async function loadImageWithBackground(page: WebViewFullState, url: string) {
+async function loadImageWithBackground(page: ToolPage, url: string) {
   const color = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>

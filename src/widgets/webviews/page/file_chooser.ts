@@ -1,9 +1,8 @@
 import { platform } from "../../../platform/platform.ts";
-import type { PageModule } from "./page_module.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 
 /** A field of the page wants files: the player chooses them on the device in their hand. */
-export function fileChooserModule(page: WebViewFullState): PageModule {
+export function fileChooserModule(page: ToolPage): PageModule {
   return {
     async onEvent(event) {
       if (event.is !== "chooseFiles") return;

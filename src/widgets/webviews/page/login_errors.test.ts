@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import { setToaster } from "../../../utils/toasts.ts";
 import { LoginErrors } from "./login_errors.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { ToolPage } from "./page_module.ts";
 
 const form = { refused: false, tooMany: false, form: true };
 const granted = { success: true, retryable: false, authUrl: "https://a.test/auth?once=1" };
@@ -27,7 +27,7 @@ beforeEach(async () => {
   register("NativeUserProvider", { playerLastLoginMethod: "password", playerSToken: "t" } as never);
   register("NativeAuthProvider", auth as never);
   register("WebViewProvider", { autoLoginAttempts: 0, browserShowInForeground: true } as never);
-  logins = new LoginErrors(page as unknown as WebViewFullState);
+  logins = new LoginErrors(page as unknown as ToolPage);
 });
 afterEach(async () => {
   vi.useRealTimers();

@@ -3,8 +3,7 @@ import { hasNativeLogin } from "../../../providers/web_view/native_login_check.t
 import { clock } from "../../../utils/clock.ts";
 import { keepOutOfLogs } from "../../../utils/log.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
-import type { PageModule } from "./page_module.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 
 const tellEveryMs = 5000;
 const settledAfterMs = 4000;
@@ -33,10 +32,10 @@ const notAtAll =
 
 /** Tells why the game refused the login that the app knows, and logs in again where the game lost it. */
 export class LoginErrors {
-  private readonly _page: WebViewFullState;
+  private readonly _page: ToolPage;
   private _lastAttemptMs = 0;
 
-  constructor(page: WebViewFullState) {
+  constructor(page: ToolPage) {
     this._page = page;
   }
 
@@ -80,4 +79,4 @@ export class LoginErrors {
   }
 }
 
-export const loginModule = (page: WebViewFullState): PageModule => ({ onLoadStop: () => page.logins.assess() });
+export const loginModule = (page: ToolPage): PageModule => ({ onLoadStop: () => page.assessErrorCases?.() });

@@ -4,8 +4,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { gameUrl } from "../../../utils/open_link.ts";
 import { pageScript } from "../../../utils/page_script.ts";
 import { addPageHandler } from "../handlers/page_rights.ts";
-import type { PageModule } from "./page_module.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 
 const name = "KUVO_openProfileInNewTab";
 
@@ -39,7 +38,7 @@ export function addMiniProfileHandler(controller: WebViewController) {
 }
 
 /** Profiles that are opened from a mini profile get a tab of their own, when the player has that on. */
-export function miniProfileModule(page: WebViewFullState): PageModule {
+export function miniProfileModule(page: ToolPage): PageModule {
   return {
     async onLoadStop() {
       if (!page.isOnGame || !the("SettingsProvider").hitInMiniProfileOpensNewTab) return;

@@ -1,12 +1,41 @@
+import type { ComponentType } from "react";
+import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+
+/** A tab's page as its modules know it. What can change is observable. */
+export interface ToolPage extends WebViewPage {
+  /** None until the engine has the view. */
+  readonly controller: WebViewController | null;
+  readonly isOnGame: boolean;
+  /** 0 to 1. */
+  readonly progress: number;
+  readonly chainingMode: boolean;
+  load(url: string): void;
+  reload(): Promise<void>;
+  setChatRemoval(active: boolean): void;
+  setBackButton(closesBrowser: boolean): void;
+}
+
+/** A tool that the player sees above or below the page. */
+export interface PagePanel {
+  /** "bar": next to the page's own bar, wherever the player has that. */
+  at: "top" | "bar" | "bottom";
+  View: ComponentType;
+}
 
 /**
  * One concern of a tab's page: its panels, its fixes, chaining, downloads. Each has a file of its own and joins in at the
- * moments of a page load; the list in `page_modules.ts` is also their order. A moment that fails is logged and the next
- * module goes on.
+ * moments of a page load; the list in `page_modules.ts` is also the order of moments, panels and icons. A moment that
+ * fails is logged and the next module goes on.
  */
 export interface PageModule {
+  /** Its panel and its icon show only on pages for which this holds; without it, on all. */
+  isFor?(url: string): boolean;
+  panel?: PagePanel;
+  /** In the page's bar. */
+  Icon?: ComponentType;
+
   /** The page begins to change; its content is still the old or an empty one. */
   onLoadStart?(url: string): void | Promise<void>;
   /** 0 to 100. */
@@ -19,7 +48,11 @@ export interface PageModule {
   onResource?(resource: { url: string; initiatorType: string }): void;
   /** What else the engine tells: files that the page gives or wants. */
   onEvent?(event: WebViewEvent): void | Promise<void>;
+  /** The player left the browser for the app. */
+  onBrowserClosed?(): void | Promise<void>;
+  /** The page has the whole screen from now on. */
+  onFullScreen?(): void | Promise<void>;
   dispose?(): void;
 }
 
-export type MakePageModule = (page: WebViewFullState) => PageModule;
+export type MakePageModule = (page: ToolPage) => PageModule;

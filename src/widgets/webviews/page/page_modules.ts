@@ -1,4 +1,4 @@
-import { chatModule } from "./chat.ts";
+import { chatModule } from "./chat.tsx";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { loginModule } from "./login_errors.ts";

@@ -1,42 +1,45 @@
-import { mdiChat, mdiChatRemove, mdiRefresh } from "@mdi/js";
+import { mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { Guard } from "../../common/guard.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
+import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 /** What the player can do with the page at hand. */
 export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
   <>
-    {the("WebViewProvider").chatRemovalEnabledGlobal && <HideChat page={page} />}
+    {page.tools.map(
+      ({ place, Icon }) =>
+        Icon && (
+          <Guard key={place} name="page tool" fallback={() => null}>
+            <Icon />
+          </Guard>
+        ),
+    )}
     {the("SettingsProvider").browserRefreshMethod !== "pull" && (
       <IconButton path={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
     )}
   </>
 ));
 
-/** A long press also decides for new tabs. */
-const HideChat = observer(({ page }: { page: WebViewFullState }) => {
-  const hidden = page.chatRemovalActive;
-  const change = (asDefault: boolean) => {
-    const browser = the("WebViewProvider");
-    unawaited(page.runScript(hidden ? showChats : hideChats), "chat");
-    page.setChatRemoval(!hidden);
-    browser.reportChatRemovalChange(!hidden, asDefault);
-    browser.verticalMenuClose();
-    if (!asDefault) return;
-    if (hidden) showToast({ text: "Default chat hide disabled", seconds: 2 });
-    else showToast({ text: "Default chat hide enabled (new tabs)", color: toastColors.blue, seconds: 2 });
-  };
+/** The app's tools above or below a page; they are dark in every theme. In full screen the player may not want them. */
+export const PagePanels = observer(({ page, at }: { page: WebViewFullState; at: readonly PagePanel["at"][] }) => {
+  const isFull = the("WebViewProvider").currentUiMode === "fullScreen";
+  if (isFull && the("SettingsProvider").fullScreenRemovesWidgets) return null;
+  const panels = page.tools.filter(({ panel }) => panel && at.includes(panel.at));
+  if (panels.length === 0) return null;
   return (
-    <IconButton
-      path={hidden ? mdiChatRemove : mdiChat}
-      color={hidden ? "#ffa726" : undefined}
-      label={hidden ? "Show the chat" : "Hide the chat"}
-      onTap={() => change(false)}
-      onLongPress={() => change(true)}
-    />
+    <div className="k-panels" data-theme="extraDark">
+      {panels.map(({ place, panel }) => {
+        const View = panel!.View;
+        return (
+          <Guard key={place} name="panel" fallback={() => null}>
+            <View />
+          </Guard>
+        );
+      })}
+    </div>
   );
 });

@@ -3,11 +3,10 @@ import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { prefs } from "../../../utils/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule } from "./page_module.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 
 /** Keeps the game's login for the next start. */
-export function sessionModule(page: WebViewFullState): PageModule {
+export function sessionModule(page: ToolPage): PageModule {
   return {
     async onLoadStop() {
       if (!page.isOnGame || !the("SettingsProvider").restoreSessionCookie) return;
@@ -19,7 +18,7 @@ export function sessionModule(page: WebViewFullState): PageModule {
 }
 
 /** The game's website follows the theme that the player chose in the app: the page on screen at once, else the next one. */
-export function themeModule(page: WebViewFullState): PageModule {
+export function themeModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
   const follow = async () => {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;

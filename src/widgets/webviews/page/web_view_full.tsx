@@ -22,7 +22,7 @@ import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { lowBarHeight, stripHeight } from "../screen/sizes.ts";
 import { isAttackPage } from "./attack_page.ts";
-import { PageTools } from "./page_tools.tsx";
+import { PagePanels, PageTools } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -48,9 +48,11 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
     <div className="k-web">
       {appBarTop && bar}
       {loadBarBrowser && <LoadBar page={page} />}
+      <PagePanels page={page} at={appBarTop ? ["top", "bar"] : ["top"]} />
       <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
         <Picture page={page} shown={shown} />
       </div>
+      <PagePanels page={page} at={appBarTop ? ["bottom"] : ["bar", "bottom"]} />
       {!appBarTop && bar}
       {tabsLowest && lowBar}
       {strip}

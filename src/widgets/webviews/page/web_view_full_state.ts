@@ -1,9 +1,9 @@
-import { makeAutoObservable } from "mobx";
+import { makeAutoObservable, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../../models/browser/browser_refresh_setting.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
-import type { WebViewFull, WebViewPage } from "../../../models/browser/web_view_page.ts";
+import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { HitResult, ViewSettings, WebViewEvent } from "../../../platform/web_views.ts";
@@ -22,7 +22,7 @@ import { LoginErrors } from "./login_errors.ts";
 import { heldThing } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { addPageHandlers } from "./page_handlers.ts";
-import type { PageModule } from "./page_module.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 import { pageModules } from "./page_modules.ts";
 import { pageTitleOf, readTitleScript } from "./page_title.ts";
 import { Visits } from "./visits.ts";
@@ -43,10 +43,10 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-type Private = "_modules" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
+type Private = "_modules" | "_stops" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
-export class WebViewFullState implements WebViewPage {
+export class WebViewFullState implements ToolPage {
   readonly widget: WebViewFull;
   /** None until the engine has the view; whoever needs it does nothing until then. */
   controller: WebViewController | null = null;
@@ -73,6 +73,7 @@ export class WebViewFullState implements WebViewPage {
   readonly logins = new LoginErrors(this);
   readonly visits: Visits;
   private readonly _modules: readonly PageModule[];
+  private readonly _stops: readonly (() => void)[];
   private _scroll = { x: 0, y: 0 };
   private _scrollRestorePending = false;
   private _disposed = false;
@@ -99,6 +100,7 @@ export class WebViewFullState implements WebViewPage {
         visits: false,
         firstLoadStopped: false,
         _modules: false,
+        _stops: false,
         _scroll: false,
         _scrollRestorePending: false,
         _disposed: false,
@@ -106,7 +108,26 @@ export class WebViewFullState implements WebViewPage {
       },
       { autoBind: true },
     );
+    const browser = the("WebViewProvider");
+    this._stops = [
+      reaction(
+        () => browser.isOnScreen,
+        (isOn) => isOn || this._each((module) => module.onBrowserClosed?.()),
+      ),
+      reaction(
+        () => browser.currentUiMode === "fullScreen",
+        (isFull) => isFull && this._each((module) => module.onFullScreen?.()),
+      ),
+    ];
     unawaited(this._start(takeOver), "web view");
+  }
+
+  /** What the modules show on the page at hand, each with its place among all. */
+  get tools() {
+    return this._modules.flatMap((module, place) => {
+      if (module.isFor?.(this.currentUrl) === false) return [];
+      return [{ place, Icon: module.Icon, panel: module.panel }];
+    });
   }
 
   get isMounted() {
@@ -245,6 +266,7 @@ export class WebViewFullState implements WebViewPage {
     this._disposed = true;
     clearTimeout(this._watchdog);
     this.visits.dispose();
+    for (const stop of this._stops) stop();
     for (const module of this._modules) module.dispose?.();
     this.controller?.dispose();
     this.controller = null;

@@ -1,0 +1,35 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { observable } from "mobx";
+import { beforeEach, expect, test } from "vitest";
+import { clearRegistry, register } from "../../../config/registry.ts";
+import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
+import { chatModule } from "./chat.tsx";
+import { testPage } from "./testing.ts";
+
+const browser = observable({ chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] as boolean[] });
+
+beforeEach(() => {
+  clearRegistry();
+  Object.assign(browser, { chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] });
+  const reportChatRemovalChange = (hidden: boolean) => browser.reports.push(hidden);
+  register("WebViewProvider", Object.assign(browser, { reportChatRemovalChange, verticalMenuClose() {} }) as never);
+});
+
+test("the icon hides the game's chat and brings it back; each load hides it again", async () => {
+  const { page, ran } = testPage();
+  const chat = chatModule(page);
+  const Icon = chat.Icon!;
+  render(<Icon />);
+  await chat.onLoadStop?.("");
+  expect(ran).toEqual([]);
+  fireEvent.click(screen.getByRole("button", { name: "Hide the chat" }));
+  await chat.onLoadStop?.("");
+  expect(ran).toEqual([hideChats, hideChats]);
+  fireEvent.click(screen.getByRole("button", { name: "Show the chat" }));
+  expect(ran.at(-1)).toBe(showChats);
+  expect(browser.reports).toEqual([true, false]);
+  act(() => {
+    browser.chatRemovalEnabledGlobal = false;
+  });
+  expect(screen.queryByRole("button")).toBeNull();
+});

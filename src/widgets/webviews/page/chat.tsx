@@ -1,0 +1,47 @@
+import { mdiChat, mdiChatRemove } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
+import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "./page_module.ts";
+
+/** A page that hides the game's chat does so again whenever it loads, as soon as the chat is there. */
+export function chatModule(page: ToolPage): PageModule {
+  const hide = async () => {
+    const browser = the("WebViewProvider");
+    const wanted = (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
+    if (wanted) await page.runScript(hideChats);
+  };
+  return {
+    Icon: observer(() => the("WebViewProvider").chatRemovalEnabledGlobal && <HideChat page={page} />),
+    onLoadStart: hide,
+    onProgress: hide,
+    onLoadStop: hide,
+  };
+}
+
+/** A long press also decides for new tabs. */
+const HideChat = observer(({ page }: { page: ToolPage }) => {
+  const hidden = page.chatRemovalActive;
+  const change = (asDefault: boolean) => {
+    const browser = the("WebViewProvider");
+    unawaited(page.runScript(hidden ? showChats : hideChats), "chat");
+    page.setChatRemoval(!hidden);
+    browser.reportChatRemovalChange(!hidden, asDefault);
+    browser.verticalMenuClose();
+    if (!asDefault) return;
+    if (hidden) showToast({ text: "Default chat hide disabled", seconds: 2 });
+    else showToast({ text: "Default chat hide enabled (new tabs)", color: toastColors.blue, seconds: 2 });
+  };
+  return (
+    <IconButton
+      path={hidden ? mdiChatRemove : mdiChat}
+      color={hidden ? "#ffa726" : undefined}
+      label={hidden ? "Show the chat" : "Hide the chat"}
+      onTap={() => change(false)}
+      onLongPress={() => change(true)}
+    />
+  );
+});
