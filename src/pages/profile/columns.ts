@@ -1,6 +1,6 @@
-/** How much of a column each card usually takes. */
-const heights: Record<string, number> = { Status: 3, Travel: 2, Bars: 5, Cooldowns: 3, "Basic Info": 2, Misc: 8 };
-const heightOf = (cards: readonly string[]) => cards.reduce((sum, name) => sum + (heights[name] ?? 1), 0);
+import { cardOf } from "./cards/cards.ts";
+
+const heightOf = (cards: readonly string[]) => cards.reduce((sum, name) => sum + (cardOf(name)?.height ?? 1), 0);
 
 /**
  * The cards in three columns of about one height, in the player's order. It doesn't ask how high they are right now:

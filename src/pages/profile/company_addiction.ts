@@ -1,15 +1,16 @@
-import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { prefs } from "../../utils/prefs.ts";
+import type { Question } from "./cards/card_props.ts";
 
 const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;
 
 /** What addiction costs the player at work. The figure changes once a day, so it is asked for once a game day. */
-export async function companyAddiction({ job, playerId }: OwnProfileExtended): Promise<number | null> {
-  if (!job?.companyId || playerId === null) return null;
+export const companyAddiction: Question<number> = async ({ profile }) => {
+  const playerId = profile?.playerId ?? null;
+  if (!profile?.job?.companyId || playerId === null) return null;
   const now = clock.now();
   if (now < (await prefs.getJobAddictionNextCallTime())) return prefs.getJobAddictionValue();
   const reply = await ApiCallsV1.getCompanyEmployees();
@@ -21,4 +22,4 @@ export async function companyAddiction({ job, playerId }: OwnProfileExtended): P
   await prefs.setJobAdditionValue(addiction);
   await prefs.setJobAddictionNextCallTime((Math.floor(now / dayMs) + 1) * dayMs);
   return addiction;
-}
+};

@@ -1,9 +1,12 @@
 import { the } from "../../config/registry.ts";
+import type { UserOrganizedCrimeResponse } from "../../models/api_v2/user_replies.ts";
 import type { Crime } from "../../models/faction/faction_crimes_model.ts";
 import type { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
+import type { Question } from "./cards/card_props.ts";
 
 /** What the dashboard says about the player's crime in the older crime system. */
 export interface CrimeAdvisory {
@@ -92,3 +95,25 @@ export async function findCrimeAdvisory(events: readonly Event[], timeText: Time
   if (due !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = due;
   return due === 0 || due === settings.oCrimeDisregarded ? none(now) : advisoryOfEvents(due, now, timeText);
 }
+
+/** The player doesn't want to hear of the crime of that time again. */
+export const disregard = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
+export const isDisregarded = ({ ocEventsKnown, ocTime }: CrimeAdvisory): boolean =>
+  ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
+
+interface OwnCrime {
+  /** From the newer crime system. */
+  organizedCrime?: UserOrganizedCrimeResponse;
+  /** From the older one. */
+  advisory?: CrimeAdvisory;
+}
+
+/** The player's organized crime, in whichever of the two systems their faction is. */
+export const ownCrime: Question<OwnCrime> = async ({ profile, events, timeText }, last) => {
+  const settings = the("SettingsProvider");
+  if (!settings.oCrimesEnabled || !profile?.faction?.factionId) return null;
+  if (!last) await settings.checkIfUserIsOnOCv2();
+  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(events, timeText) };
+  const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
+  return organizedCrime ? { organizedCrime } : undefined;
+};

@@ -17,12 +17,12 @@ import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.t
 import { Ghost, Problem } from "../../widgets/common/states.tsx";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import type { CardProps } from "./cards/card_props.ts";
+import { cardNames, cardOf } from "./cards/cards.ts";
 import { HeaderStrip } from "./cards/header_strip.tsx";
-import { sections } from "./cards/sections.ts";
-import { ShortcutsCard } from "./cards/shortcuts_card.tsx";
 import { inColumns } from "./columns.ts";
 import { ProfileFab } from "./profile_fab.tsx";
-import { defaultSections, ProfilePageState } from "./profile_page_state.ts";
+import { ProfilePageState } from "./profile_page_state.ts";
+import { statsHistory } from "./stats_chart_download.ts";
 
 const title = "Did you know?";
 const tour: readonly ShowCase[] = [
@@ -51,7 +51,7 @@ const tourDelayMs = 1000;
 const ProfilePage = observer(() => <Dashboard key={the("UserController").playerId} />);
 
 const Dashboard = observer(() => {
-  const [page] = useState(() => new ProfilePageState());
+  const [page] = useState(() => new ProfilePageState(cardNames));
   const scroll = useRef<HTMLDivElement>(null);
   useLife(page);
   const { loaded, goodData, hideProfileFab, launchBrowser } = page;
@@ -77,7 +77,7 @@ const Dashboard = observer(() => {
               <IconButton
                 path={mdiCog}
                 label="Profile options"
-                onTap={() => unawaited(page.openOptions(), "profile options")}
+                onTap={() => unawaited(page.openOptions(page.answer(statsHistory)?.chart ?? null), "profile options")}
               />
             )}
           </>
@@ -139,11 +139,11 @@ const Cards = observer(({ page }: CardProps) => (
     order={page.sectionOrder}
     top={<HeaderStrip page={page} />}
     card={(name) => {
-      const Section = sections[name];
+      const { View } = cardOf(name) ?? {};
       return (
-        Section && (
+        View && (
           <Guard key={name} name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
-            <Section page={page} />
+            <View page={page} />
           </Guard>
         )
       );
@@ -151,27 +151,25 @@ const Cards = observer(({ page }: CardProps) => (
   />
 ));
 
-/** How many rows each card has before the player opens it, so that little moves when its content arrives. */
-const rowsOf: Record<string, number> = { Status: 3, Bars: 4, Cooldowns: 2, "Basic Info": 2, Misc: 4 };
-
 /** The shape of what comes. The player's shortcuts need nothing from the game. */
 const Fetching = observer(({ page }: CardProps) => {
-  const { sectionOrder, dedicatedTravelCard } = page;
+  const { sectionOrder } = page;
   return (
     <Columns
-      order={sectionOrder.length > 0 ? sectionOrder : defaultSections}
+      order={sectionOrder.length > 0 ? sectionOrder : cardNames}
       top={
         <p className="p-fetching k-quiet" role="status">
           Fetching data...
         </p>
       }
       card={(name) => {
-        if (name === "Shortcuts") return <ShortcutsCard key={name} page={page} />;
-        if (!sections[name] || (name === "Travel" && !dedicatedTravelCard)) return null;
+        const card = cardOf(name);
+        if (!card || card.isShown?.(page) === false) return null;
+        if (card.rows === 0) return <card.View key={name} page={page} />;
         return (
-          <div key={name} className={`p-ghost ${name === "Bars" || name === "Cooldowns" ? "tall" : ""}`}>
+          <div key={name} className={`p-ghost ${card.tall ? "tall" : ""}`}>
             <Card title={name}>
-              <Ghost rows={rowsOf[name] ?? 1} />
+              <Ghost rows={card.rows} />
             </Card>
           </div>
         );

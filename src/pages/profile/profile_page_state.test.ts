@@ -14,8 +14,10 @@ import { UserController } from "../../providers/user_controller.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { setToaster } from "../../utils/toasts.ts";
+import { cardNames } from "./cards/cards.ts";
+import { ownCrime } from "./organized_crimes.ts";
 import { manualPurpose } from "./profile_alerts.ts";
-import { completeOrder, defaultSections, ProfilePageState } from "./profile_page_state.ts";
+import { completeOrder, ProfilePageState } from "./profile_page_state.ts";
 
 let folder: string;
 let game: SandboxInfo;
@@ -153,6 +155,31 @@ test("eight failures leave the page as it was, the ninth shows the game's words,
   instead = undefined;
   await page.fetchApi();
   expect(page.goodData).toBe(true);
+});
+
+test("a card's own question is asked from its first showing on, and the newest answer counts", async () => {
+  await opened();
+  const answers: ((answer?: string) => void)[] = [];
+  const question = vi.fn((_: unknown, last: string | null) => {
+    return new Promise<string | undefined>((done) => answers.push((answer) => done(answer && `${last} ${answer}`)));
+  });
+  expect([page.answer(question), page.answer(question)]).toEqual([null, null]);
+  await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(1));
+  answers[0]!("first");
+  await vi.waitFor(() => expect(page.answer(question)).toBe("null first"));
+  await idle();
+  after(60);
+  await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(2));
+  const anew = page.ask(question, { anew: true });
+  answers[2]!("third");
+  await anew;
+  answers[1]!("second");
+  await idle();
+  expect(page.answer(question)).toBe("null third");
+  const failed = page.ask(question);
+  answers[3]!();
+  await failed;
+  expect(page.answer(question)).toBe("null third");
 });
 
 test("an older reading never hides a newer one, and none counts once the page is gone", async () => {
@@ -319,11 +346,11 @@ test("nothing of a player is left for the next one", async () => {
   // This one's faction still plans its crimes in the older way.
   the("SettingsProvider").playerInOCv2 = true;
   await enter("TobiasFenn");
-  await vi.waitFor(() => expect(page.ocNamedStatusText).toContain("OC will be ready"));
+  await vi.waitFor(() => expect(page.answer(ownCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"));
 });
 
 test("the card order keeps the player's and gains what it lacks", () => {
-  expect(completeOrder([])).toEqual(defaultSections);
-  const stored: string[] = defaultSections.filter((name) => name !== "Travel").toReversed();
-  expect(completeOrder(stored)).toEqual(stored.toSpliced(2, 0, "Travel"));
+  expect(completeOrder([], cardNames)).toEqual(cardNames);
+  const stored: string[] = cardNames.filter((name) => name !== "Travel").toReversed();
+  expect(completeOrder(stored, cardNames)).toEqual(stored.toSpliced(2, 0, "Travel"));
 });

@@ -1,13 +1,12 @@
-import { makeAutoObservable, observableRef, reaction } from "mobx";
+import { makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import type { UserItemMarketResponse } from "../../models/api_v2/market_replies.ts";
-import type { UserOrganizedCrimeResponse, UserVirus } from "../../models/api_v2/user_replies.ts";
+import type { UserVirus } from "../../models/api_v2/user_replies.ts";
 import { BarsStatusCooldownsModel, Basicicons } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
-import type { ZendraEducationModel } from "../../models/education/zendra_education_model.ts";
 import type { Event, OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
+import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -17,29 +16,14 @@ import { openLink } from "../../utils/open_link.ts";
 import { prefs } from "../../utils/prefs.ts";
 import { TimeFormatter } from "../../utils/time_formatter.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { companyAddiction } from "./company_addiction.ts";
+import type { Question } from "./cards/card_props.ts";
 import { freshEvents, savedEvents } from "./events_cache.ts";
-import { findCrimeAdvisory } from "./organized_crimes.ts";
 import { ProfileAlerts } from "./profile_alerts.ts";
-import { type ChartOutcome, downloadStatsChart } from "./stats_chart_download.ts";
 
 const profileSeconds = 20;
 const miscSeconds = 60;
 /** So many failed readings in a row leave the page as it was. */
 const failuresBorne = 8;
-
-export const defaultSections = [
-  "Shortcuts",
-  "Status",
-  "Travel",
-  "Bars",
-  "Cooldowns",
-  "Events",
-  "Messages",
-  "Basic Info",
-  "Misc",
-  "Networth",
-] as const;
 
 const noChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
@@ -55,35 +39,17 @@ export class ProfilePageState {
   events: Event[] = [];
   misc: OwnProfileMisc | null = null;
   miscLoaded = false;
-  /** The game's courses. */
-  education: ZendraEducationModel | null = null;
-  itemMarket: UserItemMarketResponse | null = null;
   virus: UserVirus | null = null;
   /** Null means none, and not that nobody has asked yet. */
   virusKnown = false;
   /** To come or running. */
   rankedWar: RankedWar | null = null;
   warKnown = false;
-  companyAddiction: number | null = null;
-  /** The newer crime system's reply. */
-  organizedCrime: UserOrganizedCrimeResponse | null = null;
-  /** The stats history, or why there is none. Null: not shown. */
-  statsHistory: ChartOutcome | null = null;
-
   /** The first reading is over, however it ended. */
   loaded = false;
   /** False before the first good reading, and again once the game has failed too often. */
   goodData = false;
   error = new ApiError();
-
-  ocTime = new Date(clock.now());
-  ocEventsKnown = false;
-  ocEventsText = "";
-  ocStatusText = "";
-  /** The crime that the player is in, with its name; empty: none. */
-  ocNamedStatusText = "";
-  ocReady = false;
-  ocEventsReady = false;
 
   warnAboutChains = false;
   showHeaderWallet = false;
@@ -109,11 +75,15 @@ export class ProfilePageState {
   private _begun = 0;
   private _applied = 0;
   private _slowWork: Promise<void> | null = null;
-  private _crimeSystemChecked = false;
+  private readonly _cards: readonly string[];
+  private readonly _questions = new Map<Question<unknown>, number>();
+  private readonly _answers = observable.map<Question<unknown>, unknown>([], { deep: false });
   private _stopTicking: (() => void) | undefined;
   private _stopFollowing: (() => void) | undefined;
 
-  constructor() {
+  /** `cards`: the names of all cards in their standard order. */
+  constructor(cards: readonly string[] = []) {
+    this._cards = cards;
     this.alerts = new ProfileAlerts(() => ({
       profile: this.profile,
       misc: this.misc,
@@ -126,12 +96,8 @@ export class ProfilePageState {
       chainModel: observableRef,
       events: observableRef,
       misc: observableRef,
-      education: observableRef,
-      itemMarket: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
-      organizedCrime: observableRef,
-      statsHistory: observableRef,
       error: observableRef,
       sectionOrder: observableRef,
       alerts: false,
@@ -144,7 +110,10 @@ export class ProfilePageState {
       _begun: false,
       _applied: false,
       _slowWork: false,
-      _crimeSystemChecked: false,
+      _cards: false,
+      _questions: false,
+      _answers: false,
+      answer: false,
       _stopTicking: false,
       _stopFollowing: false,
     } as const;
@@ -297,10 +266,8 @@ export class ProfilePageState {
   private _slowUpdate(): Promise<void> {
     this._slowWork ??= Promise.allSettled([
       this.getMiscCardInfo(),
-      this.getStatsChart(),
       this.getRankedWars(),
-      this._getCompanyAddiction(),
-      this.getFactionCrimes(),
+      ...[...this._questions.keys()].map((question) => this.ask(question)),
     ]).then((outcomes) => {
       this._slowWork = null;
       for (const outcome of outcomes) {
@@ -312,17 +279,10 @@ export class ProfilePageState {
   }
 
   async getMiscCardInfo() {
-    const [misc, itemMarket, virus, education] = await Promise.all([
-      ApiCallsV2.getUserProfileMisc_v2(),
-      ApiCallsV2.getUserMarketItemsApi_v2(),
-      ApiCallsV2.getUserVirus_v2(),
-      this.education ?? ApiCallsV1.getEducation(),
-    ]);
+    const [misc, virus] = await Promise.all([ApiCallsV2.getUserProfileMisc_v2(), ApiCallsV2.getUserVirus_v2()]);
     if (!this._alive) return;
     if (misc && !(misc instanceof ApiError)) this._set({ misc, miscLoaded: true });
-    if (itemMarket && !(itemMarket instanceof ApiError)) this._set({ itemMarket });
     if (!(virus instanceof ApiError)) this._set({ virus, virusKnown: true });
-    if (!(education instanceof ApiError)) this._set({ education });
   }
 
   /** The war of the player's faction that is to come or running. */
@@ -335,44 +295,27 @@ export class ProfilePageState {
     this._set({ rankedWar: own.find(({ war }) => war && !war.end) ?? null, warKnown: true });
   }
 
-  private async _getCompanyAddiction() {
-    if (!this.profile) return;
-    const addiction = await companyAddiction(this.profile);
-    if (this._alive) this._set({ companyAddiction: addiction });
+  /** The last answer to a card's own question, which is asked from when the card first shows, once a minute. */
+  answer<T>(question: Question<T>): T | null {
+    const one = question as Question<unknown>;
+    if (!this._questions.has(one)) {
+      this._questions.set(one, 0);
+      // Not while the card is being drawn.
+      queueMicrotask(() => unawaited(this.ask(question), "dashboard"));
+    }
+    return (this._answers.get(one) as T | undefined) ?? null;
   }
 
-  /** Downloads the stats history, or shows the saved one while it is fresh. `anew`: also after a refusal. */
-  async getStatsChart({ anew = false } = {}) {
-    const statsHistory = await downloadStatsChart(anew ? null : this.statsHistory);
-    if (this._alive) this._set({ statsHistory });
-  }
-
-  /** The player's organized crime, in whichever of the two systems their faction is. */
-  async getFactionCrimes() {
-    const settings = the("SettingsProvider");
-    if (!settings.oCrimesEnabled || !this.profile?.faction?.factionId) {
-      this._set({ organizedCrime: null, ocEventsKnown: false, ocStatusText: "", ocNamedStatusText: "" });
-      return;
-    }
-    if (!this._crimeSystemChecked) {
-      this._crimeSystemChecked = true;
-      await settings.checkIfUserIsOnOCv2();
-    }
-    if (settings.playerInOCv2) {
-      const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-      if (organizedCrime && this._alive) {
-        this._set({ organizedCrime, ocEventsKnown: false, ocStatusText: "", ocNamedStatusText: "" });
-      }
-      return;
-    }
-    const advisory = await findCrimeAdvisory(this.events, (time) => this.timeText(time));
-    if (this._alive) this._set(advisory);
-  }
-
-  /** The player doesn't want to hear of this crime again. */
-  disregardCrimeCallback() {
-    this._set({ ocEventsKnown: false, ocEventsText: "" });
-    the("SettingsProvider").changeOCrimeDisregarded(this.ocTime.getTime());
+  /** Asks it now. `anew`: as if for the first time. */
+  async ask<T>(question: Question<T>, { anew = false } = {}) {
+    if (!this._alive || !this.profile) return;
+    const one = question as Question<unknown>;
+    const number = (this._questions.get(one) ?? 0) + 1;
+    this._questions.set(one, number);
+    const answer = await question(this, anew ? null : this.answer(question));
+    // A slow one never hides a newer.
+    if (answer === undefined || !this._alive || this._questions.get(one) !== number) return;
+    runInAction(() => this._answers.set(one, answer));
   }
 
   /** The game needs a moment to know of a flight that has just begun. */
@@ -389,7 +332,7 @@ export class ProfilePageState {
   /** Reads the page's settings; each that can't be read keeps its value. */
   async loadPreferences() {
     const stored = await prefs.getProfileSectionOrder();
-    const sectionOrder = completeOrder(stored);
+    const sectionOrder = completeOrder(stored, this._cards);
     if (sectionOrder.length !== stored.length) {
       unawaited(prefs.setProfileSectionOrder(sectionOrder), "card order");
     }
@@ -412,17 +355,16 @@ export class ProfilePageState {
   }
 
   /** Opens the page's options and applies them when they close. */
-  async openOptions() {
+  async openOptions(statsChart: StatsChartZendraStats | null) {
     await the("Navigation").open("ProfileOptionsPage", {
       apiGood: this.goodData,
       user: this.profile,
       notificationOptionsCallback: this.callBackFromNotificationOptions,
-      statsChart: this.statsHistory?.chart ?? null,
+      statsChart,
     });
     await this.loadPreferences();
     unawaited(this.alerts.applyOptions(), "alert options");
-    unawaited(this.getFactionCrimes(), "crimes");
-    unawaited(this.getStatsChart({ anew: true }), "stats chart");
+    for (const question of this._questions.keys()) unawaited(this.ask(question, { anew: true }), "dashboard");
     unawaited(this.getRankedWars(), "ranked wars");
   }
 
@@ -454,9 +396,9 @@ export class ProfilePageState {
 }
 
 /** The player's order, with each card that it doesn't name at its standard place. */
-export function completeOrder(stored: readonly string[]): string[] {
+export function completeOrder(stored: readonly string[], cards: readonly string[]): string[] {
   const order = [...stored];
-  defaultSections.forEach((name, place) => {
+  cards.forEach((name, place) => {
     if (!order.includes(name)) order.splice(place, 0, name);
   });
   return order;

@@ -6,6 +6,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { prefs } from "../../utils/prefs.ts";
+import type { Question } from "./cards/card_props.ts";
 
 const hourMs = 3_600_000;
 const freshMs = 26 * hourMs;
@@ -78,6 +79,9 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
     return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${short}`, refused };
   }
 }
+
+/** The same as the dashboard's card asks for it. */
+export const statsHistory: Question<ChartOutcome> = (_, last) => downloadStatsChart(last);
 
 async function ask(site: string, key: string): Promise<string> {
   const url = `${site}/api/v1/${encodeURIComponent(key)}/battlestats/graph`;

@@ -2,12 +2,16 @@ import { mdiBasketOutline, mdiOpenInApp, mdiStorefrontOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import type { UserItemMarketResponse } from "../../../models/api_v2/market_replies.ts";
+import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
 import { grouped } from "../../../utils/numbers.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
 import { formatProfit } from "../../../utils/travel/profit_formatter.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
+import type { Question } from "./card_props.ts";
 
 interface Stack {
   name: string;
@@ -40,9 +44,14 @@ interface Props {
   launch: ProfilePageState["launchBrowser"];
 }
 
+const itemMarket: Question<UserItemMarketResponse> = async () => {
+  const reply = await ApiCallsV2.getUserMarketItemsApi_v2();
+  return reply === null || reply instanceof ApiError ? undefined : reply;
+};
+
 /** What the player offers on the item market, as a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const stacks = (page.itemMarket?.itemmarket ?? []).map(({ item, amount, price, averagePrice }) => ({
+  const stacks = (page.answer(itemMarket)?.itemmarket ?? []).map(({ item, amount, price, averagePrice }) => ({
     name: item.name,
     amount,
     price,

@@ -2,24 +2,38 @@ import { mdiAlert, mdiClose, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
+import type { ZendraEducationModel } from "../../../models/education/zendra_education_model.ts";
 import type { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
 import { dollars, grouped } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { CardProblem, Ghost } from "../../../widgets/common/states.tsx";
+import { companyAddiction } from "../company_addiction.ts";
+import { disregard, isDisregarded, ownCrime } from "../organized_crimes.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
+import { statsHistory } from "../stats_chart_download.ts";
+import type { Question } from "./card_props.ts";
 import { Fact, Figure, Figures } from "./facts.tsx";
 import { isUnemployed } from "./job_points_dialog.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
 import { textTone } from "./timeline.tsx";
 
+const courses: Question<ZendraEducationModel> = async (_, last) => {
+  const reply = last ?? (await ApiCallsV1.getEducation());
+  return reply instanceof ApiError ? undefined : reply;
+};
+
 /** Money, courses, work and crime: folded, what runs out; open, all of it. */
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [open, setOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { misc, profile, companyAddiction, statsHistory } = page;
+  const { misc, profile } = page;
+  const addiction = page.answer(companyAddiction);
+  const history = page.answer(statsHistory);
   const showsChart = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" open={open} onToggle={() => setOpen(!open)}>
@@ -34,9 +48,9 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
         <>
           <Bank page={page} />
           <Course page={page} />
-          {companyAddiction !== null && companyAddiction !== 0 && (
+          {addiction !== null && addiction !== 0 && (
             <Fact label="Addiction:">
-              <span className={textTone("red")}>{grouped(companyAddiction)}</span>{" "}
+              <span className={textTone("red")}>{grouped(addiction)}</span>{" "}
               <span className="k-quiet">effectiveness at work</span>
             </Fact>
           )}
@@ -46,8 +60,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       ) : (
         <Ghost rows={2} />
       )}
-      {showsChart && statsHistory?.chart && <StatsChart page={page} />}
-      {showsChart && statsHistory?.error && <CardProblem text={statsHistory.error} />}
+      {showsChart && history?.chart && <StatsChart page={page} />}
+      {showsChart && history?.error && <CardProblem text={history.error} />}
     </Card>
   );
 });
@@ -55,15 +69,13 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const Crime = observer(({ page }: { page: ProfilePageState }) => {
   const [asking, setAsking] = useState(false);
   const settings = the("SettingsProvider");
-  const { organizedCrime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = page;
+  const { organizedCrime, advisory } = page.answer(ownCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
-  if (settings.playerInOCv2) {
-    return (
-      organizedCrime && (
-        <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />
-      )
-    );
+  if (organizedCrime) {
+    return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
   }
+  if (!advisory || isDisregarded(advisory)) return null;
+  const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = advisory;
   const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
   return (
@@ -73,9 +85,7 @@ const Crime = observer(({ page }: { page: ProfilePageState }) => {
       {!ocNamedStatusText && (
         <IconButton path={mdiClose} size="s" label="Disregard this crime" onTap={() => setAsking(true)} />
       )}
-      {asking && (
-        <DisregardCrimeDialog disregardCallback={page.disregardCrimeCallback} onClose={() => setAsking(false)} />
-      )}
+      {asking && <DisregardCrimeDialog disregardCallback={() => disregard(ocTime)} onClose={() => setAsking(false)} />}
     </div>
   );
 });
@@ -105,7 +115,7 @@ const Course = observer(({ page }: { page: ProfilePageState }) => {
     <Fact label="Education:">
       {end && end > page.serverTime ? (
         <>
-          {page.education?.education.get(String(current.id))?.name ?? "In progress"}{" "}
+          {page.answer(courses)?.education.get(String(current.id))?.name ?? "In progress"}{" "}
           <span className="k-quiet">until {page.timeText(end)}</span>
         </>
       ) : (

@@ -14,6 +14,7 @@ import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { loadedView } from "../../../widgets/common/loaded_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
+import { statsHistory } from "../stats_chart_download.ts";
 import { ageWarning, statLines, withinMonths } from "./stats_history.ts";
 import { isRecording, recordStats, type StatsReport } from "./stats_record.ts";
 
@@ -25,7 +26,7 @@ const StatsShares = loadedView(async () => ({ default: (await drawings()).StatsS
 /** The player's battle stats over time and their latest split, as the statistics site has recorded them. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.statsHistory ?? {};
+  const { chart, fromCache = false } = page.answer(statsHistory) ?? {};
   const data = chart?.data ?? [];
   if (data.length === 0) return null;
   const warning = ageWarning(data, fromCache, clock.now());
@@ -54,7 +55,7 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
     const report = await recordStats();
     if (!report) return;
     showReport(report);
-    if (report.done) await page.getStatsChart({ anew: true });
+    if (report.done) await page.ask(statsHistory, { anew: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>

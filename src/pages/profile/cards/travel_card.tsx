@@ -9,6 +9,7 @@ import { useOnClock } from "../../../widgets/common/use_now.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { ForeignStockButton } from "../../../widgets/travel/foreign_stock_button.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
+import { disregard, isDisregarded, ownCrime } from "../organized_crimes.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
 import { LinkButton } from "./link_button.tsx";
@@ -125,10 +126,12 @@ const AtHome = observer(({ page }: CardProps) => {
 
 /** Who flies off now could miss the faction's crime. */
 const CrimeAdvisory = observer(({ page }: CardProps) => {
-  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText, disregardCrimeCallback } = page;
+  const advisory = page.answer(ownCrime)?.advisory;
   const [asking, setAsking] = useState(false);
-  const isSoon = useOnClock((now) => ocTime.getTime() - now < 10 * hourMs);
-  if (!isSoon || !(ocEventsKnown || ocStatusText)) return null;
+  const isSoon = useOnClock((now) => advisory !== undefined && advisory.ocTime.getTime() - now < 10 * hourMs);
+  if (!isSoon || !advisory || isDisregarded(advisory)) return null;
+  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = advisory;
+  if (!ocEventsKnown && !ocStatusText) return null;
   return (
     <div className="k-orange k-t12 k-line">
       {ocEventsKnown ? ocEventsText : ocStatusText}
@@ -141,7 +144,7 @@ const CrimeAdvisory = observer(({ page }: CardProps) => {
           onTap={() => setAsking(true)}
         />
       )}
-      {asking && <DisregardCrimeDialog disregardCallback={disregardCrimeCallback} onClose={() => setAsking(false)} />}
+      {asking && <DisregardCrimeDialog disregardCallback={() => disregard(ocTime)} onClose={() => setAsking(false)} />}
     </div>
   );
 });
