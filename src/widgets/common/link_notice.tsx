@@ -51,17 +51,15 @@ export function LinkNotice({ link }: { link: PageLink }) {
 function Barred() {
   return (
     <>
-      <h1>Your computer answers, but no lasting connection to it opens</h1>
+      <h1>No lasting connection</h1>
       {location.protocol === "https:" ? (
         <p>
-          This browser may not accept the app's certificate for that. Start the app with one that it knows:{" "}
-          <code>npm start -- --listen ADDRESS --cert FILE --key FILE</code>. Otherwise a proxy or an extension stands in
-          the way of WebSockets.
+          Your computer answers, but this browser doesn't accept the app's certificate for more than pages, or a proxy
+          stands between them. Start the app with a certificate that the browser knows, by <code>--cert FILE</code> and{" "}
+          <code>--key FILE</code>.
         </p>
       ) : (
-        <p>
-          A proxy or an extension of this browser stands in the way of WebSockets. Make an exception for this address.
-        </p>
+        <p>Your computer answers, but a proxy or an extension of this browser lets no WebSocket through to it.</p>
       )}
       <p>The app opens by itself as soon as it gets through.</p>
     </>
