@@ -134,6 +134,17 @@ test("a killed host that starts again has everything, and the page finds it by i
   expect(openToOthers().stdout).toBe("");
 });
 
+test("the app comes up although nothing of its own can be read or written", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kuvo-broken-"));
+  const files = ["certificate.json", "door.json", "game_port", "sessions.json", "time_zone", "../sandbox/world.json"];
+  for (const name of files) mkdirSync(join(folder, "host", name), { recursive: true });
+  const broken = await startApp({ browser: inject("browser"), folder });
+  await broken.page.getByRole("button").first().waitFor();
+  expect(await broken.wayIn()).toContain("#code=");
+  await broken.end();
+  await rm(folder, { recursive: true });
+});
+
 test("a start that can't succeed ends with one clear line and damages nothing", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-start-"));
   let count = 0;

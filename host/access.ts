@@ -74,7 +74,7 @@ export class Access {
     this.endCodes();
     this._known.clear();
     // Where there is no room to write, a file can still be removed.
-    await this._store.change((tokens) => tokens.clear()).catch(() => rm(this._path, { force: true }));
+    await this._store.change((tokens) => tokens.clear()).catch(() => rm(this._path, { force: true, recursive: true }));
   }
 
   endCodes() {

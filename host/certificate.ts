@@ -76,8 +76,9 @@ async function readStored(path: string, names: string[]): Promise<Pair | undefin
     const lasts = Date.parse(known.validTo) > Date.now() + 30 * 86_400_000;
     const belongs = known.publicKey.equals(createPublicKey(createPrivateKey(pair.key)));
     return fits && lasts && belongs ? pair : undefined;
-  } catch (error) {
-    log(`The stored certificate can't be used: ${errorText(error)}`, "host");
+  } catch {
+    // The error could quote the key.
+    log("The stored certificate is damaged; a new one takes its place", "host");
     return undefined;
   }
 }

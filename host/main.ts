@@ -48,6 +48,10 @@ async function placeOf({ listen, cert, key }: Options, folder: string) {
   return { address: listen, shown: reached[0] ?? "localhost", names, secure };
 }
 
+/** For what the start can do without: it fails on a full or broken disk, and the app comes up all the same. */
+const tried = <T>(what: string, work: Promise<T>) =>
+  work.catch((error) => void log(`${what}: ${errorText(error)}`, "host"));
+
 async function main() {
   process.umask(0o077);
   const options = readOptions();
@@ -68,7 +72,11 @@ async function main() {
   const place = await placeOf(options, folder);
 
   const ends: (() => unknown)[] = [];
-  const game = isLocal ? await startSmallGame(folder) : null;
+  const game = isLocal
+    ? await startSmallGame(folder).catch((error) => {
+        throw new StartError(`The small game can't be started: ${errorText(error)}`);
+      })
+    : null;
   if (game) ends.unshift(() => game.close());
   const config = makeConfig(configPath, game);
 
@@ -76,7 +84,7 @@ async function main() {
   const access = new Access(folder);
   if (visit.signOut) await access.withdraw();
   // Without what is stored, each browser needs a new address.
-  else await access.load().catch((error) => log(`known browsers: ${errorText(error)}`, "host"));
+  else await tried("known browsers", access.load());
   const context: HostContext = {
     folder,
     config,
@@ -95,7 +103,7 @@ async function main() {
     config,
     services,
     onTimeZone: (zone) => {
-      services.device.setTimeZone(zone).catch((error) => log(`time zone: ${errorText(error)}`, "host"));
+      void tried("time zone", services.device.setTimeZone(zone));
     },
     onPage: (page) => server.giveTo(page),
   });
@@ -113,7 +121,7 @@ async function main() {
 
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
   process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
-  await restoreTimeZone(context);
+  await tried("time zone", restoreTimeZone(context));
   if (game) {
     clock.setOffset(game.clockOffset());
     game.onClock((offset) => {
@@ -127,13 +135,14 @@ async function main() {
   ends.unshift(() => access.endCodes());
   const wayIn = ({ open }: Visit) => (open ? ways.makeWithPage() : ways.make());
   startBackground(context, services, async () => openInBrowser(await ways.makeWithPage()));
-  const closeDoor = await openDoor(folder, async (visit) => {
+  const door = openDoor(folder, async (visit) => {
     if (visit.signOut) {
       await access.withdraw();
       server.cutLines();
     }
     return wayIn(visit);
   });
+  const closeDoor = await tried("door", door);
 
   let ending = false;
   const end = async () => {
@@ -142,7 +151,7 @@ async function main() {
     clearInterval(heart);
     setTimeout(() => process.exit(0), longestEndMs).unref();
     link.end();
-    for (const step of [closeDoor, () => server.close(), ...ends, allWritten]) {
+    for (const step of [() => closeDoor?.(), () => server.close(), ...ends, allWritten]) {
       try {
         await step();
       } catch (error) {

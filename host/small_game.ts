@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
+import { errorText, log } from "../src/utils/log.ts";
 import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
 
 const portFileIn = (folder: string) => join(folder, "host", "game_port");
@@ -18,6 +19,9 @@ export async function startSmallGame(folder: string): Promise<SandboxInfo> {
     if (last === 0) throw error;
     return startSandbox({ stateFolder, port: 0 });
   });
-  if (game.port !== last) await replaceFile(portFileIn(folder), String(game.port));
+  if (game.port !== last) {
+    const kept = replaceFile(portFileIn(folder), String(game.port));
+    await kept.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
+  }
   return game;
 }

@@ -9,18 +9,29 @@ import { npm } from "./set_up.mjs";
 const packaged = "@sparticuz/chromium";
 const packagedVersion = "147.0.0";
 const testShell = "chromium-headless-shell";
+const longestWaitMs = 10 * 60_000;
 
 const has = (program) => spawnSync("which", [program]).status === 0;
 
+/** Runs apt once nobody else does: a second start or the tests may just be installing, too. */
+async function apt(...args) {
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" };
+  for (const until = Date.now() + longestWaitMs; ; await new Promise((next) => setTimeout(next, 1000))) {
+    const { status, stderr } = spawnSync("apt-get", args, {
+      stdio: ["ignore", "ignore", "pipe"],
+      encoding: "utf8",
+      env,
+    });
+    if (/Could not get lock/.test(stderr) && Date.now() < until) continue;
+    process.stderr.write(stderr);
+    return status === 0;
+  }
+}
+
 /** False: it isn't allowed here, or it failed. */
-function installDebian(packages) {
+async function installDebian(packages) {
   if (process.getuid?.() !== 0 || !has("apt-get")) return false;
-  const options = {
-    stdio: ["ignore", "ignore", "inherit"],
-    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
-  };
-  const apt = (...args) => spawnSync("apt-get", args, options).status === 0;
-  return apt("update", "-qq") && apt("install", "-y", "-qq", "--no-install-recommends", ...packages);
+  return (await apt("update", "-qq")) && apt("install", "-y", "-qq", "--no-install-recommends", ...packages);
 }
 
 function fetchPackaged() {
@@ -44,7 +55,7 @@ function fetchPackaged() {
 
 const forTests = process.argv.includes("--for-tests");
 const missing = [...(findChromium("") ? [] : ["chromium"]), ...(forTests && !has(testShell) ? [testShell] : [])];
-if (missing.length > 0 && !installDebian(missing) && !findChromium("")) {
+if (missing.length > 0 && !(await installDebian(missing)) && !findChromium("")) {
   process.stdout.write("Fetching a Chromium for the app's browser (70 MB). The rest of the app works meanwhile.\n");
   try {
     fetchPackaged();
