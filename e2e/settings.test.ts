@@ -14,8 +14,10 @@ async function known() {
 }
 
 /** What every switch and choice of the settings page shows, by its name. */
-const shown = (page: Page) =>
-  page.evaluate(() => {
+const shown = async (page: Page) => {
+  // Its end follows the first picture.
+  await page.getByRole("heading", { name: "TROUBLESHOOTING" }).waitFor();
+  return page.evaluate(() => {
     const nameOf = (control: Element) =>
       (control.getAttribute("aria-labelledby") ?? "")
         .split(" ")
@@ -24,6 +26,7 @@ const shown = (page: Page) =>
     const controls = document.querySelectorAll("[role=switch], [role=combobox]");
     return Object.fromEntries(Array.from(controls, (control) => [nameOf(control), state(control)]));
   });
+};
 
 test("every switch and choice of the settings does something, and still stands after a restart", async () => {
   const app = await known();

@@ -69,6 +69,7 @@ test("whatever fails or hangs, every later step runs and the start ends", async 
     setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
   };
   await startUp(parts);
+  await vi.waitFor(() => expect(lines).toHaveLength(10));
   stopLog();
   expect(lines).toEqual([
     "Error initializing push inbox: broken",

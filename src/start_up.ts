@@ -57,10 +57,12 @@ function early<T>(ask: () => Promise<T>): () => Promise<T> {
 /** Brings the app's services up in their fixed order. It always ends, with whatever did start. */
 export async function startUp(parts: StartUpParts): Promise<void> {
   // On their way while the first steps run: a phone's line takes its time for each.
+  const inbox = early(async () => parts.drainPushInbox?.());
   const device = early(() => platform().device.info());
   const cloud = early(() => platform().cloud.init());
-  await guarded("push inbox", async () => parts.drainPushInbox?.());
-  await guarded("background settings", () => prefs.syncBackgroundPrefs());
+  await guarded("push inbox", inbox);
+  // The first screen needs neither these copies nor the channels.
+  void guarded("background settings", () => prefs.syncBackgroundPrefs());
   await guarded("app compilation", initializeAppCompilation);
   await guarded("platform specifics", async () => {
     runFlags.androidApiLevel = (await device()).apiLevel;
@@ -81,7 +83,7 @@ export async function startUp(parts: StartUpParts): Promise<void> {
   await guarded("home widget", async () => parts.syncWidgets?.());
   await guarded("controllers", parts.registerControllers);
   await guarded("Sendbird", async () => parts.registerChat?.());
-  await guarded("notifications", async () => parts.setUpNotifications?.());
+  void guarded("notifications", async () => parts.setUpNotifications?.());
   await guarded("audio and connectivity", async () => {
     const handler = ConnectivityHandler.instance;
     handler.isEnabled = await prefs.getKuvoConnectivityCheckRC();

@@ -25,14 +25,14 @@ const note = (id: number, more: Partial<Notification> = {}): Notification => ({
 test("a channel keeps its sound until it is deleted; a missing one is made", async () => {
   const { notifications } = device;
   await notifications.show(note(1));
-  await notifications.createChannel({ ...channel, description: "new", sound: false });
+  await notifications.createChannels([{ ...channel, description: "new", sound: false }]);
   expect(await notifications.channels()).toEqual([{ ...channel, description: "new" }]);
   await notifications.show(note(2, { channel: { ...channel, sound: true } }));
   expect((await notifications.shown())[1]!.channel.sound).toBe("alerts/keyboard.wav");
 
   // Nobody waits for the deletion; what is created after it stays.
   const deleted = notifications.deleteChannels();
-  await notifications.createChannel({ ...channel, sound: false });
+  await notifications.createChannels([{ ...channel, sound: false }]);
   await deleted;
   expect(await notifications.channels()).toEqual([{ ...channel, sound: false }]);
 });

@@ -109,10 +109,12 @@ export class Shade implements Notifications {
     return [...(await this._channels.read()).values()];
   }
   /** A channel that is there keeps its sound, vibration and importance. */
-  async createChannel(channel: Channel) {
+  async createChannels(channels: Channel[]) {
     await this._channels.change((all) => {
-      const there = all.get(channel.id);
-      all.set(channel.id, there ? { ...there, name: channel.name, description: channel.description } : channel);
+      for (const channel of channels) {
+        const there = all.get(channel.id);
+        all.set(channel.id, there ? { ...there, name: channel.name, description: channel.description } : channel);
+      }
     });
   }
   async deleteChannel(id: string) {
@@ -132,7 +134,7 @@ export class Shade implements Notifications {
   private async _channelFor(channel: Channel): Promise<Channel> {
     const known = (await this._channels.read()).get(channel.id);
     if (known) return known;
-    unawaited(this.createChannel(channel), "notification channel");
+    unawaited(this.createChannels([channel]), "notification channel");
     return channel;
   }
 

@@ -88,7 +88,8 @@ export interface Notifications {
   /** The response that opened the app, once; null when it was opened otherwise. */
   launchResponse(): Promise<NotificationResponse | null>;
   channels(): Promise<Channel[]>;
-  createChannel(channel: Channel): Promise<void>;
+  /** Those that are there keep all but name and description. */
+  createChannels(channels: Channel[]): Promise<void>;
   deleteChannel(id: string): Promise<void>;
   deleteChannels(): Promise<void>;
   canScheduleExact(): Promise<boolean | null>;

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { tellFeatures } from "../config/features.ts";
-import { hasPage } from "../config/pages.ts";
+import { hasPage, loadPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
 import { DrawerSection, drawerSections, launchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
@@ -146,6 +146,12 @@ export class DrawerPageState {
     }
   }
 
+  /** The first section's file comes while the settings are loaded and the shell is drawn. */
+  async fetchStart() {
+    const start = (await prefs.getOwnDetails()) === "" ? "settings" : launchSection(await prefs.getDefaultSection());
+    await (loadPage(`section:${start}`) ?? loadPage("section:profile"))?.();
+  }
+
   async load() {
     try {
       const reach = ConnectivityHandler.instance;
@@ -160,8 +166,7 @@ export class DrawerPageState {
     }
     await this._step("settings", () => the("SettingsProvider").loaded);
     await this._step("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
-    // The stored player is there at once; only the refresh from the game may take long.
-    await this._step("player", () => atMost(the("UserController").loadPreferences(), longestWaitMs));
+    await this._step("player", () => the("UserController").loadPreferences());
     await this._step("scripts in pages", keepScriptsInPages);
     await this._step("start section", () => this._chooseStart());
     runInAction(() => {

@@ -94,6 +94,10 @@ export class SettingsProvider extends Settings {
   /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */
   async loadPreferences() {
     this._changed.clear();
+    // Asked while the rows are read.
+    const agent = new WebviewConfig()
+      .generateUserAgentForUser()
+      .catch((error) => log(`The device can't be read: ${errorText(error)}`));
     const loaded = new Map<string, unknown>();
     for (const [field, { read }] of Object.entries(rows)) {
       try {
@@ -109,11 +113,7 @@ export class SettingsProvider extends Settings {
       loaded.set("drawerSectionHidden", ["divider2"]);
       unawaited(prefs.setDrawerSectionHidden(["divider2"]), "drawerSectionHidden");
     }
-    try {
-      await new WebviewConfig().generateUserAgentForUser();
-    } catch (error) {
-      log(`The device can't be read: ${errorText(error)}`);
-    }
+    await agent;
     runInAction(() => {
       for (const [field, value] of loaded) if (!this._changed.has(field)) this._values[field] = value;
     });

@@ -45,6 +45,7 @@ test("the stored player is there at the next start, refreshed from the game", as
   await prefs.setOwnDetails(ownProfileBasicToJson(profile({ level: 3 })));
   answer = () => '{"player_id":7,"name":"Grown Otter","level":4}';
   await user.loadPreferences();
+  await user.refreshed;
   expect(user).toMatchObject({ apiKey: key, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
   const stored = ownProfileBasicFromJson(await prefs.getOwnDetails());
   expect(stored).toMatchObject({ userApiKey: key, userApiKeyValid: true, level: 4 });
@@ -60,6 +61,7 @@ test.each([
   await prefs.setOwnDetails(details);
   answer = () => reply;
   await user.loadPreferences();
+  await user.refreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
   expect(await prefs.getOwnDetails()).toBe(details);
 });
@@ -71,6 +73,7 @@ test("a player who was removed meanwhile doesn't come back with a late answer", 
     return '{"player_id":7,"name":"Otter"}';
   };
   await user.loadPreferences();
+  await user.refreshed;
   expect(user).toMatchObject({ apiKey: "", playerId: 0, playerName: "", isApiKeyValid: false });
   expect(await prefs.getOwnDetails()).toBe("");
 });

@@ -27,13 +27,19 @@ export class UserController {
   alternativeFFScouterKeyEnabled = false;
   /** What the player entered for each service; empty: it gets the game's key. */
   enteredKeys: Record<AlternativeKey, string> = noKeys;
+  /** Completes once the game has answered at the start; the first screen doesn't wait for it. */
+  refreshed: Promise<void> = Promise.resolve();
   private _factionId = 0;
   private _companyId = 0;
   /** Whose keys they are. */
   private _enteredBy = 0;
 
   constructor() {
-    makeAutoObservable(this, { basic: observableRef, enteredKeys: observableRef }, { autoBind: true });
+    makeAutoObservable(
+      this,
+      { basic: observableRef, enteredKeys: observableRef, refreshed: false },
+      { autoBind: true },
+    );
   }
 
   get isApiKeyValid() {
@@ -76,7 +82,7 @@ export class UserController {
     this._enter({ alternativeFFScouterKey: key });
   }
 
-  /** Loads the stored user, then asks the game for news of them; without an answer the stored profile stays. */
+  /** Loads the stored user. The game is asked for news of them, see `refreshed`; without an answer the profile stays. */
   async loadPreferences() {
     this._become(await storedProfile());
     const switches = {
@@ -95,7 +101,8 @@ export class UserController {
       this._enteredBy = enteredBy;
       this._enter(keys);
     });
-    if (this.basic?.userApiKeyValid) await this._refresh();
+    if (this.basic?.userApiKeyValid) this.refreshed = this._refresh();
+    unawaited(this.refreshed, "player");
   }
 
   /** Makes this the user; the caller has set key and validity in the profile. */

@@ -94,19 +94,19 @@ export async function getNotificationChannelsModifiers(mod = ""): Promise<Vibrat
   return modifiers.find(({ name }) => name === wanted) ?? modifiers[2]!;
 }
 
-/** Sent in one go and carried out in this order, so that no other change of the vibration comes between them. */
 const createAll = (modifier: VibrationModifier) =>
-  channelSubjects.map((subject) => platform().notifications.createChannel(channelOf(subject, modifier)));
+  platform().notifications.createChannels(channelSubjects.map((subject) => channelOf(subject, modifier)));
 
-/** Creates all channels, which keeps those that are there. Resolves after the last one. */
+/** Creates all channels, which keeps those that are there. */
 export async function configureNotificationChannels(mod = "") {
-  await Promise.all(createAll(await getNotificationChannelsModifiers(mod)));
+  await createAll(await getNotificationChannelsModifiers(mod));
 }
 
-/** Makes the channels anew for another vibration. Resolves after the last one. */
+/** Makes the channels anew for another vibration. */
 export async function rebuildNotificationChannels(mod: string) {
   const modifier = await getNotificationChannelsModifiers(mod);
-  await Promise.all([platform().notifications.deleteChannels(), ...createAll(modifier)]);
+  // Sent in one go and carried out in this order, so that no other change of the vibration comes between them.
+  await Promise.all([platform().notifications.deleteChannels(), createAll(modifier)]);
 }
 
 /** The same when nobody waits for it. */

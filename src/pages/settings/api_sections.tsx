@@ -1,9 +1,9 @@
 import { the } from "../../config/registry.ts";
 import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStream } from "../../widgets/common/use_stream.ts";
-import { buildSectionWithRows } from "./searchable_rows.tsx";
+import type { SearchableSection } from "./searchable_rows.tsx";
 
-export function externalPartnersSection(query: string) {
+export function externalPartnersSection(): SearchableSection {
   const row = {
     label: "Alternative API keys",
     view: (
@@ -14,7 +14,7 @@ export function externalPartnersSection(query: string) {
       />
     ),
   };
-  return buildSectionWithRows([row], query, "EXTERNAL PARTNERS");
+  return { title: "EXTERNAL PARTNERS", rows: [row] };
 }
 
 const switches = [
@@ -35,12 +35,12 @@ const switches = [
   ],
 ] as const;
 
-export function apiRateSection(query: string) {
+export function apiRateSection(): SearchableSection {
   const rows = switches.map(([name, label, help]) => ({
     label,
     view: <ApiSwitch name={name} label={label} help={help} />,
   }));
-  return buildSectionWithRows(rows, query, "API CALL RATE");
+  return { title: "API CALL RATE", rows };
 }
 
 function ApiSwitch({ name, label, help }: { name: (typeof switches)[number][0]; label: string; help: string }) {

@@ -3,10 +3,10 @@ import { the } from "../../config/registry.ts";
 import type { BrowserSetting } from "../../providers/settings_rows.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
-import { buildSectionWithRows } from "./searchable_rows.tsx";
+import type { SearchableSection } from "./searchable_rows.tsx";
 
 /** Where links open. */
-export function browserSection(query: string) {
+export function browserSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const choose = (browser: BrowserSetting) => {
@@ -36,5 +36,5 @@ export function browserSection(query: string) {
       view: <OpenRow label="Advanced browser settings" open={() => navigation.open("SettingsBrowserPage", {})} />,
     });
   }
-  return buildSectionWithRows(rows, query, "BROWSER");
+  return { title: "BROWSER", rows };
 }

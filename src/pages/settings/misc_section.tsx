@@ -5,11 +5,11 @@ import { drawerSections } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { sectionNames } from "../../widgets/drawer/section_names.ts";
-import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
 /** App bar, launch section, drawer and back button. */
-export function miscSection(query: string, state: SettingsPageState) {
+export function miscSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
   const chain = find("ChainStatusController");
   const rows: SearchableRow[] = [];
@@ -107,5 +107,5 @@ export function miscSection(query: string, state: SettingsPageState) {
       ),
     },
   );
-  return buildSectionWithRows(rows, query, "MISC");
+  return { title: "MISC", rows };
 }

@@ -3,13 +3,13 @@ import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
-import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
 
 /** How alerts and alarms reach the player. */
-export function notificationsSection(query: string, state: SettingsPageState) {
+export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
   const { vibration, channels } = state;
   const showDiscreet = () => unawaited(the("Navigation").ask("DiscreetInfo", {}), "discreet notifications");
@@ -79,5 +79,5 @@ export function notificationsSection(query: string, state: SettingsPageState) {
       ),
     },
   ];
-  return buildSectionWithRows(rows, query, "NOTIFICATIONS");
+  return { title: "NOTIFICATIONS", rows };
 }

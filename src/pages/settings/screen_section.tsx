@@ -3,10 +3,10 @@ import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** Rotation, split screen and refresh rate. */
-export function screenConfigurationSection(query: string) {
+export function screenConfigurationSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   const rows: SearchableRow[] = [
@@ -66,7 +66,7 @@ export function screenConfigurationSection(query: string) {
     );
   }
   rows.push({ label: "High refresh rate", view: <RefreshRateRow /> });
-  return buildSectionWithRows(rows, query, "SCREEN CONFIGURATION");
+  return { title: "SCREEN CONFIGURATION", rows };
 }
 
 /** A browser chooses its rate itself: the row tells the rate and says so, instead of a switch that does nothing. */

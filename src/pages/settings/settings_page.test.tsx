@@ -127,6 +127,8 @@ test("removing the key signs out everywhere, also when one step fails", async ()
 test("the search finds rows by their names and whole sections by their titles", async () => {
   await open();
   const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
+  // The last ones follow the first picture.
+  await screen.findByRole("heading", { name: "TROUBLESHOOTING" });
   const all = sections();
   fireEvent.click(button("Search"));
   expect(screen.queryByLabelText("API key")).toBeNull();
@@ -139,7 +141,7 @@ test("the search finds rows by their names and whole sections by their titles", 
   // The note above the rows has no name of its own.
   search("theme");
   expect(sections()).toEqual(["THEME"]);
-  expect(screen.queryByText(/main theme selector/)).toBeNull();
+  expect(screen.getByText(/main theme selector/).closest("[hidden]")).not.toBeNull();
   search("material theme ");
   expect(sections()).toEqual([]);
   fireEvent.click(button("Clear"));

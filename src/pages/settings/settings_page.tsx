@@ -1,6 +1,7 @@
 import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
+import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { startTransition, useEffect, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { analytics } from "../../utils/analytics.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -12,7 +13,7 @@ import { browserSection } from "./browser_section.tsx";
 import { miscSection } from "./misc_section.tsx";
 import { notificationsSection } from "./notifications_section.tsx";
 import { screenConfigurationSection } from "./screen_section.tsx";
-import { Sections } from "./searchable_rows.tsx";
+import { type SearchableSection, Sections } from "./searchable_rows.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
 import { shortcutsSection } from "./shortcuts_section.tsx";
 import { themeSection } from "./theme_section.tsx";
@@ -51,31 +52,31 @@ const SettingsPage = observer(() => {
   );
 });
 
+const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
+  browserSection,
+  () => (hasPage("SettingsBrowserPage") ? null : userScriptsSection()),
+  shortcutsSection,
+  notificationsSection,
+  screenConfigurationSection,
+  themeSection,
+  miscSection,
+  externalPartnersSection,
+  apiRateSection,
+  troubleshootingSection,
+];
+/** As many as a phone shows at first; the others follow without holding anything up. */
+const firstSections = 1;
+
 const Body = observer(({ state }: { state: SettingsPageState }) => {
-  const { searching, query } = state;
-  const sections = [
-    browserSection(query),
-    hasPage("SettingsBrowserPage") ? null : userScriptsSection(query),
-    shortcutsSection(query),
-    notificationsSection(query, state),
-    screenConfigurationSection(query),
-    themeSection(query),
-    miscSection(query, state),
-    externalPartnersSection(query),
-    apiRateSection(query),
-    troubleshootingSection(query),
-  ];
-  const found = sections.some((section) => section !== null);
+  const [all] = useState(() => sections.map((section) => computed(() => section(state))));
+  const [drawn, setDrawn] = useState(firstSections);
+  useEffect(() => {
+    if (drawn < all.length) startTransition(() => setDrawn(drawn + 1));
+  }, [drawn, all]);
   return (
     <div className="k-form">
-      {!searching && <ApiKeySectionWidget state={state} />}
-      {found ? (
-        <Sections sections={sections} />
-      ) : (
-        <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
-          No setting has "{query}" in its name
-        </p>
-      )}
+      {!state.searching && <ApiKeySectionWidget state={state} />}
+      <Sections sections={all.slice(0, drawn)} query={state.query} />
     </div>
   );
 });

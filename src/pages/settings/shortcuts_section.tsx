@@ -1,10 +1,10 @@
 import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
 import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** The dashboard's shortcuts: which, and how they look. */
-export function shortcutsSection(query: string) {
+export function shortcutsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const shortcuts = the("ShortcutsProvider");
   const rows: SearchableRow[] = [
@@ -82,5 +82,5 @@ export function shortcutsSection(query: string) {
       },
     );
   }
-  return buildSectionWithRows(rows, query, "SHORTCUTS");
+  return { title: "SHORTCUTS", rows };
 }

@@ -1,10 +1,10 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** The look, but for the theme switch itself, which stands in the drawer. */
-export function themeSection(query: string) {
+export function themeSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const theme = the("ThemeProvider");
   const followDevice = (on: boolean) => {
@@ -85,5 +85,5 @@ export function themeSection(query: string) {
       />
     ),
   });
-  return buildSectionWithRows(rows, query, "THEME");
+  return { title: "THEME", rows };
 }

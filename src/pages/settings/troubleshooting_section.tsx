@@ -8,10 +8,10 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { buildSectionWithRows, type SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** What helps when something goes wrong. */
-export function troubleshootingSection(query: string) {
+export function troubleshootingSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     {
@@ -104,7 +104,7 @@ export function troubleshootingSection(query: string) {
       ),
     },
   );
-  return buildSectionWithRows(rows, query, "TROUBLESHOOTING");
+  return { title: "TROUBLESHOOTING", rows };
 }
 
 const Memory = ({ text }: { text: string }) => (

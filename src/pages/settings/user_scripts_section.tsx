@@ -2,10 +2,10 @@ import { mdiScriptTextOutline } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { buildSectionWithRows } from "./searchable_rows.tsx";
+import type { SearchableSection } from "./searchable_rows.tsx";
 
 /** Whether the player's scripts run, and where they are. */
-export function userScriptsSection(query: string) {
+export function userScriptsSection(): SearchableSection | null {
   const scripts = find("UserScriptsProvider");
   if (!scripts || !hasPage("UserScriptsPage")) return null;
   const rows = [
@@ -45,5 +45,5 @@ export function userScriptsSection(query: string) {
       },
     );
   }
-  return buildSectionWithRows(rows, query, "USER SCRIPTS");
+  return { title: "USER SCRIPTS", rows };
 }

@@ -29,5 +29,5 @@ export async function setUpNotifications() {
   // From the first start on, pushes reach this device.
   unawaited(platform().push.token(), "push registration");
   if (runFlags.appUpdatedThisRun) await rebuildNotificationChannels(await prefs.getVibrationPattern());
-  else unawaited(configureNotificationChannels(), "notification channels");
+  else await configureNotificationChannels();
 }
