@@ -686,6 +686,41 @@ test.skipIf(process.platform !== "linux")(
   60_000,
 );
 
+test("a page can't fill the host", async () => {
+  site.pages.set("/flood", "<title>flood</title>");
+  site.pages.set("/large", {
+    headers: { "content-disposition": "attachment", "content-type": "application/x-thing" },
+    body: Buffer.alloc(60_000_000),
+  });
+  const id = await open("/flood");
+  const windows: boolean[] = [];
+  const calls = vi.fn(() => new Promise(() => undefined));
+  const stops = [
+    platform.answer("webView.createWindow", (_, { byTap }) => windows.push(byTap) < 0),
+    platform.answer("webView.handler", calls),
+  ];
+  const { object } = platform.context.config.page.bridge;
+  await views.evaluate(
+    id,
+    `window.refused = 0;
+    for (let i = 0; i < 300; i++) ${object}.callHandler("x", "x".repeat(100_000)).catch(() => refused++);
+    for (let i = 0; i < 20; i++) open("/flood?" + i);
+    document.title = "t".repeat(1_000_000);`,
+  );
+  await until(id, "refused", 221);
+  await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(79));
+  await vi.waitFor(() => expect(windows).toEqual(Array(10).fill(false)));
+  await happened(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
+  // What the player did a while ago is no reason for a file.
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+  await views.evaluate(id, `location.href = "/large"`);
+  expect(await happened(id, "download")).toMatchObject({ byTap: false });
+  vi.restoreAllMocks();
+  await happened(id, "downloadProgress", ({ state, reason }) => state === "failed" && reason === "it is too large");
+  for (const stop of stops) stop();
+  await views.dispose(id);
+});
+
 describe("what the engine would ask or open by itself, unseen", () => {
   site.pages.set("/to-app", { status: 302, headers: { location: "discord:app" } });
   const frame = (src: string) =>

@@ -1,3 +1,4 @@
+import { Allowance } from "./allowance.ts";
 import type { PageNews } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
@@ -5,8 +6,6 @@ type Value = EventOf<"Runtime.consoleAPICalled">["args"][number];
 type Level = Extract<PageNews, { is: "console" }>["level"];
 
 const mostLetters = 10_000;
-/** A second; what a page writes beyond that nobody could read. */
-const mostLines = 100;
 /** Written objects stay in the page's memory until they are let go. */
 const mostObjects = 100;
 
@@ -31,14 +30,11 @@ function textOf({ type, value, description, preview }: Value): string {
 
 /** Everything that a page's console would show. */
 export function readConsole(session: Session, tell: (news: PageNews) => void) {
-  let second = 0;
-  let lines = 0;
+  // What a page writes beyond that nobody could read.
+  const lines = new Allowance(200, 100);
   let objects = 0;
   const write = (level: Level, text: string) => {
-    const now = Math.floor(Date.now() / 1000);
-    lines = now === second ? lines + 1 : 1;
-    second = now;
-    if (lines <= mostLines) tell({ is: "console", level, text: text.slice(0, mostLetters) });
+    if (lines.take()) tell({ is: "console", level, text: text.slice(0, mostLetters) });
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
     write(levels[type] ?? "log", args.map(textOf).join(" "));

@@ -1,16 +1,27 @@
+import { setTimeout } from "node:timers/promises";
 import type { HostContext } from "../context.ts";
+import { Allowance } from "./allowance.ts";
 import type { Page } from "./page.ts";
 
 /** A player may take long over a question, but a page must not stand still for ever. */
 const patienceMs = 5 * 60_000;
+const mostLetters = 10_000;
 
 /** Until it is answered, the page behind a dialog stands still. */
 export function answerDialogs(context: HostContext, page: Page) {
+  const dialogs = new Allowance(10, 20_000);
   page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt }) => {
-    const dialog = { kind: type, text: message, initial: defaultPrompt ?? "" };
+    const dialog = {
+      kind: type,
+      text: message.slice(0, mostLetters),
+      initial: (defaultPrompt ?? "").slice(0, mostLetters),
+    };
     // Nobody there: a page that is being left may go.
     const standard: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
-    const { accept, text } = page.view
+    const isAsked = page.view !== "" && dialogs.take();
+    // One that asks in a loop would else keep the host busy as well.
+    if (page.view && !isAsked) await setTimeout(1000);
+    const { accept, text } = isAsked
       ? await context.ask("webView.dialog", [page.view, dialog], patienceMs, standard)
       : standard;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { WebViewEvent } from "../../src/platform/web_views.ts";
@@ -12,11 +12,16 @@ import type { Page, PageNews } from "./page.ts";
 /** A broken connection is never told: silence for that long means one. */
 const silenceMs = 30_000;
 const tellEveryMs = 200;
+/** The app takes a file through its memory. Nobody may be there to stop one that they didn't tap for. */
+const mostBytes = { byTap: 500_000_000, unasked: 50_000_000 };
+const freeBytes = 500_000_000;
 
 interface Running {
   /** Speaks for the view that the page had: the player may close the tab while the file comes. */
   tell(news: PageNews): void;
   name: string;
+  most: number;
+  reason?: string;
   silence?: NodeJS.Timeout;
   toldAt: number;
 }
@@ -46,20 +51,20 @@ export class Downloads {
   async start(reports: (page: Page) => boolean) {
     const { browser } = this._chromium;
     const downloadPath = join(this._folder, "downloads");
+    for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
     makePrivateFolder(downloadPath);
-    await rm(join(this._folder, "uploads"), { recursive: true, force: true });
     browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.pageOf(frameId);
-      if (!page || !reports(page)) {
+      if (!page || !reports(page) || !page.downloads.take()) {
         this.cancel(guid);
         return;
       }
       const { mime, length } = this._answers.get(url) ?? { mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "", length: 0 };
       const name = safeName(suggestedFilename);
-      const { view } = page;
+      const { view, isByTap: byTap } = page;
       const tell = (news: PageNews) => this._context.emit("webView", { view, ...news } as WebViewEvent);
-      this._running.set(guid, { tell, name, toldAt: 0 });
-      tell({ is: "download", id: guid, url, name, mime, length });
+      this._running.set(guid, { tell, name, toldAt: 0, most: byTap ? mostBytes.byTap : mostBytes.unasked });
+      tell({ is: "download", id: guid, url, name, mime, length, byTap });
     });
     browser.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
       unawaited(this._progress(guid, receivedBytes, totalBytes, state), "download");
@@ -85,8 +90,19 @@ export class Downloads {
     clearTimeout(running.silence);
     if (state === "inProgress") {
       running.silence = setTimeout(() => this.cancel(id), silenceMs);
+      if (Math.max(received, total) > running.most) {
+        running.reason = "it is too large";
+        this.cancel(id);
+        return;
+      }
       if (Date.now() - running.toldAt < tellEveryMs) return;
       running.toldAt = Date.now();
+      const { bavail, bsize } = await statfs(this._folder);
+      if (bavail * bsize < freeBytes) {
+        running.reason = "the disk is nearly full";
+        this.cancel(id);
+        return;
+      }
       tell({ is: "downloadProgress", id, received, total, state: "running" });
       return;
     }
@@ -94,7 +110,7 @@ export class Downloads {
     const saved = join(this._folder, "downloads", id);
     if (state === "canceled") {
       await rm(saved, { force: true });
-      tell({ is: "downloadProgress", id, received, total, state: "failed" });
+      tell({ is: "downloadProgress", id, received, total, state: "failed", reason: running.reason });
       return;
     }
     // Under its own name, and two of the same name side by side.

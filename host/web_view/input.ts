@@ -39,8 +39,8 @@ export class Input {
     const { session } = page;
     // Each tap and each key counts once; fingers that move and wheels don't.
     if ((request.is === "touch" && request.type === "end") || (request.is === "mouse" && request.type === "down")) {
-      page.touches++;
-    } else if (request.is === "key" && request.type === "down") page.touches++;
+      page.touchedAt = Date.now();
+    } else if (request.is === "key" && request.type === "down") page.touchedAt = Date.now();
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";

@@ -2,6 +2,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
+import { Allowance } from "./allowance.ts";
 import { PageScripts } from "./page_scripts.ts";
 import type { EventOf, Params, Result, Session } from "./protocol.ts";
 import { type BridgeNames, bridgeSource, world, worldBinding, worldSource } from "./scripts_in_page.ts";
@@ -25,6 +26,9 @@ export const isOutside = (url: string) =>
   /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
 
 const leadOutEveryMs = 10_000;
+const longestAddress = 8000;
+/** As long as browsers themselves take a tap for the reason of what a page does. */
+const tapCountsMs = 5000;
 const nothingHit: HitResult = { type: 0, extra: null, url: null };
 
 /**
@@ -56,10 +60,15 @@ export class Page {
   isFormAnswer = false;
   /** Its timers and requests are stopped. */
   isStopped = false;
-  /** How often the player touched it, by finger, mouse or key. */
-  touches = 0;
+  /** When the player last did something with it, by finger, mouse, key or a move of the app's. */
+  touchedAt = 0;
+  readonly logins = new Allowance(5, 60_000);
+  readonly windows = new Allowance(10, 5000);
+  readonly downloads = new Allowance(10, 5000);
   /** Address of the window that it opened last. */
   opens = "";
+  /** The player tapped for that window. */
+  opensByTap = false;
   /** What the last tap or click hit. */
   pressed: HitResult = nothingHit;
   readonly frames = new Map<string, string>();
@@ -72,7 +81,7 @@ export class Page {
   /** A new document is there. */
   onDocument: (() => void) | undefined;
   onLoaded: (() => void) | undefined;
-  private _ledOut = { touches: -1, at: 0 };
+  private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _places = new Map<number, Place>();
   private readonly _worlds = new Map<string, Place>();
@@ -88,6 +97,7 @@ export class Page {
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
     this.scripts = new PageScripts(this);
+    this.touchedAt = opener?.touchedAt ?? 0;
     this._listen();
   }
 
@@ -108,7 +118,15 @@ export class Page {
   }
 
   tell(news: PageNews) {
-    if (this.view) this._context.emit("webView", { view: this.view, ...news } as WebViewEvent);
+    if (!this.view) return;
+    const event = { view: this.view, ...news } as WebViewEvent;
+    // The app keeps addresses; a page can make one as long as it likes.
+    if ("url" in event) event.url = event.url.slice(0, longestAddress);
+    this._context.emit("webView", event);
+  }
+
+  get isByTap() {
+    return Date.now() - this.touchedAt < tapCountsMs;
   }
 
   /** Throws when no answer can come. */
@@ -183,6 +201,7 @@ export class Page {
   go<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(method: M, params?: Params<M>) {
     if (this.isClosed) throw gone();
     this.isAsking = false;
+    this.touchedAt = Date.now();
     // The answer only comes with the document, and a failure is told by an event of its own.
     this.session.post(method, params);
   }
@@ -218,10 +237,10 @@ export class Page {
 
   /** Several events tell of one link, and a page may try it in a loop: each touch leads out once, else it takes its time. */
   private _leadOut(url: string, isMainFrame: boolean) {
-    const { touches } = this;
+    const { touchedAt } = this;
     const now = Date.now();
-    if (touches === this._ledOut.touches && now - this._ledOut.at < leadOutEveryMs) return;
-    this._ledOut = { touches, at: now };
+    if (touchedAt === this._ledOut.touchedAt && now - this._ledOut.at < leadOutEveryMs) return;
+    this._ledOut = { touchedAt, at: now };
     this.onOutside?.(url, isMainFrame);
   }
 
@@ -254,8 +273,9 @@ export class Page {
       if (isOutside(url)) this._leadOut(url, frameId === target);
       else if (frameId === target && disposition === "currentTab") this.isAsking = /^https?:/i.test(url);
     });
-    session.on("Page.windowOpen", ({ url }) => {
+    session.on("Page.windowOpen", ({ url, userGesture }) => {
       this.opens = url;
+      this.opensByTap = userGesture;
       if (isOutside(url)) this._leadOut(url, true);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {

@@ -183,7 +183,7 @@ export class Requests {
 
   private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
     const page = this._chromium.pageOf(frameId);
-    const asks = page?.view && resourceType === "Document" && authChallenge.source !== "Proxy";
+    const asks = page?.view && resourceType === "Document" && authChallenge.source !== "Proxy" && page.logins.take();
     const { origin, realm } = authChallenge;
     const given = asks
       ? await this._context.ask("webView.login", [page.view, { host: new URL(origin).host, realm }], loginMs, null)

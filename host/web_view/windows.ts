@@ -26,14 +26,14 @@ export class Windows {
   }
 
   private async _offer(page: Page, url: string | null): Promise<boolean> {
-    const opener = page.opener?.view;
-    if (!opener) {
+    const { opener } = page;
+    if (!opener?.view || !opener.windows.take()) {
       this._chromium.close(page);
       return false;
     }
     const taken = new Promise<boolean>((done) => this._waiting.set(page.target, done));
-    const question = { windowId: page.target, url };
-    const isWanted = await this._context.ask("webView.createWindow", [opener, question], decisionMs, false);
+    const question = { windowId: page.target, url, byTap: opener.opensByTap };
+    const isWanted = await this._context.ask("webView.createWindow", [opener.view, question], decisionMs, false);
     const timer = setTimeout(() => this._refuse(page), isWanted ? adoptionMs : 0);
     const isTaken = await taken;
     clearTimeout(timer);

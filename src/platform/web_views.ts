@@ -148,7 +148,8 @@ export type WebViewEvent = { view: string } & (
   /** Requests of the page's scripts ("xmlhttprequest", "fetch"), once finished, and the one for its icon ("other"). */
   | { is: "resource"; url: string; initiatorType: string }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
-  | { is: "download"; id: string; url: string; name: string; mime: string; length: number }
+  /** `byTap`: the player did something with the page just before. */
+  | { is: "download"; id: string; url: string; name: string; mime: string; length: number; byTap: boolean }
   | {
       is: "downloadProgress";
       id: string;
@@ -156,6 +157,8 @@ export type WebViewEvent = { view: string } & (
       total: number;
       state: "running" | "done" | "failed";
       file?: string;
+      /** Why it failed, when it wasn't the line. */
+      reason?: string;
     }
   | { is: "chooseFiles"; chooser: string; accept: string; several: boolean }
   | { is: "closeWindow" }
@@ -181,7 +184,7 @@ export interface WebViewQuestions {
    */
   "webView.createWindow": (
     view: string,
-    window: { windowId: string; url: string | null },
+    window: { windowId: string; url: string | null; byTap: boolean },
   ) => boolean | Promise<boolean>;
   "webView.login": (
     view: string,

@@ -9,8 +9,11 @@ export function bridge(names: { binding: string; settle: string; object: string;
   delete page[names.binding];
   // A page may replace what it likes later.
   const { stringify } = JSON;
-  const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void }>();
+  const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void; size: number }>();
   let count = 0;
+  /** Letters in all that is unanswered; the host would have to keep them. One large call may always go. */
+  let waiting = 0;
+  const most = 8_000_000;
 
   const object = Object.freeze({
     ready: true,
@@ -18,7 +21,9 @@ export function bridge(names: { binding: string; settle: string; object: string;
       new Promise((done, fail) => {
         const id = ++count;
         const text = stringify({ id, name: String(name), args });
-        calls.set(id, { done, fail });
+        if (waiting > 0 && waiting + text.length > most) throw new Error("Too much at once: wait for the answers");
+        waiting += text.length;
+        calls.set(id, { done, fail, size: text.length });
         send(text);
       }),
   });
@@ -27,6 +32,7 @@ export function bridge(names: { binding: string; settle: string; object: string;
     value: (id: number, isDone: boolean, value: unknown) => {
       const call = calls.get(id);
       calls.delete(id);
+      waiting -= call?.size ?? 0;
       if (isDone) call?.done(value);
       else call?.fail(new Error(String(value)));
     },

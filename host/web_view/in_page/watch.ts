@@ -4,10 +4,18 @@ import type { Tools } from "./tools.ts";
 export function watch({ tell, focused, isTextField }: Tools) {
   if (window === top) {
     let title: string | undefined;
+    let rests = false;
+    /** Twice a second at most, the newest last. */
     const tellTitle = () => {
-      if (title === document.title) return;
-      title = document.title;
+      const now = document.title.slice(0, 300);
+      if (rests || title === now) return;
+      title = now;
       tell({ is: "title", title });
+      rests = true;
+      setTimeout(() => {
+        rests = false;
+        tellTitle();
+      }, 500);
     };
     document.addEventListener("DOMContentLoaded", () => {
       tellTitle();
@@ -17,6 +25,7 @@ export function watch({ tell, focused, isTextField }: Tools) {
     new PerformanceObserver((seen) => {
       const list = (seen.getEntries() as PerformanceResourceTiming[])
         .filter(({ initiatorType }) => initiatorType === "xmlhttprequest" || initiatorType === "fetch")
+        .filter(({ name }) => name.length < 8000)
         .map(({ name, initiatorType }): [string, string] => [name, initiatorType]);
       if (list.length > 0) tell({ is: "resources", list });
     }).observe({ type: "resource", buffered: true });

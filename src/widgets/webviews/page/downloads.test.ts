@@ -44,7 +44,16 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const begin = (event: Partial<WebViewEvent>) => {
-  const begun = { view: "v", is: "download", id: "1", url: "https://a.test/a.txt", name: "a.txt", mime: "", length: 0 };
+  const begun = {
+    view: "v",
+    is: "download",
+    id: "1",
+    url: "https://a.test/a.txt",
+    name: "a.txt",
+    mime: "",
+    length: 0,
+    byTap: true,
+  };
   return downloadsModule(page).onEvent?.({ ...begun, ...event } as WebViewEvent);
 };
 const tell = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
@@ -89,6 +98,19 @@ test("what is cancelled or breaks off is said", async () => {
     "Could not complete download: the connection broke",
   ]);
   expect(platform.did.saved).toEqual([]);
+});
+
+test("a file that nobody tapped for asks first, and one at a time", async () => {
+  await platform.files.write("temporary", file, new Uint8Array([1]));
+  const first = begin({ byTap: false });
+  tell({ received: 1, total: 1, state: "done", file });
+  expect(toasts.map(({ text }) => text)).toEqual(["This page wants to give you a file: a.txt"]);
+  void begin({ id: "2", byTap: false });
+  await expect.poll(() => cancelDownload).toHaveBeenCalledWith("2");
+  expect(platform.did.saved).toEqual([]);
+  toasts[0]!.action!.run();
+  await first;
+  expect(platform.did.shared).toEqual(["a.txt"]);
 });
 
 test("an image is shown: in its own tab, or here when the tab went to it", async () => {

@@ -3,12 +3,14 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { secureAddress } from "../../../utils/secure_address.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
+import { askForPage } from "./unasked.ts";
 
 /** One file on its way to the player. */
 export class Transfer {
@@ -37,16 +39,27 @@ export class Transfer {
   }
 }
 
+/** The player asked for a picture that only its page can hand over. */
+let wantedAt = Number.NEGATIVE_INFINITY;
+
 /** Files that the page gives to the player. Images are shown, as they would be without the site's wish to save them. */
 export function downloadsModule(page: ToolPage): PageModule {
   return {
-    onEvent(event) {
+    async onEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
       const url = secureAddress(event.url);
-      if (!mime.includes("image/") || !/^https?:/i.test(url)) {
-        return receive(name || "file", mime, (transfer) => fromEngine(id, transfer));
+      const transfer = new Transfer(name || "file");
+      // It may be here before the player has answered.
+      const file = fromEngine(id, transfer);
+      file.catch(() => undefined);
+      const isWanted = event.byTap || clock.now() - wantedAt < 5000;
+      if (!isWanted && !(await askForPage(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))) {
+        transfer.cancel();
+        await file.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
+        return;
       }
+      if (!mime.includes("image/") || !/^https?:/i.test(url)) return receive(transfer, mime, () => file.then(take));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // A new tab that was opened for the image has no other page yet.
       const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
@@ -62,6 +75,7 @@ export function downloadsModule(page: ToolPage): PageModule {
 export async function downloadImage(page: WebViewPage, address: string) {
   if (!/^https?:/i.test(address)) {
     // Only the page itself can read these; it then comes as any of its files.
+    wantedAt = clock.now();
     const url = JSON.stringify(address);
     await page.runScript(
       `{ const link = document.createElement("a"); link.href = ${url}; link.download = "image"; link.click(); } 123;`,
@@ -69,7 +83,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     return;
   }
   const url = secureAddress(address);
-  await receive(nameOf(url), "image/*", async () => {
+  await receive(new Transfer(nameOf(url)), "image/*", async () => {
     const { status, reason, body } = await platform().http.request({ url, untrusted: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
     return body;
@@ -86,7 +100,7 @@ function nameOf(url: string): string {
 }
 
 /** The engine goes on also when the tab is closed meanwhile. */
-function fromEngine(id: string, transfer: Transfer): Promise<Uint8Array> {
+function fromEngine(id: string, transfer: Transfer): Promise<string> {
   transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stop = platform().on("webView", (news) => {
@@ -94,8 +108,8 @@ function fromEngine(id: string, transfer: Transfer): Promise<Uint8Array> {
       transfer.follow(news.received, news.total);
       if (news.state === "running") return;
       stop();
-      if (news.file === undefined) fail(new Error("the connection broke"));
-      else take(news.file).then(done, fail);
+      if (news.file === undefined) fail(new Error(news.reason ?? "the connection broke"));
+      else done(news.file);
     });
   });
 }
@@ -108,9 +122,9 @@ async function take(file: string): Promise<Uint8Array> {
 }
 
 /** Shows how far it is, and hands over what came. */
-async function receive(name: string, mime: string, fetch: (transfer: Transfer) => Promise<Uint8Array>) {
+async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Uint8Array>) {
+  const { name } = transfer;
   log(`Downloading file ${name}`);
-  const transfer = new Transfer(name);
   const hide = showToast({
     text: name,
     content: createElement(DownloadProgressToast, { transfer, onHide: () => hide() }),
@@ -121,7 +135,7 @@ async function receive(name: string, mime: string, fetch: (transfer: Transfer) =
     transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
   try {
-    const bytes = await Promise.race([fetch(transfer), cancelled]);
+    const bytes = await Promise.race([fetch(), cancelled]);
     hide();
     await handOver(name, bytes, mime);
   } catch (error) {

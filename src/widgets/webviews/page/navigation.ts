@@ -6,6 +6,7 @@ import { log } from "../../../utils/log.ts";
 import { secureAddress } from "../../../utils/secure_address.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { askForPage } from "./unasked.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const overrideMs = 2000;
@@ -86,8 +87,12 @@ export class PageNavigation {
     return true;
   }
 
-  private _createWindow({ windowId, url }: { windowId: string; url: string | null }): boolean {
+  private _createWindow({ windowId, url, byTap }: { windowId: string; url: string | null; byTap: boolean }): boolean {
     const target = secureAddress(url ?? "");
+    if (!byTap) {
+      if (target !== "") unawaited(this._offerTab(target), "offer tab");
+      return false;
+    }
     if (this.isUserScript(target)) return false;
     if (!the("SettingsProvider").useTabsFullBrowser) {
       if (target !== "") this._page.load(target);
@@ -97,6 +102,14 @@ export class PageNavigation {
     browser.addTab({ url: target, windowId });
     browser.activateTab(browser.tabList.length - 1);
     return true;
+  }
+
+  private async _offerTab(url: string) {
+    const isWanted = await askForPage(this._page, `This page wants to open a tab: ${new URL(url).host}`, "Open");
+    if (!isWanted || this.isUserScript(url)) return;
+    const browser = the("WebViewProvider");
+    browser.addTab({ url });
+    browser.activateTab(browser.tabList.length - 1);
   }
 
   // Locked tabs

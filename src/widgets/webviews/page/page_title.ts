@@ -4,7 +4,7 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 export const readTitleScript = `(() => {
   const heading = document.querySelector(".content-title > h4") ??
     document.querySelector("[class^='titleContainer___'] h4");
-  return { heading: heading?.innerHTML ?? null, title: document.title };
+  return { heading: heading?.innerHTML.slice(0, 2000) ?? null, title: document.title.slice(0, 300) };
 })()`;
 
 /**
