@@ -67,8 +67,9 @@ export class Page {
   readonly downloads = new Allowance(10, 5000);
   /** Address of the window that it opened last. */
   opens = "";
-  /** The player tapped for that window. */
+  /** The player tapped for that window, which is then told it. */
   opensByTap = false;
+  readonly isOpenedByTap: boolean;
   /** What the last tap or click hit. */
   pressed: HitResult = nothingHit;
   readonly frames = new Map<string, string>();
@@ -98,6 +99,7 @@ export class Page {
     this.canAccessOpener = canAccessOpener;
     this.scripts = new PageScripts(this);
     this.touchedAt = opener?.touchedAt ?? 0;
+    this.isOpenedByTap = opener?.opensByTap ?? false;
     this._listen();
   }
 

@@ -32,7 +32,7 @@ export class Windows {
       return false;
     }
     const taken = new Promise<boolean>((done) => this._waiting.set(page.target, done));
-    const question = { windowId: page.target, url, byTap: opener.opensByTap };
+    const question = { windowId: page.target, url, byTap: page.isOpenedByTap };
     const isWanted = await this._context.ask("webView.createWindow", [opener.view, question], decisionMs, false);
     const timer = setTimeout(() => this._refuse(page), isWanted ? adoptionMs : 0);
     const isTaken = await taken;
