@@ -3,6 +3,11 @@ import { PageFrame } from "../widgets/common/page_frame.tsx";
 
 const tips: [title: string, text: string][] = [
   ["Press longer", "A long press on a link opens it in full screen."],
+  [
+    "Tabs of the browser",
+    "A double tap on a tab opens its menu: name, lock, duplicate, close. A triple tap closes it at once, but for the first one.",
+  ],
+  ["More room for the page", "Swipe the browser's bar up or down to hide your tabs, and again to show them."],
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
   ["Keep it at hand", 'Your browser can install the app: look for "Install" or "Add to home screen" in its menu.'],

@@ -194,7 +194,7 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
         label="Show stats chart"
         value={settings.zendraStatsChartEnabled}
         onChange={showStatsChart}
-        help="Show Zendra Stats's stats chart in the Basic Info card. Stats are updated every 24 hours, but you can force a manual update request by tapping the Zendra Stats logo in the chart legend. If there is an issue, you can try to force a manual update by switching this option off and back to on."
+        help="Show Zendra Stats's stats chart in the Basic Info card. Stats are updated every 24 hours, but you can force a manual update request by tapping STATS in the chart legend. If there is an issue, you can try to force a manual update by switching this option off and back to on."
       />
       {settings.zendraStatsChartEnabled && (
         <>

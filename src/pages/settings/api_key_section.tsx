@@ -146,12 +146,12 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
 });
 
 const terms = [
-  ["Data Storage", "Persistent - until you remove the key from the app. This also applies to the Zendra Kuvo server"],
-  ["Data Sharing", "Your data is not shared. Only service owners may access data for maintenance and support purposes"],
+  ["Data Storage", "Persistent, on your own computer - until you remove the key from the app"],
+  ["Data Sharing", "Only with the outside services that you use in the app"],
   ["Purpose of Use", "To provide application features and display your Zendra data within the app"],
   [
     "Key Storage & Sharing",
-    "Stored remotely and securely. Used only for automated requests to the Zendra API on your behalf",
+    "Stored on your own computer, where only your account can read it. Used for automated requests to the Zendra API, and to the outside services that you use, on your behalf",
   ],
   ["Key Access Level", "Limited Access"],
 ];
@@ -180,8 +180,8 @@ const Explanation = observer(({ state }: { state: SettingsPageState }) => {
     <>
       <p>
         <b>
-          Zendra Kuvo needs your API Key to obtain your user's information. The key is protected in the app and will not
-          be shared under any circumstances.
+          Zendra Kuvo needs your API Key to obtain your user's information. The key stays on your own computer; only the
+          game and the outside services that you use get it.
         </b>
       </p>
       <div className="k-card" style={{ margin: "10px 0", padding: "0 0 0 12px" }}>

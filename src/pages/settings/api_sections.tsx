@@ -21,7 +21,7 @@ const switches = [
   [
     "showApiRateInDrawer",
     "Display API call rate",
-    "Enables a small progress bar on top of Zendra Kuvo's logo in the main drawer menu, with real-time count of the number of API calls performed in the last minute",
+    "Enables a small progress bar at the top of the main drawer menu, with real-time count of the number of API calls performed in the last minute",
   ],
   [
     "showApiMaxCallWarning",

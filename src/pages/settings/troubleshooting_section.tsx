@@ -23,7 +23,7 @@ export function troubleshootingSection(): SearchableSection {
           onChange={(on) => {
             settings.showMemoryInDrawer = on;
           }}
-          help="This will show a small memory usage bar on below the Zendra Kuvo's logo in the main drawer menu, with real-time count of the app's memory usage"
+          help="This will show a small memory usage bar at the top of the main drawer menu, with real-time count of the app's memory usage"
         />
       ),
     },

@@ -86,8 +86,7 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
         <p>
           Scripts that were written for another userscript manager may need changes, above all when they use outside
           libraries. If you write scripts yourself, see the GM handlers below. If a script does not work as intended
-          after changing its code in Zendra Kuvo, please try resetting your browser cache in the advanced browser
-          settings section.
+          after changing its code in Zendra Kuvo, please reload the page.
         </p>
 
         <h3>INJECTION CONSTRAINTS</h3>

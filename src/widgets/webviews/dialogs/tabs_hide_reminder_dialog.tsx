@@ -1,3 +1,4 @@
+import { hasPage } from "../../../config/pages.ts";
 import { Explanation } from "./explanation.tsx";
 
 export default function TabsHideReminderDialog() {
@@ -6,8 +7,8 @@ export default function TabsHideReminderDialog() {
       title="You have hidden your tabs!"
       seconds={8}
       paragraphs={[
-        "Just a quick reminder (in case you still have not reviewed the Tips section): swiping up/down the title bar will hide/show your tab bar, so that you can enjoy more space when needed!",
-        "This feature can be completely disabled in Settings.",
+        "Just a quick reminder: swiping up/down the title bar will hide/show your tab bar, so that you can enjoy more space when needed!",
+        ...(hasPage("SettingsBrowserPage") ? ["This feature can be completely disabled in Settings."] : []),
       ]}
     />
   );

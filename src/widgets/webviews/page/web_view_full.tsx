@@ -21,7 +21,6 @@ import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { lowBarHeight, stripHeight } from "../screen/sizes.ts";
-import { isAttackPage } from "./attack_page.ts";
 import { PagePanels, PageTools } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -162,25 +161,15 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
   );
   const tab = browser.getTabByUid(page.widget.tabUid);
   const named = tab?.customNameInTitle && tab.customName !== "";
-  const assist = isAttackPage(page.currentUrl) && the("UserController").factionId !== 0;
   return (
     <div className="k-title-area">
-      <button
-        type="button"
-        className={`k-tap k-title ${assist ? "assist" : ""}`}
-        data-tour="title"
-        onClick={page.openUrlDialog}
-        {...hold}
-      >
+      <button type="button" className="k-tap k-title" data-tour="title" onClick={page.openUrlDialog} {...hold}>
         {page.memoryShown ? (
           <MemoryWidgetBrowser />
         ) : named ? (
           <i className="k-cut">{tab.customName}</i>
         ) : (
-          <span className="k-cut">
-            {assist && <small style={{ display: "block", fontSize: 9, color: "#ffa726" }}>ASSIST</small>}
-            {page.pageTitle || "\u00a0"}
-          </span>
+          <span className="k-cut">{page.pageTitle || "\u00a0"}</span>
         )}
       </button>
       <Arrows />
@@ -215,7 +204,6 @@ const LowBar = observer(({ page }: { page: WebViewFullState }) => {
   const swipes = useBarSwipes();
   const hold = useLongPress(page.openUrlDialog);
   const split = browser.webViewSplitActive;
-  const assist = isAttackPage(page.currentUrl) && the("UserController").factionId !== 0;
   let content: ReactNode;
   if (page.find.active) {
     content = <FindBar page={page} fromAppBar={false} />;
@@ -232,9 +220,7 @@ const LowBar = observer(({ page }: { page: WebViewFullState }) => {
           {...hold}
         >
           {!split && <u>CLOSE</u>}
-          <small className={assist ? "k-red" : ""} style={split ? { fontSize: 12 } : undefined}>
-            {assist ? "ASSIST" : "OPTIONS"}
-          </small>
+          <small style={split ? { fontSize: 12 } : undefined}>OPTIONS</small>
         </button>
         <PageTools page={page} />
       </>
