@@ -2,6 +2,7 @@
  * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
  * that imports run one way. Each feature adds its own to `Known`, in its `register.ts`.
  */
+import { clearPages } from "./pages.ts";
 import type {
   ChainStatusControllerLike,
   FirestoreHelperLike,
@@ -63,4 +64,5 @@ export function the<N extends Name>(name: N): Known[N] {
 export function clearRegistry() {
   made.clear();
   makers.clear();
+  clearPages();
 }

@@ -10,16 +10,17 @@ import { OpenPageContext } from "./open_page.ts";
 
 type Page = ComponentType<object>;
 
-const loaded = new Map<string, Page>();
+/** By what loads them: a name that is registered anew has another view. */
+const loaded = new WeakMap<object, Page>();
 
 /** The registered page's component; its file loads when it is first shown. */
 export function pageComponent(name: string): Page | undefined {
-  const known = loaded.get(name);
-  if (known) return known;
   const load = loadPage(name);
   if (!load) return undefined;
+  const known = loaded.get(load);
+  if (known) return known;
   const page = loadedView(load as () => Promise<{ default: Page }>);
-  loaded.set(name, page);
+  loaded.set(load, page);
   return page;
 }
 
