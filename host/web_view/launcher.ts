@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, readlinkSync, rmSync } from "node:fs";
-import { availableParallelism, hostname } from "node:os";
+import { readlinkSync, rmSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
@@ -28,9 +28,6 @@ export interface Launched {
   /** Resolves when the process is gone, and with it all that it had to save. */
   exited: Promise<void>;
 }
-
-/** Without a graphics card many cores draw sharp pictures faster this way; few are better off with the plain one. */
-const drawsWithCores = () => process.platform === "linux" && !existsSync("/dev/dri") && availableParallelism() >= 8;
 
 /** The box that pages are laid out for until one is shown: a phone's. */
 export const firstSize = { width: 412, height: 780, ratio: 1.5 };
@@ -74,7 +71,6 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     ...(agent === null ? [] : [`--user-agent=${agent}`]),
-    ...(drawsWithCores() ? ["--use-gl=angle", "--use-angle=swiftshader"] : []),
     // Chromium refuses to run as root with its sandbox.
     ...(isRoot ? ["--no-sandbox"] : []),
   ];
