@@ -98,6 +98,8 @@ export class Downloads {
       if (Date.now() - running.toldAt < tellEveryMs) return;
       running.toldAt = Date.now();
       const { bavail, bsize } = await statfs(this._folder);
+      // It may have ended meanwhile.
+      if (!this._running.has(id)) return;
       if (bavail * bsize < freeBytes) {
         running.reason = "the disk is nearly full";
         this.cancel(id);
