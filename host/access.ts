@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
+import { removeFile } from "./files/atomic.ts";
 import { SmallStore } from "./files/small_store.ts";
 
 const codeMs = 10 * 60_000;
@@ -55,7 +55,7 @@ export class Access {
       keepOutOfLogs(token);
       entry.token = token;
       this._known.add(hash(token));
-      // On a full disk the browser is let in all the same, until the host ends.
+      // On a broken disk the browser is let in all the same, until the host ends.
       await this._store
         .change((tokens) => void tokens.set(hash(token), Date.now()))
         .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
@@ -73,8 +73,9 @@ export class Access {
   async withdraw() {
     this.endCodes();
     this._known.clear();
-    // Where there is no room to write, a file can still be removed.
-    await this._store.change((tokens) => tokens.clear()).catch(() => rm(this._path, { force: true, recursive: true }));
+    // The empty list may have to wait for room on the disk; the old one must not outlive the host.
+    await removeFile(this._path);
+    await this._store.change((tokens) => tokens.clear());
   }
 
   endCodes() {

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { errorText, log } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
-import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
+import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic.ts";
 import type { WayIn } from "./ways_in.ts";
 
 const mostPathBytes = 100;
@@ -93,7 +93,7 @@ export async function openDoor(
   await replaceFile(doorFile(folder), JSON.stringify(path)).catch((error) => log(`door: ${errorText(error)}`, "host"));
   return async () => {
     server.close();
-    await rm(doorFile(folder), { force: true });
+    await removeFile(doorFile(folder));
   };
 }
 

@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
-import { replaceFile } from "./files/atomic.ts";
+import { rewriteFile } from "./files/atomic.ts";
 
 export interface WayIn {
   /** Lets one browser in. It is for the player's eyes only. */
@@ -38,7 +38,7 @@ export class WaysIn {
     const address = this._addressOf(this._access.newCode(() => rmSync(page, { force: true })));
     const lead = `<script>location.replace("${address}")</script>`;
     try {
-      await replaceFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${lead}`);
+      await rewriteFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${lead}`);
       return { address, page };
     } catch (error) {
       log(`way in: ${errorText(error)}`, "host");

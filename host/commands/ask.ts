@@ -1,7 +1,9 @@
 /**
  * Prints what the game tells the holder of a key, read through the app's own client: `npm run ask -- KEY [ITEM]`.
- * It asks the small game of the running host, or one that it starts for itself.
+ * It asks the game that the player's data folder is configured for, else the small game of the running host, or one that
+ * it starts for itself.
  */
+import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,17 +16,18 @@ import { ApiCallsV2 } from "../../src/providers/api/api_calls_v2.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
 import { asInt, asObject } from "../../src/utils/exact_json.ts";
-import { onLog } from "../../src/utils/log.ts";
-import { type LocalGame, makeConfig } from "../configuration.ts";
+import { errorText, onLog } from "../../src/utils/log.ts";
+import { hasRealGame, type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { createServices } from "../services.ts";
 import { lastGamePort } from "../small_game.ts";
 
 const say = (text = "") => process.stdout.write(`${text}\n`);
 
+const folder = process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo");
+
 /** The small game of the host that uses the player's own data folder, if it runs. */
 async function runningGame(): Promise<LocalGame | null> {
-  const folder = process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo");
   const port = await lastGamePort(folder);
   if (port === 0) return null;
   const clock = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
@@ -93,15 +96,24 @@ if (!apiKey) {
   say("Which key? npm run ask -- KEY [ITEM]");
   process.exit(2);
 }
-onLog(({ text }) => process.stderr.write(`${text}\n`));
-const running = await runningGame();
-const own = running ? null : await ownGame();
-const config = makeConfig(undefined, running ?? own);
-setPlatform(Object.assign(createServices({ config } as HostContext), { config: config.page }) as unknown as Platform);
-provide("ApiCallerController", () => new ApiCallerController());
-provide("UserController", () => Object.assign(new UserController(), { apiKey }));
+// Where in the code something failed says nothing to whoever asks.
+onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
-  await ask(Number(item));
-} finally {
-  await own?.close();
+  const ownConfig = join(folder, "kuvo.config.json");
+  const configPath = existsSync(ownConfig) ? ownConfig : undefined;
+  const isLocal = !hasRealGame(configPath);
+  const running = isLocal ? await runningGame() : null;
+  const own = isLocal && !running ? await ownGame() : null;
+  const config = makeConfig(configPath, running ?? own);
+  setPlatform(Object.assign(createServices({ config } as HostContext), { config: config.page }) as unknown as Platform);
+  provide("ApiCallerController", () => new ApiCallerController());
+  provide("UserController", () => Object.assign(new UserController(), { apiKey }));
+  try {
+    await ask(Number(item));
+  } finally {
+    await own?.close();
+  }
+} catch (error) {
+  say(errorText(error));
+  process.exitCode = 1;
 }

@@ -40,7 +40,7 @@ afterEach(async () => {
 test("headers go out literally, cookies stay in their jar, and the reply comes whole", async () => {
   const port = await serve((_, response) => {
     response.setHeader("set-cookie", ["csrf=a=b; Path=/; HttpOnly", "old=1; Max-Age=0"]);
-    response.setHeader("content-encoding", "gzip");
+    response.setHeader("content-encoding", "GZIP");
     response.writeHead(400, { "content-type": "text/plain; charset=iso-8859-1" });
     response.end(gzipSync(Buffer.from("caf\xe9", "latin1")));
   });

@@ -44,7 +44,7 @@ async function bodyOf(reply: IncomingMessage): Promise<Uint8Array> {
     parts.push(part);
   }
   const whole = Buffer.concat(parts);
-  const unpack = unpackers[reply.headers["content-encoding"] ?? ""];
+  const unpack = unpackers[reply.headers["content-encoding"]?.toLowerCase() ?? ""];
   return unpack && whole.length > 0 ? unpack(whole, { maxOutputLength: mostBytes }) : whole;
 }
 
