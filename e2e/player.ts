@@ -7,7 +7,7 @@ import { Fingers, type Point } from "./fingers.ts";
 import { Twin } from "./twin.ts";
 
 /** Else the tours lie over what a test wants to touch. */
-const toursSeen = [
+export const toursSeen = [
   "webview_titleBar",
   "webview_closeButton",
   "tabs_quickMenuButton2",

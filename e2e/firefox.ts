@@ -1,0 +1,157 @@
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { WebSocket } from "ws";
+import type { Point } from "./fingers.ts";
+
+/** Touch as on a phone, a clipboard that a test may read, and none of the pages and questions of a first start. */
+const preferences = {
+  "dom.w3c_touch_events.enabled": 1,
+  "dom.events.testing.asyncClipboard": true,
+  "browser.shell.checkDefaultBrowser": false,
+  "datareporting.policy.dataSubmissionEnabled": false,
+  "app.normandy.enabled": false,
+};
+
+interface Answer {
+  id?: number;
+  result?: Record<string, unknown>;
+  message?: string;
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+interface Node {
+  sharedId: string;
+}
+
+export const firefox = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
+
+/** A plain Firefox with one page, driven over its own WebDriver BiDi: playwright drives only one that it has patched. */
+export class Firefox {
+  private readonly _process: ChildProcess;
+  private readonly _folder: string;
+  private readonly _socket: WebSocket;
+  private readonly _calls = new Map<number, { done(result: never): void; fail(error: Error): void }>();
+  private _count = 0;
+  private _page = "";
+
+  private constructor(process: ChildProcess, folder: string, socket: WebSocket) {
+    this._process = process;
+    this._folder = folder;
+    this._socket = socket;
+    socket.on("message", (data) => {
+      const { id = 0, result, message } = JSON.parse(String(data)) as Answer;
+      const call = this._calls.get(id);
+      this._calls.delete(id);
+      if (result) call?.done(result as never);
+      else call?.fail(new Error(message));
+    });
+  }
+
+  static async start(program: string, viewport: { width: number; height: number }): Promise<Firefox> {
+    const folder = mkdtempSync(join(tmpdir(), "kuvo-firefox-"));
+    const lines = Object.entries(preferences).map(([name, value]) => `user_pref("${name}", ${value});\n`);
+    writeFileSync(join(folder, "user.js"), lines.join(""));
+    const args = ["--headless", "--no-remote", "--profile", folder, "--remote-debugging-port", "0"];
+    const child = spawn(program, args, { stdio: ["ignore", "ignore", "pipe"] });
+    const address = await new Promise<string>((done, fail) => {
+      let said = "";
+      child.stderr.on("data", (part) => {
+        said += part;
+        const found = /BiDi listening on (ws:\S+)/.exec(said)?.[1];
+        if (found) done(found);
+      });
+      child.on("exit", () => fail(new Error(`Firefox ended: ${said}`)));
+    });
+    const socket = new WebSocket(`${address}/session`);
+    await new Promise((done) => socket.once("open", done));
+    const browser = new Firefox(child, folder, socket);
+    await browser._send("session.new", { capabilities: {} });
+    const { contexts } = await browser._send<{ contexts: { context: string }[] }>("browsingContext.getTree", {});
+    browser._page = contexts[0]!.context;
+    await browser._send("browsingContext.setViewport", { context: browser._page, viewport, devicePixelRatio: 2 });
+    return browser;
+  }
+
+  private _send<T>(method: string, params: object): Promise<T> {
+    const id = ++this._count;
+    this._socket.send(JSON.stringify({ id, method, params }));
+    return new Promise<T>((done, fail) => this._calls.set(id, { done, fail }));
+  }
+
+  async open(url: string) {
+    await this._send("browsingContext.navigate", { context: this._page, url, wait: "complete" });
+  }
+
+  /** Runs this in the page. Arguments and result go through JSON. */
+  async run<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
+    const { result, exceptionDetails } = await this._send<{
+      result?: { value: string };
+      exceptionDetails?: { text: string };
+    }>("script.callFunction", {
+      functionDeclaration: `async () => JSON.stringify([await (${work})(...${JSON.stringify(args)})])`,
+      target: { context: this._page },
+      awaitPromise: true,
+    });
+    if (!result) throw new Error(exceptionDetails?.text);
+    return JSON.parse(result.value)[0];
+  }
+
+  /** Runs this in the page until it finds something. */
+  async until<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
+    for (;;) {
+      const found = await this.run(work, ...args);
+      if (found) return found;
+      await pause(50);
+    }
+  }
+
+  private async _find(role: string, name: string): Promise<Node> {
+    const locator = { type: "accessibility", value: { role, name } };
+    for (;;) {
+      const found = { context: this._page, locator, maxNodeCount: 1 };
+      const { nodes } = await this._send<{ nodes: Node[] }>("browsingContext.locateNodes", found);
+      if (nodes[0]) return nodes[0];
+      await pause(50);
+    }
+  }
+
+  /** Waits for what has this role and name, and touches it; or touches this place. */
+  async tap(at: Point | { role: string; name: string }) {
+    const isPoint = "x" in at;
+    const origin = isPoint ? "viewport" : { type: "element", element: await this._find(at.role, at.name) };
+    const place = isPoint ? { x: Math.round(at.x), y: Math.round(at.y) } : { x: 0, y: 0 };
+    await this._act({
+      type: "pointer",
+      id: "finger",
+      parameters: { pointerType: "touch" },
+      actions: [
+        { type: "pointerMove", origin, ...place },
+        { type: "pointerDown", button: 0 },
+        { type: "pointerUp", button: 0 },
+      ],
+    });
+  }
+
+  /** Presses these keys one after the other, while those in `held` are down. */
+  async press(keys: Iterable<string>, held: string[] = []) {
+    const down = (value: string) => ({ type: "keyDown", value });
+    const up = (value: string) => ({ type: "keyUp", value });
+    const pressed = [...keys].flatMap((key) => [down(key), up(key)]);
+    await this._act({ type: "key", id: "keyboard", actions: [...held.map(down), ...pressed, ...held.map(up)] });
+  }
+
+  private async _act(source: object) {
+    await this._send("input.performActions", { context: this._page, actions: [source] });
+  }
+
+  async end() {
+    const gone = new Promise((done) => this._process.once("exit", done));
+    await this._send("browser.close", {});
+    await gone;
+    await rm(this._folder, { recursive: true, force: true });
+  }
+}
