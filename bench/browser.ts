@@ -1,7 +1,7 @@
 import { chromium, type Page } from "playwright-core";
 import { phone } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
-import { Fingers } from "../e2e/fingers.ts";
+import { Fingers, type Point } from "../e2e/fingers.ts";
 import { Player } from "../e2e/player.ts";
 import { slowLine } from "../e2e/slow_line.ts";
 import { middle } from "./start.ts";
@@ -21,6 +21,19 @@ function watchPictures(page: Page): number[] {
   return drawn;
 }
 
+/** Sixty moves a second, as a screen tells them: a finger that waits for each one's answer makes half as many. */
+async function scroll(fingers: Fingers, from: Point, to: Point) {
+  const steps = 30;
+  const start = performance.now();
+  const sent = [fingers.touch("touchStart", from)];
+  for (let step = 1; step <= steps; step++) {
+    await wait(Math.max(start + (step * 1000) / 60 - performance.now(), 0));
+    const part = step / steps;
+    sent.push(fingers.touch("touchMove", { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part }));
+  }
+  await Promise.all([...sent, fingers.touch("touchEnd")]);
+}
+
 /** From a touch to the next picture, with the page at rest before. */
 async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<number> {
   await wait(700);
@@ -35,7 +48,9 @@ async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<
 async function tap(player: Player, fingers: Fingers, drawn: number[]) {
   const letter = await player.twin.place("summary", "messages.php");
   const times: number[] = [];
-  for (let n = 0; n < 15; n++) times.push(await untilNext(drawn, () => fingers.tap(letter)));
+  // A finger doesn't wait for an answer before it leaves the screen.
+  const touch = () => Promise.all([fingers.touch("touchStart", letter), fingers.touch("touchEnd")]);
+  for (let n = 0; n < 15; n++) times.push(await untilNext(drawn, touch));
   return `${middle(times).toFixed(0)} ms`;
 }
 
@@ -77,8 +92,8 @@ export async function run() {
     drawn.length = 0;
     const start = performance.now();
     for (let n = 0; n < 4; n++) {
-      await fingers.swipe({ x: 206, y: 700 }, { x: 206, y: 200 }, 30);
-      await fingers.swipe({ x: 206, y: 200 }, { x: 206, y: 700 }, 30);
+      await scroll(fingers, { x: 206, y: 700 }, { x: 206, y: 200 });
+      await scroll(fingers, { x: 206, y: 200 }, { x: 206, y: 700 });
     }
     const rate = (drawn.length * 1000) / (performance.now() - start);
 
