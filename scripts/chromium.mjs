@@ -65,4 +65,4 @@ if (missing.length > 0 && !(await installDebian(missing)) && !findChromium("")) 
     process.exitCode = 1;
   }
 }
-if (forTests && !has("firefox") && !has("firefox-esr")) installDebian(["firefox-esr"]);
+if (forTests && !has("firefox") && !has("firefox-esr")) await installDebian(["firefox-esr"]);
