@@ -288,6 +288,8 @@ export class ProfilePageState {
   /** The war of the player's faction that is to come or running. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
+    // Who has left the faction has no part in its war.
+    if (id === 0) this._set({ rankedWar: null, warKnown: true });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const reply = await ApiCallsV1.getRankedWars();
     if (reply instanceof ApiError || !this._alive) return;

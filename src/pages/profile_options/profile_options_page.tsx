@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../utils/analytics.ts";
 import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -188,6 +189,13 @@ const Cards = observer(({ state: { values, change } }: StateProps) => {
 
 const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
   const settings = the("SettingsProvider");
+  if (!platform().config.services.zendrastats) {
+    return (
+      <FormSection title="ZENDRASTATS CHART">
+        <Note>The configuration of this app has no address for Zendra Stats, so there is no chart.</Note>
+      </FormSection>
+    );
+  }
   return (
     <FormSection title="ZENDRASTATS CHART">
       <SwitchRow

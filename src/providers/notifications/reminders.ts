@@ -134,17 +134,18 @@ export class Reminders {
     return this._next(async () => {
       await this.retrieve();
       const now = clock.now();
+      let changed = false;
       for (const one of this.planned) {
         const { subject, kind, at } = one;
         const due = this._source.due(subject);
         if (due === undefined || at <= now + imminentMs) continue;
-        if (due === null) {
-          if (at > now + driftMs) await this._cancel(one);
-        } else if (Math.abs(due - this._ahead(subject, kind) - at) > driftMs) {
-          await this._plan(subject, kind, due);
-        }
+        const wanted = due === null ? now : due - this._ahead(subject, kind);
+        if (Math.abs(wanted - at) <= driftMs) continue;
+        if (due === null) await this._cancel(one);
+        else await this._plan(subject, kind, due);
+        changed = true;
       }
-      await this.retrieve();
+      if (changed) await this.retrieve();
     });
   }
 
