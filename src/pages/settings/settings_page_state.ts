@@ -15,10 +15,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 export const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 
-/** The settings page: its search, and the entry of the player's key. */
+/** The settings page's own values, and the entry of the player's key. */
 export class SettingsPageState {
-  searching = false;
-  query = "";
   keyText = "";
   /** What is wrong with the typed key before anyone is asked. */
   keyProblem = "";
@@ -41,16 +39,6 @@ export class SettingsPageState {
     unawaited(this._restorePreferences(), "settings page");
   }
 
-  startSearch() {
-    this.searching = true;
-  }
-  search(query: string) {
-    this.query = query;
-  }
-  stopSearch() {
-    this.searching = false;
-    this.query = "";
-  }
   setKeyText(text: string) {
     this.keyText = text.slice(0, 30);
     this.keyProblem = "";

@@ -1,0 +1,65 @@
+import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
+import { computed } from "mobx";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, startTransition, useEffect, useState } from "react";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { type SearchableSection, Sections } from "./searchable_rows.tsx";
+
+interface Props {
+  title: string;
+  /** One a section, from top to bottom; null: it has nothing to show now. */
+  sections: readonly (() => SearchableSection | null)[];
+  /** Stands above the sections; a search puts it away. */
+  top?: ReactNode;
+  /** In the bar, before the search. */
+  actions?: ReactNode;
+}
+
+/** As many as a phone shows at first; the others follow without holding anything up. */
+const firstSections = 1;
+
+/** A page of settings with a search through their names. */
+export const SearchablePage = observer(({ title, sections, top, actions }: Props) => {
+  const [all] = useState(() => sections.map((section) => computed(section)));
+  const [drawn, setDrawn] = useState(firstSections);
+  /** Null: no search. */
+  const [query, search] = useState<string | null>(null);
+  useEffect(() => {
+    if (drawn < all.length) startTransition(() => setDrawn(drawn + 1));
+  }, [drawn, all]);
+
+  const hint = `Search ${title.toLowerCase()}`;
+  const bar = query !== null && (
+    <>
+      <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+        autoFocus
+        className="k-find"
+        placeholder={`${hint}...`}
+        aria-label={hint}
+        value={query}
+        onChange={(event) => search(event.target.value)}
+      />
+      {query && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={() => search("")} />}
+    </>
+  );
+  return (
+    <PageFrame
+      title={title}
+      bar={bar || undefined}
+      actions={
+        <>
+          {actions}
+          <IconButton path={mdiMagnify} label="Search" onTap={() => search("")} />
+        </>
+      }
+    >
+      <div className="k-form">
+        {query === null && top}
+        <Sections sections={all.slice(0, drawn)} query={query ?? ""} />
+      </div>
+    </PageFrame>
+  );
+});
