@@ -156,6 +156,10 @@ export class UserController {
     ]) {
       unawaited(forget(""), "alternative keys");
     }
+    // Who agreed to the battle-score service was the other one, and how fair a fight is depends on who fights.
+    const settings = find("SettingsProvider");
+    if (settings) settings.ffScouterEnabledStatus = -1;
+    unawaited(() => find("FFScouterCacheController")?.clearCache(), "battle scores");
   }
 
   private _save(details: string) {

@@ -1,0 +1,142 @@
+import { autorun } from "mobx";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { clock } from "../../utils/clock.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import { UserController } from "../user_controller.ts";
+import { FFScouterCacheController, FFScouterCacheEntry } from "./ffscouter_cache_controller.ts";
+
+const pauseMs = 40;
+
+let platform: TestPlatform;
+let settings: SettingsProvider;
+let user: UserController;
+let requests: { at: number; ids: number[] }[];
+let answer: (ids: number[]) => { status?: number; body: unknown } | Promise<{ status?: number; body: unknown }>;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(1_900_000_000_000);
+  requests = [];
+  answer = (ids) => ({ body: ids.map((id) => ({ player_id: id, bs_estimate: id * 1000, fair_fight: 2 })) });
+  const request = async ({ url }: { url: string }) => {
+    const ids = new URL(url).searchParams.get("targets")!.split(",").map(Number);
+    requests.push({ at: performance.now(), ids });
+    const { status = 200, body } = await answer(ids);
+    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
+  };
+  Object.defineProperty(platform, "http", { value: { request } });
+  settings = register("SettingsProvider", new SettingsProvider());
+  user = register("UserController", new UserController());
+  settings.ffScouterEnabledStatus = 1;
+  user.apiKey = "SecretKey1234567";
+});
+afterEach(() => platform.end());
+
+const start = () => register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs }));
+const upTo = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
+const entry = (values: Partial<StoredEstimate>) => new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...values });
+
+test.each([
+  ["the player hasn't decided", () => Object.assign(settings, { ffScouterEnabledStatus: -1 })],
+  ["the player has switched it off", () => Object.assign(settings, { ffScouterEnabledStatus: 0 })],
+  ["the server has switched it off", () => Object.assign(settings, { ffScouterEnabledStatusRemoteConfig: false })],
+  ["there is no key", () => user.removeUser()],
+])("nothing is asked, and no known score used, while %s", async (_, close) => {
+  const cache = start();
+  await cache.ensureFresh([7]);
+  const seen: unknown[] = [];
+  const stop = autorun(() => seen.push(cache.get(7)?.displayText));
+  close();
+  stop();
+  expect(seen).toEqual(["7.0k", undefined]);
+  expect([cache.hasFresh(7), await cache.ensureFresh([8]), requests.length]).toEqual([false, 0, 1]);
+});
+
+test("many cards share few requests that keep their pace and name nobody twice", async () => {
+  const cache = start();
+  const cards = upTo(60).map((id) => cache.ensureFresh([id, id + 1]));
+  const roster = cache.ensureFresh([...upTo(400), 5, 0, -3]);
+  await cards[0];
+  const late = cache.ensureFresh([3, 900]);
+  expect([await roster, await late, ...(await Promise.all(cards))]).toEqual([400, 1, ...Array(60).fill(2)]);
+  expect(requests.map(({ ids }) => ids.length)).toEqual([205, 196]);
+  expect(new Set(requests.flatMap(({ ids }) => ids)).size).toBe(401);
+  // At once again, for somebody new: the pause counts all the same.
+  await cache.ensureFresh([901]);
+  const gaps = requests.slice(1).map(({ at }, n) => at - requests[n]!.at);
+  expect(Math.min(...gaps)).toBeGreaterThan(pauseMs - 3);
+});
+
+test("who has no estimate isn't asked about again for a day; an old one counts until there is a newer", async () => {
+  const cache = start();
+  answer = () => ({ body: [{ player_id: 1, bs_estimate: 50 }, { player_id: 2 }] });
+  expect(await cache.ensureFresh([1, 2, 3])).toBe(3);
+  clock.step(86_399_000);
+  expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
+  clock.step(1000);
+  answer = () => {
+    throw new PlatformError("network", "broken");
+  };
+  expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
+  expect(requests).toHaveLength(2);
+  expect([1, 2, 3].map((id) => cache.get(id)?.estimate)).toEqual([50, undefined, undefined]);
+});
+
+test("a key that the service doesn't know ends all that is still to be asked", async () => {
+  const cache = start();
+  answer = () => ({ status: 401, body: { code: 6, error: "unknown key" } });
+  expect(await cache.ensureFresh(upTo(500))).toBe(0);
+  expect(requests).toHaveLength(1);
+});
+
+test("scores outlive a restart, but neither a damaged one nor another player", async () => {
+  await start().ensureFresh([1, 2]);
+  await expect.poll(prefs.getFFScouterStatsCache).toContain('"fair_fight":2.0');
+  const stored = await prefs.getFFScouterStatsCache();
+  await prefs.setFFScouterStatsCache(stored.replace('"bs_estimate":1000', '"bs_estimate":"many"'));
+  const cache = start();
+  // It asks only once it knows what it has.
+  expect(await cache.ensureFresh([1, 2])).toBe(1);
+  expect(requests.at(-1)?.ids).toEqual([1]);
+
+  const profile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
+  user.setUserDetails(profile(7, "SecretKey1234567"));
+  expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);
+  answer = (ids) => {
+    user.setUserDetails(profile(8, "AnotherKey123456"));
+    return { body: ids.map((id) => ({ player_id: id, bs_estimate: 1 })) };
+  };
+  await cache.ensureFresh([3]);
+  expect(settings.ffScouterEnabledStatus).toBe(-1);
+  settings.ffScouterEnabledStatus = 1;
+  expect([2, 3].map((id) => cache.get(id))).toEqual([undefined, undefined]);
+  await expect.poll(prefs.getFFScouterStatsCache).toBe("[]");
+});
+
+test("only the newest 3,000 are kept", async () => {
+  const old = upTo(3_010).map((id) => ({ player_id: id, bs_estimate: 5, cached_at: id }));
+  await prefs.setFFScouterStatsCache(JSON.stringify(old));
+  const cache = start();
+  await cache.ensureFresh([9_000]);
+  expect([11, 12, 9_000].map((id) => cache.get(id) !== undefined)).toEqual([false, true, true]);
+});
+
+test.each([
+  [{ bsEstimate: 5, bsEstimateHuman: "five" }, "five"],
+  [{ bsEstimate: 1_234_567_890, bsEstimateHuman: "" }, "1.2B"],
+  [{ bsEstimate: 2_500_000 }, "2.5M"],
+  [{ bsEstimate: 15_000 }, "15.0k"],
+  [{ bsEstimate: 999 }, "999"],
+  [{}, "N/A"],
+])("an estimate reads: %o → %s", (values, text) => expect(entry(values).displayText).toBe(text));
+
+test("its colour says who is stronger", () => {
+  const colors = [0, 1000, 1080, 1100, 1320, 1400].map((total) => entry({ bsEstimate: 1200 }).ffsColor(total));
+  expect(colors).toEqual(["orange", "red", "orange", "orange", "orange", "green"]);
+  expect(entry({}).ffsColor(1000)).toBe("orange");
+});
