@@ -8,72 +8,38 @@ import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { WebviewConfig } from "../utils/webview_config.ts";
-import { type Row, remoteRows, rows } from "./settings_rows.ts";
+import { holderOf } from "./settings_holder.ts";
+import { remoteRows, rows } from "./settings_rows.ts";
 
-type Rows = typeof rows;
-type Field = keyof Rows;
-type Held<F extends Field> = Rows[F] extends Row<infer T, string | null> ? T : never;
-type Setter<F extends Field> = Rows[F]["setter"];
-/** Fields whose setter bears their name are plain properties; the others are read-only beside a method. */
-type Writable = { [F in Field as Setter<F> extends F ? F : never]: Held<F> };
-type ReadOnly = { readonly [F in Field as Setter<F> extends F ? never : F]: Held<F> };
-type Methods = {
-  [F in Field as Setter<F> extends F ? never : NonNullable<Setter<F>>]: (value: Held<F>) => void;
-};
+type Field = keyof typeof rows;
+type Held<F extends Field> = (typeof rows)[F]["start"];
 type Remote = { [F in keyof typeof remoteRows]: (typeof remoteRows)[F][0] extends boolean ? boolean : string };
 
-/** The values and their plain setters, made from the tables. Views are redrawn only for the fields that they read. */
-class Holder {
-  protected readonly _values: Record<string, unknown>;
-  /** Fields set since the load began: what it read of them is older. */
-  protected readonly _changed = new Set<string>();
+const Stored = holderOf(rows);
 
-  constructor() {
-    const start = Object.entries(rows).map(([field, { start }]) => [field, start]);
-    const remote = Object.entries(remoteRows).map(([field, [start]]) => [field, start]);
-    this._values = observable(Object.fromEntries([...start, ...remote]), {}, { deep: false });
-  }
+/** What remote configuration delivers, never stored. */
+class WithRemote extends Stored {
+  private readonly _remote = observable<Record<string, boolean | string>>(
+    Object.fromEntries(Object.entries(remoteRows).map(([field, [start]]) => [field, start])),
+  );
 
-  protected _hold(field: string, value: unknown) {
-    this._changed.add(field);
-    runInAction(() => {
-      this._values[field] = value;
-    });
-  }
-
-  /** Holds the value and starts its write; nobody waits for the store. */
-  protected _keep<F extends Field>(field: F, value: Held<F>) {
-    this._hold(field, value);
-    const { write } = rows[field] as unknown as Row<Held<F>, string | null>;
-    unawaited(write(value), field);
+  static {
+    for (const field of Object.keys(remoteRows)) {
+      Object.defineProperty(WithRemote.prototype, field, {
+        get(this: WithRemote) {
+          return this._remote[field];
+        },
+        set(this: WithRemote, value: boolean | string) {
+          runInAction(() => {
+            this._remote[field] = value;
+          });
+        },
+      });
+    }
   }
 }
 
-for (const [field, { setter }] of Object.entries(rows)) {
-  const keep = function (this: Holder, value: never) {
-    this._keep(field as Field, value);
-  };
-  Object.defineProperty(Holder.prototype, field, {
-    configurable: true,
-    get(this: Holder) {
-      return this._values[field];
-    },
-    set: setter === field ? keep : undefined,
-  });
-  if (setter && setter !== field) Object.defineProperty(Holder.prototype, setter, { configurable: true, value: keep });
-}
-for (const field of Object.keys(remoteRows)) {
-  Object.defineProperty(Holder.prototype, field, {
-    get(this: Holder) {
-      return this._values[field];
-    },
-    set(this: Holder, value: unknown) {
-      this._hold(field, value);
-    },
-  });
-}
-
-const Settings = Holder as unknown as new () => Holder & Writable & ReadOnly & Methods & Remote;
+const Settings = WithRemote as new () => WithRemote & Remote;
 
 /** The app-wide settings as pages read them, and the switches that remote configuration delivers. */
 export class SettingsProvider extends Settings {
@@ -91,32 +57,14 @@ export class SettingsProvider extends Settings {
     return this._loading;
   }
 
-  /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */
   async loadPreferences() {
-    this._changed.clear();
     // Asked while the rows are read.
     const agent = new WebviewConfig()
       .generateUserAgentForUser()
       .catch((error) => log(`The device can't be read: ${errorText(error)}`));
-    const loaded = new Map<string, unknown>();
-    for (const [field, { read }] of Object.entries(rows)) {
-      try {
-        loaded.set(field, await read());
-      } catch (error) {
-        log(`The setting ${field} can't be read: ${errorText(error)}`);
-      }
-    }
-    const isFirstDrawer = [loaded.get("drawerSectionOrder"), loaded.get("drawerSectionHidden")].every(
-      (list) => Array.isArray(list) && list.length === 0,
-    );
-    if (isFirstDrawer) {
-      loaded.set("drawerSectionHidden", ["divider2"]);
-      unawaited(prefs.setDrawerSectionHidden(["divider2"]), "drawerSectionHidden");
-    }
+    await this._load();
+    if (this.drawerSectionOrder.length + this.drawerSectionHidden.length === 0) this.drawerSectionHidden = ["divider2"];
     await agent;
-    runInAction(() => {
-      for (const [field, value] of loaded) if (!this._changed.has(field)) this._values[field] = value;
-    });
     this._isLoaded = true;
     runFlags.debugMessagesEnabled = this.debugMessages;
     unawaited(platform().hand.allowRotation(this.allowScreenRotation), "screen rotation");
@@ -149,7 +97,7 @@ export class SettingsProvider extends Settings {
 
   /** A change of a list counts on top of the stored one, which may still be on its way. */
   private _edit<F extends Field>(field: F, change: (now: Held<F>) => Held<F>) {
-    const edit = () => this._keep(field, change(this._values[field] as Held<F>));
+    const edit = () => this._keep(field, change(this[field] as Held<F>));
     if (this._isLoaded) edit();
     else unawaited(this.loaded.then(edit), field);
   }

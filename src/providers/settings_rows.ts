@@ -5,51 +5,13 @@ import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { listOf, text } from "../models/record.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
 import { writeJson } from "../utils/exact_json.ts";
-import { plainAccess, prefs } from "../utils/prefs.ts";
-import { type SettingKey, type SettingType, settings } from "../utils/prefs_table.ts";
+import { prefs } from "../utils/prefs.ts";
 import { readStoredList } from "../utils/stored_list.ts";
+import { choice, own, row } from "./settings_holder.ts";
 
 /** The in-app browser or the system's. */
 export type BrowserSetting = "app" | "external";
 export type NaturalNerveBarSource = "off" | "zendraStats" | "ovik";
-
-export interface Row<T, S extends string | null> {
-  start: T;
-  read(): Promise<T>;
-  write(value: T): Promise<void>;
-  /** A setter named like its field is an accessor, any other a method. Null: the app never changes it this way. */
-  setter: S;
-}
-
-function own<T, S extends string | null>(
-  start: T,
-  read: () => Promise<T>,
-  write: (value: T) => Promise<void>,
-  setter: S,
-): Row<T, S> {
-  return { start, read, write, setter };
-}
-
-/** A setting that is held as it is stored. It starts at the key's default unless told otherwise. */
-function row<K extends SettingKey, S extends string | null>(key: K, setter: S, start = settings[key]) {
-  const { read, write } = plainAccess(key);
-  return own<SettingType<K>, S>(start, read, write, setter);
-}
-
-/** One of some texts; any other stored text counts as the start value. */
-function choice<T extends string, S extends string>(
-  start: T,
-  all: readonly T[],
-  read: () => Promise<string>,
-  write: (value: string) => Promise<void>,
-  setter: S,
-) {
-  const known = async () => {
-    const text = await read();
-    return all.find((one) => one === text) ?? start;
-  };
-  return own<T, S>(start, known, write, setter);
-}
 
 const nerveBarSources: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
 
@@ -64,7 +26,7 @@ export const rows = {
   ),
   disableTravelSection: row("kuvo_disableTravelSection", "changeDisableTravelSection"),
   restoreSessionCookie: row("kuvo_restoreSessionCookie", "restoreSessionCookie"),
-  webviewCacheEnabled: row("kuvo_webviewCacheEnabled", "webviewCacheEnabled", false),
+  webviewCacheEnabled: row("kuvo_webviewCacheEnabled", "webviewCacheEnabled"),
   disableUpdateDialog: row("kuvo_updateDialogDisabled", "disableUpdateDialog"),
   androidBrowserScale: row("kuvo_androidBrowserScale", "setAndroidBrowserScale"),
   androidBrowserTextZoom: row("kuvo_androidBrowserTextZoom", "changeAndroidBrowserTextZoom"),
@@ -107,7 +69,7 @@ export const rows = {
   fullScreenOverSides: row("kuvo_fullScreenOverSides", "fullScreenOverSides"),
   fullScreenHeaderDoubleTap: row("kuvo_fullScreenHeaderDoubleTap", "fullScreenHeaderDoubleTap"),
   fullScreenByShortTap: row("kuvo_fullScreenByShortTap", "fullScreenByShortTap"),
-  fullScreenByLongTap: row("kuvo_fullScreenByLongTap", "fullScreenByLongTap", false),
+  fullScreenByLongTap: row("kuvo_fullScreenByLongTap", "fullScreenByLongTap"),
   fullScreenByNotificationTap: row("kuvo_fullScreenByNotificationTap", "fullScreenByNotificationTap"),
   fullScreenByShortChainingTap: row("kuvo_fullScreenByShortChainingTap", "fullScreenByShortChainingTap"),
   fullScreenByLongChainingTap: row("kuvo_fullScreenByLongChainingTap", "fullScreenByLongChainingTap"),
@@ -129,7 +91,7 @@ export const rows = {
     "changeBrowserRefreshMethod",
   ),
   browserShowNavArrowsAppbar: row("kuvo_browserShowNavArrowsAppbar", "browserShowNavArrowsAppbar"),
-  onBackButtonAppExit: row("kuvo_onBackButtonAppExit", "changeOnAppExit", "ask"),
+  onBackButtonAppExit: row("kuvo_onBackButtonAppExit", "changeOnAppExit"),
   chatRemoveEnabled: row("kuvo_chatRemovalEnabled", "changeChatRemoveEnabled"),
   highlightChat: row("kuvo_highlightChat", "changeHighlightChat"),
   highlightColor: row("kuvo_highlightColor", "changeHighlightColor"),
@@ -141,12 +103,12 @@ export const rows = {
   cityShopsBuyMaxEnabled: row("kuvo_cityShopsBuyMaxEnabled", "cityShopsBuyMaxEnabled"),
   foreignStocksBuyMaxEnabled: row("kuvo_foreignStocksBuyMaxEnabled", "foreignStocksBuyMaxEnabled"),
   removeTravelQuickReturnButton: row("kuvo_removeTravelQuickReturnButton", "removeTravelQuickReturnButton"),
-  extraPlayerInformation: row("kuvo_extraPlayerInformation", "changeExtraPlayerInformation", false),
+  extraPlayerInformation: row("kuvo_extraPlayerInformation", "changeExtraPlayerInformation"),
   shareAttackOptions: row("kuvo_shareAttackOptions", "shareOptions"),
   ffScouterEnabledStatus: row("kuvo_ffScouterEnabledStatus", "ffScouterEnabledStatus"),
   preferFFScouterOverEstimated: row("kuvo_preferFFScouterOverEstimated", "preferFFScouterOverEstimated"),
   ffsOverrideSpyMonths: row("kuvo_ffsOverrideSpyMonths", "ffsOverrideSpyMonths"),
-  ovikStatsEnabledStatus: row("kuvo_ovikStatsEnabledStatus", "ovikStatsEnabledStatus", 0),
+  ovikStatsEnabledStatus: row("kuvo_ovikStatsEnabledStatus", "ovikStatsEnabledStatus"),
   friendlyFactions: own<FriendlyFaction[], "setFriendlyFactions">(
     [],
     async () => readStoredList("friendly_factions_unreadable", await prefs.getFriendlyFactions(), FriendlyFaction),
@@ -164,7 +126,6 @@ export const rows = {
   hitInMiniProfileOpensNewTabAndChangeTab: row(
     "kuvo__hitInMiniProfileOpensNewTabAndChangeTab",
     "hitInMiniProfileOpensNewTabAndChangeTab",
-    false,
   ),
   removeNotificationsOnLaunch: row("kuvo_removeNotificationsOnLaunch", "changeRemoveNotificationsOnLaunch"),
   currentTimeFormat: own<TimeFormatSetting, "changeTimeFormat">(
@@ -198,7 +159,7 @@ export const rows = {
   oCrimeDisregarded: row("kuvo_OCrimeDisregarded", "changeOCrimeDisregarded"),
   oCrimeLastKnown: row("kuvo_OCrimeLastKnown", "oCrimeLastKnown"),
   playerInOCv2: row("kuvo_PlayerAlreadyInOCv2", "playerInOCv2"),
-  showAllRentedOutProperties: row("kuvo_showAllRentedOutProperties", "showAllRentedOutProperties", true),
+  showAllRentedOutProperties: row("kuvo_showAllRentedOutProperties", "showAllRentedOutProperties"),
   allowScreenRotation: row("kuvo_allowScreenRotation", null),
   lifeBarOption: row("kuvo_LifeBarOption", "changeLifeBarOption"),
   educationBarEnabled: row("kuvo_educationBarEnabled", "educationBarEnabled"),
@@ -233,7 +194,7 @@ export const rows = {
   travelWalletMoneyWarningThreshold: row("kuvo_travelWalletMoneyWarningThreshold", "travelWalletMoneyWarningThreshold"),
   terminalEnabled: row("kuvo_terminalEnabled", "changeTerminalEnabled"),
   rankedWarsInMenu: row("kuvo_rankedWarsInMenu", "changeRankedWarsInMenu"),
-  rankedWarsInProfile: row("kuvo_rankedWarsInProfile", "changeRankedWarsInProfile", false),
+  rankedWarsInProfile: row("kuvo_rankedWarsInProfile", "changeRankedWarsInProfile"),
   rankedWarsInProfileShowTotalHours: row(
     "kuvo_rankedWarsInProfileShowTotalHours",
     "changeRankedWarsInProfileShowTotalHours",
@@ -251,7 +212,7 @@ export const rows = {
   ),
   foreignStocksDataProvider: row("kuvo_foreignStocksDataProvider", "foreignStocksDataProvider"),
   targetSkippingAll: row("kuvo_targetSkipping", "changeTargetSkippingAll"),
-  targetSkippingFirst: row("kuvo_targetSkippingFirst", "changeTargetSkippingFirst", true),
+  targetSkippingFirst: row("kuvo_targetSkippingFirst", "changeTargetSkippingFirst"),
   zendraStatsChartDateTime: row("kuvo_zendraStatsChartDateTime", "setZendraStatsChartDateTime"),
   zendraStatsChartEnabled: row("kuvo_zendraStatsChartEnabled", "setZendraStatsChartEnabled"),
   zendraStatsChartType: row("kuvo_zendraStatsChartType", "setZendraStatsChartType"),
@@ -277,7 +238,7 @@ export const rows = {
     "kuvo_appwidgetRemoveShortcutsOneRowLayout",
     "appwidgetRemoveShortcutsOneRowLayout",
   ),
-  appwidgetMoneyEnabled: row("kuvo_appwidgetMoneyEnabled", "appwidgetMoneyEnabled", false),
+  appwidgetMoneyEnabled: row("kuvo_appwidgetMoneyEnabled", "appwidgetMoneyEnabled"),
   appwidgetCooldownTapOpenBrowser: row("kuvo__appwidgetCooldownTapOpensBrowser", "appwidgetCooldownTapOpenBrowser"),
   appwidgetCooldownTapOpenBrowserDestination: row(
     "kuvo__appwidgetCooldownTapOpensBrowserDestination",
@@ -303,6 +264,17 @@ export const rows = {
   showMemoryInDrawer: row("kuvo_showMemoryInDrawer", "showMemoryInDrawer"),
   showMemoryInWebview: row("kuvo_showMemoryInWebview", "showMemoryInWebview"),
   joblessWarningEnabled: row("kuvo_joblessWarningEnabled", "changeJoblessWarningEnabled"),
+  showHeaderWallet: row("kuvo_showHeaderWallet", "showHeaderWallet"),
+  showHeaderIcons: row("kuvo_showHeaderIcons", "showHeaderIcons"),
+  dedicatedTravelCard: row("kuvo_dedicatedTravelCard", "dedicatedTravelCard"),
+  hideProfileFab: row("kuvo_hideProfileFab", "hideProfileFab"),
+  eventsShowNumber: row("kuvo_eventsShowNumber", "eventsShowNumber"),
+  messagesShowNumber: row("kuvo_messagesShowNumber", "messagesShowNumber"),
+  expandEvents: row("kuvo_ExpandEvents", "expandEvents"),
+  expandMessages: row("kuvo_ExpandMessages", "expandMessages"),
+  expandBasicInfo: row("kuvo_ExpandBasicInfo", "expandBasicInfo"),
+  expandNetworth: row("kuvo_ExpandNetworth", "expandNetworth"),
+  profileSectionOrder: row("kuvo_ProfileSectionOrder", "profileSectionOrder"),
 };
 
 /** Switches and texts from remote configuration: start value and key. They are never stored. */

@@ -54,7 +54,8 @@ const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNames));
   const scroll = useRef<HTMLDivElement>(null);
   useLife(page);
-  const { loaded, goodData, hideProfileFab, launchBrowser } = page;
+  const { loaded, goodData, launchBrowser } = page;
+  const { hideProfileFab } = the("SettingsProvider");
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
   const isShown = goodData && !isCovered && the("DrawerPageState").section === "profile";
@@ -136,7 +137,7 @@ const Columns = ({ order, top, card }: ColumnsProps) => (
 
 const Cards = observer(({ page }: CardProps) => (
   <Columns
-    order={page.sectionOrder}
+    order={the("SettingsProvider").profileSectionOrder}
     top={<HeaderStrip page={page} />}
     card={(name) => {
       const { View } = cardOf(name) ?? {};
@@ -153,10 +154,10 @@ const Cards = observer(({ page }: CardProps) => (
 
 /** The shape of what comes. The player's shortcuts need nothing from the game. */
 const Fetching = observer(({ page }: CardProps) => {
-  const { sectionOrder } = page;
+  const { profileSectionOrder } = the("SettingsProvider");
   return (
     <Columns
-      order={sectionOrder.length > 0 ? sectionOrder : cardNames}
+      order={profileSectionOrder.length > 0 ? profileSectionOrder : cardNames}
       top={
         <p className="p-fetching k-quiet" role="status">
           Fetching data...
@@ -164,7 +165,7 @@ const Fetching = observer(({ page }: CardProps) => {
       }
       card={(name) => {
         const card = cardOf(name);
-        if (!card || card.isShown?.(page) === false) return null;
+        if (!card || card.isShown?.() === false) return null;
         if (card.rows === 0) return <card.View key={name} page={page} />;
         return (
           <div key={name} className={`p-ghost ${card.tall ? "tall" : ""}`}>

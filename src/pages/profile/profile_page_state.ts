@@ -13,7 +13,6 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { openLink } from "../../utils/open_link.ts";
-import { prefs } from "../../utils/prefs.ts";
 import { TimeFormatter } from "../../utils/time_formatter.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { Question } from "./cards/card_props.ts";
@@ -51,19 +50,11 @@ export class ProfilePageState {
   goodData = false;
   error = new ApiError();
 
-  warnAboutChains = false;
-  showHeaderWallet = false;
-  showHeaderIcons = false;
-  showShortcutEditIcon = true;
-  dedicatedTravelCard = false;
-  hideProfileFab = false;
-  eventsShowNumber = 25;
-  messagesShowNumber = 25;
+  // Folded as the player likes them to begin.
   eventsOpen = false;
   messagesOpen = false;
   basicInfoOpen = false;
   networthOpen = false;
-  sectionOrder: string[] = [];
 
   readonly alerts: ProfileAlerts;
 
@@ -99,7 +90,6 @@ export class ProfilePageState {
       virus: observableRef,
       rankedWar: observableRef,
       error: observableRef,
-      sectionOrder: observableRef,
       alerts: false,
     } as const;
     const own = {
@@ -193,7 +183,8 @@ export class ProfilePageState {
   async fetchApi() {
     if (!this._alive) return;
     const number = ++this._begun;
-    const limit = Math.max(3, this.messagesShowNumber, this.eventsShowNumber);
+    const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
+    const limit = Math.max(3, messagesShowNumber, eventsShowNumber);
     const [profile, chain] = await Promise.all([ApiCallsV1.getOwnProfileExtended(limit), this._fetchChain()]);
     if (!this._alive || number < this._applied) return;
     this._applied = number;
@@ -333,25 +324,14 @@ export class ProfilePageState {
 
   /** Reads the page's settings; each that can't be read keeps its value. */
   async loadPreferences() {
-    const stored = await prefs.getProfileSectionOrder();
-    const sectionOrder = completeOrder(stored, this._cards);
-    if (sectionOrder.length !== stored.length) {
-      unawaited(prefs.setProfileSectionOrder(sectionOrder), "card order");
-    }
+    const settings = the("SettingsProvider");
+    const order = completeOrder(settings.profileSectionOrder, this._cards);
+    if (order.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = order;
     this._set({
-      sectionOrder,
-      warnAboutChains: await prefs.getWarnAboutChains(),
-      showHeaderWallet: await prefs.getShowHeaderWallet(),
-      showHeaderIcons: await prefs.getShowHeaderIcons(),
-      showShortcutEditIcon: await prefs.getShowShortcutEditIcon(),
-      dedicatedTravelCard: await prefs.getDedicatedTravelCard(),
-      hideProfileFab: await prefs.getHideProfileFab(),
-      eventsShowNumber: await prefs.getEventsShowNumber(),
-      messagesShowNumber: await prefs.getMessagesShowNumber(),
-      eventsOpen: await prefs.getExpandEvents(),
-      messagesOpen: await prefs.getExpandMessages(),
-      basicInfoOpen: await prefs.getExpandBasicInfo(),
-      networthOpen: await prefs.getExpandNetworth(),
+      eventsOpen: settings.expandEvents,
+      messagesOpen: settings.expandMessages,
+      basicInfoOpen: settings.expandBasicInfo,
+      networthOpen: settings.expandNetworth,
     });
     await this.alerts.loadPreferences();
   }

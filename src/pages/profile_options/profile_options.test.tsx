@@ -10,7 +10,7 @@ import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
 import IconsFilterPage from "./icons_filter_page.tsx";
 import ProfileNotificationsAndroid from "./profile_notifications_android.tsx";
 import ProfileOptionsPage from "./profile_options_page.tsx";
-import { chartRanges, ProfileOptionsPageState } from "./profile_options_page_state.ts";
+import { chartRanges, moveSection } from "./profile_options_page_state.ts";
 
 let platform: TestPlatform;
 let stopLog: () => void;
@@ -67,11 +67,11 @@ test("the dashboard's options are stored as they are changed, and rows come and 
 
 test("a moved card keeps its new place", async () => {
   await platform.settings.put("kuvo_ProfileSectionOrder", ["Status", "Bars", "Events"]);
-  const state = new ProfileOptionsPageState();
-  await vi.waitFor(() => expect(state.restored).toBe(true));
-  state.moveSection(0, 2);
-  expect(state.sectionOrder).toEqual(["Bars", "Events", "Status"]);
-  await vi.waitFor(async () => expect(await stored("kuvo_ProfileSectionOrder")).toEqual(state.sectionOrder));
+  const settings = the("SettingsProvider");
+  await settings.loaded;
+  moveSection(0, 2);
+  expect(settings.profileSectionOrder).toEqual(["Bars", "Events", "Status"]);
+  await vi.waitFor(async () => expect(await stored("kuvo_ProfileSectionOrder")).toEqual(settings.profileSectionOrder));
 });
 
 test("hidden icons are stored in the order in which they were hidden", async () => {

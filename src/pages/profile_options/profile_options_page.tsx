@@ -1,47 +1,43 @@
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import type { SettingsProvider } from "../../providers/settings_provider.ts";
 import { analytics } from "../../utils/analytics.ts";
 import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
-import { type ChartRange, chartRanges, ProfileOptionsPageState, showStatsChart } from "./profile_options_page_state.ts";
+import { type ChartRange, chartRanges, moveSection, showStatsChart } from "./profile_options_page_state.ts";
 
 type Props = Pages["ProfileOptionsPage"];
 
 /** The dashboard's options. Each change is stored at once. */
 const ProfileOptionsPage = observer((props: Props) => {
-  const [state] = useState(() => new ProfileOptionsPageState());
+  const { profileSectionOrder } = the("SettingsProvider");
   useEffect(() => analytics.screen("profile_options"), []);
   return (
     <PageFrame title="Profile Options">
-      {state.restored ? (
-        <div className="k-form">
-          <Alerts {...props} />
-          <hr />
-          <Header state={state} />
-          <hr />
-          <Cards state={state} />
-          <hr />
-          <StatsChart chart={props.statsChart} />
-          <hr />
-          <Panels state={state} />
-          <hr />
-          <FormSection title="CARDS ORDER">
-            <SortableList ids={[...state.sectionOrder]} onMove={state.moveSection}>
-              {state.sectionOrder.map((name) => (
-                <CardName key={name} name={name} />
-              ))}
-            </SortableList>
-            <p className="k-help">Drag card names to sort them accordingly in the Profile section</p>
-          </FormSection>
-        </div>
-      ) : (
-        <Loading />
-      )}
+      <div className="k-form">
+        <Alerts {...props} />
+        <hr />
+        <Header />
+        <hr />
+        <Cards />
+        <hr />
+        <StatsChart chart={props.statsChart} />
+        <hr />
+        <Panels />
+        <hr />
+        <FormSection title="CARDS ORDER">
+          <SortableList ids={[...profileSectionOrder]} onMove={moveSection}>
+            {profileSectionOrder.map((name) => (
+              <CardName key={name} name={name} />
+            ))}
+          </SortableList>
+          <p className="k-help">Drag card names to sort them accordingly in the Profile section</p>
+        </FormSection>
+      </div>
     </PageFrame>
   );
 });
@@ -64,32 +60,46 @@ function Alerts({ apiGood, user, notificationOptionsCallback }: Props) {
   );
 }
 
-type StateProps = { state: ProfileOptionsPageState };
+function change<F extends Switch | "eventsShowNumber" | "messagesShowNumber">(field: F, value: SettingsProvider[F]) {
+  the("SettingsProvider")[field] = value;
+}
+type Switch =
+  | "showHeaderWallet"
+  | "showHeaderIcons"
+  | "dedicatedTravelCard"
+  | "hideProfileFab"
+  | "expandEvents"
+  | "expandMessages"
+  | "expandBasicInfo"
+  | "expandNetworth";
 
-const Header = observer(({ state: { values, change } }: StateProps) => (
-  <FormSection title="HEADER">
-    <SwitchRow
-      label="Show wallet"
-      value={values.showHeaderWallet}
-      onChange={(on) => change("showHeaderWallet", on)}
-      help="Show your current wallet cash at the top"
-    />
-    <SwitchRow
-      label="Show main icons"
-      value={values.showHeaderIcons}
-      onChange={(on) => change("showHeaderIcons", on)}
-      help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
-    />
-    {values.showHeaderIcons && (
-      <OpenRow inner label="Filter icons" open={() => the("Navigation").open("IconsFilterPage", {})} />
-    )}
-  </FormSection>
-));
+const Header = observer(() => {
+  const settings = the("SettingsProvider");
+  return (
+    <FormSection title="HEADER">
+      <SwitchRow
+        label="Show wallet"
+        value={settings.showHeaderWallet}
+        onChange={(on) => change("showHeaderWallet", on)}
+        help="Show your current wallet cash at the top"
+      />
+      <SwitchRow
+        label="Show main icons"
+        value={settings.showHeaderIcons}
+        onChange={(on) => change("showHeaderIcons", on)}
+        help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
+      />
+      {settings.showHeaderIcons && (
+        <OpenRow inner label="Filter icons" open={() => the("Navigation").open("IconsFilterPage", {})} />
+      )}
+    </FormSection>
+  );
+});
 
 const barHelp =
   "This information is also available in MISC, but you can choose to have it shown in the cool downs section with dedicated manual notifications or alarms.";
 
-const Cards = observer(({ state: { values, change } }: StateProps) => {
+const Cards = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <>
@@ -126,7 +136,7 @@ const Cards = observer(({ state: { values, change } }: StateProps) => {
       <FormSection title="TRAVEL">
         <SwitchRow
           label="Dedicated Travel card"
-          value={values.dedicatedTravelCard}
+          value={settings.dedicatedTravelCard}
           onChange={(on) => change("dedicatedTravelCard", on)}
           help="If active, you'll get an extra card for travel information, access to foreign stocks and notifications (reduced version of the Travel section). If inactive, you'll still have basic travel information in the Status card"
         />
@@ -254,13 +264,13 @@ const RangeRow = observer(({ options, known }: { options: ChartRange[]; known: b
 
 const counts = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
 
-const Panels = observer(({ state: { values, change } }: StateProps) => {
+const Panels = observer(() => {
   const settings = the("SettingsProvider");
   const expand = (label: string, name: "expandEvents" | "expandMessages" | "expandBasicInfo" | "expandNetworth") => (
-    <SwitchRow label={label} value={values[name]} onChange={(on) => change(name, on)} />
+    <SwitchRow label={label} value={settings[name]} onChange={(on) => change(name, on)} />
   );
   const count = (label: string, name: "eventsShowNumber" | "messagesShowNumber") => (
-    <SelectRow label={label} value={values[name]} options={counts} onChange={(number) => change(name, number)} />
+    <SelectRow label={label} value={settings[name]} options={counts} onChange={(number) => change(name, number)} />
   );
   return (
     <>
@@ -286,7 +296,7 @@ const Panels = observer(({ state: { values, change } }: StateProps) => {
         />
         <SwitchRow
           label="Hide navigation FAB"
-          value={values.hideProfileFab}
+          value={settings.hideProfileFab}
           onChange={(on) => change("hideProfileFab", on)}
           help="Hides the floating action button in the Profile page that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"
         />

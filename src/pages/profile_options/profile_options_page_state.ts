@@ -1,76 +1,11 @@
-import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
-import { prefs } from "../../utils/prefs.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 
-const startValues = {
-  showHeaderWallet: true,
-  showHeaderIcons: true,
-  dedicatedTravelCard: true,
-  hideProfileFab: false,
-  expandEvents: false,
-  eventsShowNumber: 25,
-  expandMessages: false,
-  messagesShowNumber: 25,
-  expandBasicInfo: false,
-  expandNetworth: false,
-};
-type Values = typeof startValues;
-
-/** What the dashboard reads anew when this page closes; everything else on it goes through `SettingsProvider`. */
-const writers: { [K in keyof Values]: (value: Values[K]) => Promise<void> } = {
-  showHeaderWallet: prefs.setShowHeaderWallet,
-  showHeaderIcons: prefs.setShowHeaderIcons,
-  dedicatedTravelCard: prefs.setDedicatedTravelCard,
-  hideProfileFab: prefs.setHideProfileFab,
-  expandEvents: prefs.setExpandEvents,
-  eventsShowNumber: prefs.setEventsShowNumber,
-  expandMessages: prefs.setExpandMessages,
-  messagesShowNumber: prefs.setMessagesShowNumber,
-  expandBasicInfo: prefs.setExpandBasicInfo,
-  expandNetworth: prefs.setExpandNetworth,
-};
-
-export class ProfileOptionsPageState {
-  restored = false;
-  values: Values = startValues;
-  sectionOrder: readonly string[] = [];
-
-  constructor() {
-    makeAutoObservable(this, { values: observableRef, sectionOrder: observableRef }, { autoBind: true });
-    unawaited(this._restorePreferences(), "profile options");
-  }
-
-  private async _restorePreferences() {
-    const values: Values = {
-      showHeaderWallet: await prefs.getShowHeaderWallet(),
-      showHeaderIcons: await prefs.getShowHeaderIcons(),
-      dedicatedTravelCard: await prefs.getDedicatedTravelCard(),
-      hideProfileFab: await prefs.getHideProfileFab(),
-      expandEvents: await prefs.getExpandEvents(),
-      eventsShowNumber: await prefs.getEventsShowNumber(),
-      expandMessages: await prefs.getExpandMessages(),
-      messagesShowNumber: await prefs.getMessagesShowNumber(),
-      expandBasicInfo: await prefs.getExpandBasicInfo(),
-      expandNetworth: await prefs.getExpandNetworth(),
-    };
-    this._restored(values, await prefs.getProfileSectionOrder());
-  }
-  private _restored(values: Values, sectionOrder: readonly string[]) {
-    Object.assign(this, { values, sectionOrder, restored: true });
-  }
-
-  change<K extends keyof Values>(name: K, value: Values[K]) {
-    this.values = { ...this.values, [name]: value };
-    unawaited(writers[name](value), name);
-  }
-
-  /** `to` counts in the order without the moved card. */
-  moveSection(from: number, to: number) {
-    this.sectionOrder = this.sectionOrder.toSpliced(from, 1).toSpliced(to, 0, this.sectionOrder[from]!);
-    unawaited(prefs.setProfileSectionOrder(this.sectionOrder), "card order");
-  }
+/** `to` counts in the order without the moved card. */
+export function moveSection(from: number, to: number) {
+  const settings = the("SettingsProvider");
+  const order = settings.profileSectionOrder;
+  settings.profileSectionOrder = order.toSpliced(from, 1).toSpliced(to, 0, order[from]!);
 }
 
 export function showStatsChart(on: boolean) {

@@ -84,7 +84,8 @@ export class WebViewProvider extends BrowserTabs {
     // What `makeAutoObservable` does, which refuses classes with a superclass.
     const levels = [this, BrowserTabs.prototype, WebViewProvider.prototype];
     const members = new Set(levels.flatMap(Reflect.ownKeys));
-    for (const plain of ["constructor", "_values", "_session", "browserHasClosedStream"]) members.delete(plain);
+    for (const plain of ["constructor", "_values", "_rows", "_changed", "_session", "browserHasClosedStream"])
+      members.delete(plain);
     const annotations = Object.fromEntries([...members].map((name) => [name, true]));
     makeObservable(this, { ...annotations, stackView: observableRef }, { autoBind: true });
   }

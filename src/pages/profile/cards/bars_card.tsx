@@ -27,7 +27,8 @@ const paths: Record<Exclude<Bar, "life">, string> = {
 
 /** The player's four bars, each a way to where it is spent or filled. */
 export const BarsCard = observer(({ page }: CardProps) => {
-  const { profile, chainModel, warnAboutChains } = page;
+  const { profile, chainModel } = page;
+  const { warnAboutChains } = the("SettingsProvider");
   /** The kind of tap that the question "where to?" answers. */
   const [asking, setAsking] = useState<{ shortTap: boolean } | null>(null);
   if (!profile) return null;

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { register } from "../../../config/registry.ts";
+import { register, the } from "../../../config/registry.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -23,7 +23,6 @@ beforeEach(async () => {
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
   page = new ProfilePageState();
-  page.dedicatedTravelCard = true;
 });
 afterEach(async () => {
   cleanup();
@@ -65,7 +64,7 @@ test.each([
   [11, 0, false, false],
 ])("%i hits, cooldown %i, warnings %s: chain shown %s", (current, cooldown, warned, shown) => {
   become({ energy: { current: 150, maximum: 100 } });
-  page.warnAboutChains = warned;
+  the("SettingsProvider").changeWarnAboutChains(warned);
   page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
   render(<BarsCard page={page} />);
   expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);

@@ -1,4 +1,4 @@
-import type { ProfilePageState } from "../profile_page_state.ts";
+import { the } from "../../../config/registry.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
 import type { CardView } from "./card_props.ts";
@@ -20,14 +20,14 @@ interface DashboardCard {
   /** How much of a column it usually takes, compared with the others; 1 when absent. */
   height?: number;
   /** Without it the card always has its place. */
-  isShown?(page: ProfilePageState): boolean;
+  isShown?(): boolean;
 }
 
 /** The dashboard's cards in their standard order, by the names that the player's own order has. */
 const table = {
   Shortcuts: { View: ShortcutsCard, rows: 0 },
   Status: { View: StatusCard, rows: 3, height: 3 },
-  Travel: { View: TravelCard, rows: 1, height: 2, isShown: (page) => page.dedicatedTravelCard },
+  Travel: { View: TravelCard, rows: 1, height: 2, isShown: () => the("SettingsProvider").dedicatedTravelCard },
   Bars: { View: BarsCard, rows: 4, tall: true, height: 5 },
   Cooldowns: { View: CooldownsCard, rows: 2, tall: true, height: 3 },
   Events: { View: EventsCard, rows: 1 },

@@ -1,6 +1,7 @@
 import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, memo } from "react";
+import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -14,7 +15,8 @@ type Launch = ProfilePageState["launchBrowser"];
 
 /** What happened to the player, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, eventsShowNumber, eventsOpen, serverTime, launchBrowser } = page;
+  const { events, eventsOpen, serverTime, launchBrowser } = page;
+  const { eventsShowNumber } = the("SettingsProvider");
   if (events.length === 0) {
     return <Card title="Events">{page.miscLoaded ? "Nothing has happened yet" : "Loading..."}</Card>;
   }

@@ -2,8 +2,9 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { provide } from "../../../config/registry.ts";
+import { provide, the } from "../../../config/registry.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
@@ -19,8 +20,6 @@ function pageOf(reply: string, more: Partial<ProfilePageState> = {}) {
   const state = {
     profile: OwnProfileExtended.fromJson(readJsonObject(reply)),
     events: [],
-    eventsShowNumber: 25,
-    messagesShowNumber: 25,
     eventsOpen: true,
     messagesOpen: true,
     serverTime: new Date(now * 1000),
@@ -34,6 +33,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await testPlatform();
   provide("ThemeProvider", () => new ThemeProvider());
+  provide("SettingsProvider", () => new SettingsProvider());
   launchBrowser.mockReset();
 });
 afterEach(async () => {
@@ -55,7 +55,8 @@ test("of 200 events, some hostile, every link opens its target and nothing else 
     timestamp: now - n * 60,
     event: `${hostile[n % 8] ?? ""} <a href="/profiles.php?XID=${n}" onclick="window.hurt = 1">Player${n}</a> attacked you`,
   }));
-  const page = pageOf(`{"notifications":{"events":3}}`, { events, eventsShowNumber: 200 });
+  const page = pageOf(`{"notifications":{"events":3}}`, { events });
+  the("SettingsProvider").eventsShowNumber = 200;
   const { container } = render(<EventsCard page={page} />);
   expect(screen.getAllByRole("listitem")).toHaveLength(200);
   expect(container.querySelectorAll(".k-fresh")).toHaveLength(3);

@@ -2,6 +2,7 @@ import { mdiWallet } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import { the } from "../../../config/registry.ts";
 import { allowedIcons } from "../../../models/profile/allowed_icons.ts";
 import { grouped } from "../../../utils/numbers.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
@@ -12,7 +13,7 @@ import { StatusIconsWrap } from "./status_icons_wrap.tsx";
 
 /** Money on hand and the game's status icons, above all cards. */
 export const HeaderStrip = observer(({ page }: CardProps) => {
-  const { showHeaderWallet, showHeaderIcons } = page;
+  const { showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (
     <div className="p-strip">

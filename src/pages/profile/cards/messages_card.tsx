@@ -1,5 +1,6 @@
 import { mdiAccountDetails, mdiBriefcase, mdiEmail, mdiEmailOpen, mdiOpenInNew, mdiShieldSword } from "@mdi/js";
 import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
 import { ZendraMessage } from "../../../models/profile/own_profile_extended.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject, type JsonValue } from "../../../utils/exact_json.ts";
@@ -14,7 +15,8 @@ import { News, occurrenceTimeFormatted, Timeline, TimelineRow, textTone } from "
 
 /** The player's mail, in the order of the game's reply. */
 export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { profile, messagesShowNumber, messagesOpen, serverTime, launchBrowser } = page;
+  const { profile, messagesOpen, serverTime, launchBrowser } = page;
+  const { messagesShowNumber } = the("SettingsProvider");
   const messages = readMessages(profile?.messages ?? null);
   if (messages.length === 0) {
     return (

@@ -19,7 +19,8 @@ const fills: Record<string, string> = {
 
 /** Where the player stands right now. */
 export const StatusCard = observer(({ page }: CardProps) => {
-  const { profile, dedicatedTravelCard } = page;
+  const { profile } = page;
+  const { dedicatedTravelCard } = the("SettingsProvider");
   const { colorCodedStatusCard } = the("SettingsProvider");
   const status = profile?.status;
   if (!profile || !status) return null;

@@ -1,6 +1,7 @@
 import { mdiAirplaneLanding, mdiAirplaneTakeoff, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../utils/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -22,7 +23,8 @@ const hourMs = 3_600_000;
 
 /** Where the player flies or is, and what they can do about it. */
 export const TravelCard = observer(({ page }: CardProps) => {
-  const { profile, dedicatedTravelCard } = page;
+  const { profile } = page;
+  const { dedicatedTravelCard } = the("SettingsProvider");
   if (!dedicatedTravelCard || !profile) return null;
   const state = profile.status?.state;
   const isFlownHome = state === "Hospital" && (profile.travel?.timeLeft ?? 0) > 0;

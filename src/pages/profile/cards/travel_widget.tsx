@@ -1,6 +1,7 @@
 import { mdiAirplane, mdiSledding } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
+import { the } from "../../../config/registry.ts";
 import type { Travel } from "../../../models/profile/shared_blocks.ts";
 import { clock } from "../../../utils/clock.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -32,7 +33,8 @@ export function flown({ timeLeft, timestamp, departed }: Travel): number {
 
 /** The flight on its way; nothing for a player on the ground. */
 export const TravelWidget = observer(({ page, repatriated = false }: CardProps & { repatriated?: boolean }) => {
-  const { profile, launchBrowser, dedicatedTravelCard } = page;
+  const { profile, launchBrowser } = page;
+  const { dedicatedTravelCard } = the("SettingsProvider");
   const arrival = (profile?.travel?.timestamp ?? 0) * 1000;
   const left = useOnClock((now) => timeLeft(arrival - now));
   const travel = profile?.travel;
