@@ -76,7 +76,12 @@ export async function startApp({ browser, size = phone, folder: given, args = []
   // A step that hangs says which one it was, before the whole test runs out of time.
   context.setDefaultTimeout(10_000);
   const page = await context.newPage();
-  await page.goto(first);
+  await page.goto(first).catch(async (error) => {
+    // Nobody else knows of this host.
+    host?.kill();
+    await context.close();
+    throw error;
+  });
   const app: App = {
     page,
     context,
