@@ -158,6 +158,13 @@ export const dateTime: Kind<Date> = {
   write: (value) => localIso(value) + (microseconds.get(value) ?? ""),
 };
 
+/** Since the epoch. */
+export const milliseconds: Kind<Date> = {
+  kind: "an integer",
+  read: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
+  write: (value) => Math.floor(value.getTime()),
+};
+
 /** As the date would be written by hand: local, with milliseconds. */
 function localIso(date: Date): string {
   const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);

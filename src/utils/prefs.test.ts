@@ -165,7 +165,6 @@ test.each([
     new Map(),
     ["", "[]", '{"a":1}'],
   ],
-  ["kuvo_playerNotes", prefs.getPlayerNotes, "[]", [], [], ["", "{}", "x"]],
   ["kuvo_iosAlarmMetadata", prefs.getIosAlarmMetadata, '{"a":1}', new Map(), new Map(), ["x", "[]"]],
 ])("%s reads its JSON, and its default from anything else", async (key, get, text, value, missing, broken) => {
   await platform.settings.put(key, text);

@@ -177,7 +177,6 @@ const special = {
   setReminderAboutHideTabFeature: () => plain.setReminderAboutHideTabFeature(true),
   setFirstTabLockAlerted: () => plain.setFirstTabLockAlerted(true),
   setAppwidgetExplanationShown: () => plain.setAppwidgetExplanationShown(true),
-  setPlayerNotesMigrationCompleted: () => plain.setPlayerNotesMigrationCompleted(true),
   setUserScriptsSectionNeverVisited: () => plain.setUserScriptsSectionNeverVisited(false),
 
   async getWarSettings(): Promise<WarSettings> {
@@ -247,11 +246,12 @@ const special = {
   },
   setFactionAssistPrefs: async (chosen: Map<string, boolean>) => plain.setFactionAssistPrefs(writeJson(chosen)),
 
-  async getPlayerNotes(): Promise<JsonObject[]> {
-    const notes = asList(stored(await plain.getPlayerNotes())) ?? [];
-    return notes.filter((note) => note instanceof JsonObject);
-  },
-  setPlayerNotes: async (notes: { toJson(): JsonObject }[] | JsonObject[]) => plain.setPlayerNotes(writeJson(notes)),
+  /** Cut short, the copy of the old notes runs again from its start: both are stored or neither. */
+  setMigratedPlayerNotes: (notes: string) =>
+    platform().settings.putAll([
+      ["kuvo_playerNotes", notes],
+      ["kuvo_playerNotesMigrationCompleted", true],
+    ]),
 
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {
     try {
@@ -341,6 +341,7 @@ const special = {
 
 /** Read and written only together with others, by the accessors above. */
 type Inner =
+  | "setPlayerNotesMigrationCompleted"
   | "setIosAlarmMetadata"
   | `${"get" | "set"}TravelEnergyRangeWarningThreshold${"Min" | "Max"}`
   | `${"get" | "set"}ZendraExchangeActive`;

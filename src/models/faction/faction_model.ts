@@ -4,9 +4,9 @@ import {
   asIs,
   bool,
   int,
-  type Kind,
   mapOf,
   maybe,
+  milliseconds,
   needed,
   notStored,
   or,
@@ -16,12 +16,6 @@ import {
   text,
 } from "../record.ts";
 import { spiesSourceField } from "../spies_source.ts";
-
-const milliseconds: Kind<Date> = {
-  kind: "an integer",
-  read: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
-  write: (value) => Math.floor(value.getTime()),
-};
 
 /** A faction's member: what the game says of them, and what the war roster adds and stores. */
 export const Member = record({

@@ -1,0 +1,30 @@
+import Button from "@mui/material/Button";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+
+/** What the app shows of other players' strength, and what the player wrote about them. */
+export function statsAndNotesSection(): SearchableSection | null {
+  const rows: SearchableRow[] = [];
+  if (hasPage("PlayerNotesListDialog")) rows.push(notesRow);
+  return rows.length > 0 ? { title: "STATS and PLAYER NOTES", rows } : null;
+}
+
+const notesRow: SearchableRow = {
+  label: "Player Notes",
+  view: (
+    <FormRow
+      label="Player notes database"
+      help="View and edit all your player notes, including those from targets, friends, stakeouts, and war members."
+    >
+      <Button
+        variant="contained"
+        onClick={() => unawaited(the("Navigation").ask("PlayerNotesListDialog", {}), "player notes")}
+      >
+        Manage Notes
+      </Button>
+    </FormRow>
+  ),
+};

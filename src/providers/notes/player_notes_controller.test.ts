@@ -1,0 +1,74 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { PlayerNotesController } from "./player_notes_controller.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(1_700_000_000_000);
+});
+afterEach(async () => {
+  clock.reset();
+  await platform.end();
+});
+
+const kept = async () => JSON.parse(String((await platform.settings.get("kuvo_playerNotes")) ?? "[]"));
+async function start(notes?: object[]) {
+  if (notes) await platform.settings.put("kuvo_playerNotes", JSON.stringify(notes));
+  await platform.settings.put("kuvo_playerNotesMigrationCompleted", true);
+  return new PlayerNotesController();
+}
+
+test("a note keeps its first time and its name; without text and colour it goes", async () => {
+  const notes = await start();
+  await notes.setPlayerNote("7", " hits back ", null, { playerName: " Otter " });
+  clock.step(60_000);
+  await notes.setPlayerNote("7", "", "red");
+  const [created, updated] = [1_700_000_000_000, 1_700_000_060_000];
+  expect(await kept()).toEqual([
+    { playerId: "7", note: "", color: "red", playerName: "Otter", createdAt: created, updatedAt: updated },
+  ]);
+  await notes.setPlayerNote("7", "", "z");
+  expect([notes.notes.size, await kept()]).toEqual([0, []]);
+  await expect(notes.setPlayerNote("Otter", "x", null)).rejects.toThrow("id");
+});
+
+test("a note written before the stored ones are here joins them, and one that can't be read costs only itself", async () => {
+  const notes = await start([
+    { playerId: "7", note: "old", color: "" },
+    { playerId: "x7", note: "whose?" },
+  ]);
+  await notes.setPlayerNote("8", "new", null);
+  expect((await kept()).map(({ playerId, color }: { playerId: string; color: string }) => [playerId, color])).toEqual([
+    ["7", "z"],
+    ["8", "z"],
+  ]);
+  const aside = join(platform.folder, "documents/backup/player_notes_unreadable.txt");
+  expect(readFileSync(aside, "utf8")).toContain("whose?");
+});
+
+test("notes of the old lists are taken once: the first list's counts, a damaged record costs no other", async () => {
+  const old = (id: number, personalNote: string) => ({ player_id: id, name: `P${id}`, personalNote });
+  const member = (id: number, personalNotes: string) => ({ memberId: id, personalNotes, personalNoteColor: "green" });
+  const faction = { members: { 3: member(3, "of war"), 4: { memberId: 4 }, 1: member(1, "no") } };
+  await platform.settings.putAll([
+    ["kuvo_targetsList", ["{damaged", JSON.stringify(old(1, "target")), JSON.stringify(old(9, ""))]],
+    ["kuvo_friendsList", [JSON.stringify(old(1, "friend")), JSON.stringify(old(2, "friend"))]],
+    ["kuvo_stakeouts", [JSON.stringify({ personalNote: "nobody's" })]],
+    ["kuvo_warFactions", [JSON.stringify(faction)]],
+  ]);
+  const first = new PlayerNotesController();
+  await first.loaded;
+  expect([...first.notes.values()].map(({ playerId, note, color }) => [playerId, note, color])).toEqual([
+    ["1", "target", "z"],
+    ["2", "friend", "z"],
+    ["3", "of war", "green"],
+  ]);
+  await first.removePlayerNote("1");
+  const second = new PlayerNotesController();
+  await second.loaded;
+  expect([...second.notes.keys()]).toEqual(["2", "3"]);
+});

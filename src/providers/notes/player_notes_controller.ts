@@ -1,0 +1,96 @@
+import { makeAutoObservable, observableShallow, runInAction } from "mobx";
+import { clock } from "../../utils/clock.ts";
+import { writeJson } from "../../utils/exact_json.ts";
+import { log } from "../../utils/log.ts";
+import { isPlayerId } from "../../utils/player_id.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { readStoredList } from "../../utils/stored_list.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { readOldNotes } from "./old_notes.ts";
+import { noColor, PlayerNote } from "./player_note.ts";
+
+const textOf = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
+
+/** What the player noted about others: one text and one colour each, for every list that shows them. */
+export class PlayerNotesController {
+  /** By player id, oldest first. */
+  notes = new Map<string, PlayerNote>();
+  /** Changes wait for it. */
+  readonly loaded: Promise<void>;
+
+  constructor() {
+    makeAutoObservable(this, { notes: observableShallow, loaded: false }, { autoBind: true });
+    this.loaded = this._load();
+  }
+
+  getNoteForPlayer(playerId: string): PlayerNote | undefined {
+    return this.notes.get(playerId);
+  }
+
+  /** Nothing written and no colour: the player's note is gone. Without a name the known one stays. */
+  async setPlayerNote(playerId: string, note: string, color: string | null, { playerName = "" } = {}) {
+    if (!isPlayerId(playerId)) throw new Error("A note needs a player's id");
+    await this.loaded;
+    if (note === "" && (color || noColor) === noColor) {
+      if (this.notes.has(playerId)) await this.removePlayerNote(playerId);
+      return;
+    }
+    const known = this.notes.get(playerId);
+    const now = clock.date();
+    await this.put({
+      playerId,
+      note,
+      color: color || noColor,
+      playerName: playerName.trim() || (known?.playerName ?? null),
+      createdAt: known?.createdAt ?? now,
+      updatedAt: now,
+    });
+  }
+
+  /** Takes a note as it is, such as one that was just removed. */
+  async put(note: PlayerNote) {
+    await this.loaded;
+    runInAction(() => this.notes.set(note.playerId, note));
+    await this._save();
+  }
+
+  async removePlayerNote(playerId: string) {
+    await this.loaded;
+    runInAction(() => this.notes.delete(playerId));
+    await this._save();
+  }
+
+  private async _load() {
+    const stored = await prefs.getPlayerNotes();
+    const isMigrated = await prefs.getPlayerNotesMigrationCompleted();
+    const notes = new Map<string, PlayerNote>();
+    for (const note of await readStoredList("player_notes_unreadable", stored, PlayerNote)) {
+      notes.set(note.playerId, note);
+    }
+    if (!isMigrated) await addOldNotes(notes);
+    runInAction(() => {
+      for (const [playerId, note] of notes) this.notes.set(playerId, note);
+    });
+    const text = textOf(notes.values());
+    if (!isMigrated) unawaited(prefs.setMigratedPlayerNotes(text), "old notes");
+    // What an older record lacked was filled in, and is to stay so.
+    else if (stored !== "" && text !== stored) unawaited(prefs.setPlayerNotes(text), "repaired notes");
+  }
+
+  private _save() {
+    return prefs.setPlayerNotes(textOf(this.notes.values()));
+  }
+}
+
+/** Each player's newest note counts, which is the one that is there already. */
+async function addOldNotes(notes: Map<string, PlayerNote>) {
+  const before = notes.size;
+  const now = clock.date();
+  for (const old of await readOldNotes()) {
+    if (notes.has(old.playerId)) continue;
+    const color = old.color || noColor;
+    const playerName = old.playerName.trim() || null;
+    notes.set(old.playerId, { ...old, color, playerName, createdAt: now, updatedAt: now });
+  }
+  log(`Player notes migration completed. Migrated ${notes.size - before} notes.`);
+}

@@ -1,0 +1,12 @@
+import type { Feature } from "../../config/features.ts";
+import { PlayerNotesController } from "./player_notes_controller.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    PlayerNotesController: PlayerNotesController;
+  }
+}
+
+export const playerNotes: Feature = {
+  controllers: { PlayerNotesController: () => new PlayerNotesController() },
+};

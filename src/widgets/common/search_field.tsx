@@ -1,0 +1,29 @@
+import { mdiClose, mdiMagnify } from "@mdi/js";
+import { Icon } from "./icon.tsx";
+import { IconButton } from "./icon_button.tsx";
+
+interface Props {
+  placeholder: string;
+  value: string;
+  onChange(value: string): void;
+}
+
+/** Looks through the list below it. */
+export function SearchField({ placeholder, value, onChange }: Props) {
+  return (
+    <p className="k-search">
+      <Icon path={mdiMagnify} />
+      <input
+        type="text"
+        enterKeyHint="search"
+        autoComplete="off"
+        spellCheck={false}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {value !== "" && <IconButton path={mdiClose} label="Clear" onTap={() => onChange("")} />}
+    </p>
+  );
+}

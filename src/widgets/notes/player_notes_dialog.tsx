@@ -1,0 +1,74 @@
+import "./notes.css";
+import { mdiCheckBold } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { type CSSProperties, useState } from "react";
+import type { Pages } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { type NoteColor, noColor, noteColors } from "../../providers/notes/player_note.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { onEnter } from "../common/on_enter.ts";
+import { useOpenPage } from "../common/open_page.ts";
+
+/** The player's note about somebody, with its colour. Emptied, the note is gone. */
+export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
+  const { close } = useOpenPage();
+  const notes = the("PlayerNotesController");
+  const [before] = useState(() => notes.getNoteForPlayer(playerId));
+  const [text, setText] = useState(draft?.text ?? before?.note ?? "");
+  const [color, setColor] = useState<string>(draft?.color ?? before?.color ?? noColor);
+
+  const save = () => {
+    unawaited(notes.setPlayerNote(playerId, text.trim(), color, { playerName: playerName ?? "" }), "player note");
+    close();
+  };
+  const leave = () => {
+    close();
+    if (text === (before?.note ?? "") && color === (before?.color ?? noColor)) return;
+    const reopen = () =>
+      unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName, draft: { text, color } }), "note");
+    showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopen } });
+  };
+
+  return (
+    <KuvoDialog title={`${playerName ?? "Player"} [${playerId}]`} dismissible={false} maxWidth={600} onClose={leave}>
+      <div className="n-chips">
+        {Object.entries(noteColors).map(([name, { fill }]) => (
+          <button
+            key={name}
+            type="button"
+            className="k-tap"
+            style={{ "--c": fill } as CSSProperties}
+            aria-label={name as NoteColor}
+            aria-pressed={color === name}
+            onClick={() => setColor(color === name ? noColor : name)}
+          >
+            {color === name && <Icon path={mdiCheckBold} size="l" />}
+          </button>
+        ))}
+      </div>
+      <TextField
+        label="Insert note"
+        fullWidth
+        multiline
+        minRows={3}
+        maxRows={8}
+        value={text}
+        slotProps={{ htmlInput: { maxLength: 500, autoCapitalize: "sentences", enterKeyHint: "send" } }}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => event.shiftKey || onEnter(save)(event)}
+      />
+      <div className="n-buttons">
+        <Button variant="contained" onClick={save}>
+          Save
+        </Button>
+        <Button variant="outlined" onClick={() => close()}>
+          Cancel
+        </Button>
+      </div>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,123 @@
+import "./notes.css";
+import {
+  mdiAccount,
+  mdiAccountArrowRight,
+  mdiArrowDown,
+  mdiArrowUp,
+  mdiClockOutline,
+  mdiDelete,
+  mdiMagnify,
+  mdiNoteTextOutline,
+  mdiPalette,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { Virtuoso } from "react-virtuoso";
+import { the } from "../../config/registry.ts";
+import { noteColorOf, type PlayerNote, shownName } from "../../providers/notes/player_note.ts";
+import { gameUrl, openLink } from "../../utils/open_link.ts";
+import { partsOf } from "../../utils/time_formatter.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { ListDialog } from "../common/list_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { SearchField } from "../common/search_field.tsx";
+import { Empty } from "../common/states.tsx";
+import { SwipeRow } from "../common/swipe_row.tsx";
+import { type NoteSort, NotesListState } from "./notes_list_state.ts";
+
+const sortLooks: Record<NoteSort, [text: string, icon: string]> = {
+  name: ["Name", mdiAccount],
+  date: ["Date", mdiClockOutline],
+  color: ["Color", mdiPalette],
+};
+
+/** Every note that the player has written. */
+const PlayerNotesListDialog = observer(() => {
+  const { close } = useOpenPage();
+  const [state] = useState(() => new NotesListState());
+  const { shown, query, sort, ascending } = state;
+  return (
+    <ListDialog title="Player Notes" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
+      <SearchField placeholder="Search by name or ID..." value={query} onChange={state.search} />
+      <div className="n-sorts">
+        {Object.entries(sortLooks).map(([name, [text, icon]]) => (
+          <button
+            key={name}
+            type="button"
+            className="k-tap"
+            aria-pressed={sort === name}
+            onClick={() => state.sortBy(name as NoteSort)}
+          >
+            <Icon path={icon} size="s" />
+            {text}
+            {sort === name && (
+              <Icon
+                path={ascending ? mdiArrowUp : mdiArrowDown}
+                size="s"
+                label={ascending ? "ascending" : "descending"}
+              />
+            )}
+          </button>
+        ))}
+      </div>
+      <div className="k-grow">
+        {shown.length === 0 ? (
+          <Empty
+            icon={query === "" ? mdiNoteTextOutline : mdiMagnify}
+            text={query === "" ? "No notes available" : "No notes found"}
+          />
+        ) : (
+          <Virtuoso
+            data={shown}
+            computeItemKey={(_, note) => note.playerId}
+            itemContent={(_, note) => <NoteCard note={note} close={close} />}
+          />
+        )}
+      </div>
+    </ListDialog>
+  );
+});
+export default PlayerNotesListDialog;
+
+function dateOf(date: Date): string {
+  const { day, month } = partsOf(date, "localTime");
+  return `${day} ${month} ${String(date.getFullYear()).slice(2)}`;
+}
+
+function remove(note: PlayerNote) {
+  const notes = the("PlayerNotesController");
+  unawaited(notes.removePlayerNote(note.playerId), "remove note");
+  const undo = () => unawaited(notes.put(note), "bring note back");
+  showToast({ text: `The note about ${shownName(note)} is deleted`, seconds: 6, action: { text: "Undo", run: undo } });
+}
+
+function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
+  const { playerId, playerName, note: text, color, updatedAt } = note;
+  const edit = () => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName }), "player note");
+  const openProfile = () => {
+    openLink(gameUrl(`profiles.php?XID=${playerId}`));
+    close();
+  };
+  return (
+    <div className="n-slot">
+      <SwipeRow action={{ path: mdiDelete, label: "Delete", color: "#D32F2F", run: () => remove(note) }}>
+        <section className="k-card n-card">
+          <button type="button" className="k-tap k-grow" onClick={edit}>
+            <span className="k-line">
+              <i className="k-dot" style={{ background: noteColorOf(color)?.fill ?? "#9E9E9E" }} />
+              <b className="k-cut">{shownName(note)}</b>
+              <span className="k-t12 k-quiet">[{playerId}]</span>
+              <span className="k-t12 k-quiet k-end">{dateOf(updatedAt)}</span>
+            </span>
+            <span className="n-text">{text || <i className="k-quiet">blank</i>}</span>
+          </button>
+          <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
+        </section>
+      </SwipeRow>
+    </div>
+  );
+}
