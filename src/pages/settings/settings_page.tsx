@@ -14,6 +14,7 @@ import { SearchablePage } from "./searchable_page.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
 import { shortcutsSection } from "./shortcuts_section.tsx";
+import { statsAndNotesSection } from "./stats_and_notes_section.tsx";
 import { themeSection } from "./theme_section.tsx";
 import { troubleshootingSection } from "./troubleshooting_section.tsx";
 import { userScriptsSection } from "./user_scripts_section.tsx";
@@ -23,6 +24,7 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   () => (hasPage("SettingsBrowserPage") ? null : userScriptsSection()),
   shortcutsSection,
   notificationsSection,
+  statsAndNotesSection,
   screenConfigurationSection,
   themeSection,
   miscSection,

@@ -1,3 +1,4 @@
+import "./list_dialog.css";
 import Dialog from "@mui/material/Dialog";
 import { type ReactNode, useId } from "react";
 

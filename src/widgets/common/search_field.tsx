@@ -1,3 +1,4 @@
+import "./search_field.css";
 import { mdiClose, mdiMagnify } from "@mdi/js";
 import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";

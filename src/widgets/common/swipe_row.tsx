@@ -1,3 +1,4 @@
+import "./swipe_row.css";
 import type { ReactNode } from "react";
 import { Icon } from "./icon.tsx";
 

@@ -92,7 +92,7 @@ function remove(note: PlayerNote) {
   const notes = the("PlayerNotesController");
   unawaited(notes.removePlayerNote(note.playerId), "remove note");
   const undo = () => unawaited(notes.put(note), "bring note back");
-  showToast({ text: `The note about ${shownName(note)} is deleted`, seconds: 6, action: { text: "Undo", run: undo } });
+  showToast({ text: "Note deleted", seconds: 6, action: { text: "Undo", run: undo } });
 }
 
 function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { NotesListState } from "./notes_list_state.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  const note = (playerId: string, playerName: string | null, color: string, day: number) => ({
+    playerId,
+    playerName,
+    color,
+    note: "x",
+    createdAt: 0,
+    updatedAt: day,
+  });
+  const notes = [note("12", "bee", "z", 3), note("3", "Ant", "pink", 1), note("124", null, "green", 2)];
+  await platform.settings.put("kuvo_playerNotes", JSON.stringify(notes));
+  await register("PlayerNotesController", new PlayerNotesController()).loaded;
+});
+afterEach(() => platform.end());
+
+const ids = (state: NotesListState) => state.shown.map(({ playerId }) => playerId);
+
+test("notes are sorted as the player left them, turn round at a second tap and are found by name or id", async () => {
+  const state = new NotesListState();
+  expect(ids(state)).toEqual(["124", "3", "12"]);
+  state.sortBy("color");
+  expect(ids(state)).toEqual(["124", "12", "3"]);
+  state.sortBy("date");
+  state.sortBy("date");
+  expect(ids(state)).toEqual(["12", "124", "3"]);
+  const next = new NotesListState();
+  await expect.poll(() => [next.sort, next.ascending]).toEqual(["date", false]);
+  next.search("12");
+  expect(ids(next)).toEqual(["12", "124"]);
+  next.search("BE");
+  expect(ids(next)).toEqual(["12"]);
+});
