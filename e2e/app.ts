@@ -76,12 +76,6 @@ export async function startApp({ browser, size = phone, folder: given, args = []
   // A step that hangs says which one it was, before the whole test runs out of time.
   context.setDefaultTimeout(10_000);
   const page = await context.newPage();
-  await page.goto(first).catch(async (error) => {
-    // Nobody else knows of this host.
-    host?.kill();
-    await context.close();
-    throw error;
-  });
   const app: App = {
     page,
     context,
@@ -106,8 +100,16 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     async end() {
       await context.close();
       await app.kill("SIGTERM");
+      process.off("exit", leave);
       if (!given) await rm(folder, { recursive: true, force: true });
     },
   };
+  // No host outlives its test, however that ends.
+  const leave = () => void host?.kill("SIGKILL");
+  process.on("exit", leave);
+  await page.goto(first).catch(async (error) => {
+    await app.end();
+    throw error;
+  });
   return app;
 }
