@@ -5,8 +5,8 @@ import { testPlatform } from "../host/testing.ts";
 import type { Hand } from "../src/platform/hand.ts";
 import { PageLink } from "../src/platform/page_link.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
+import { settings } from "../src/services/prefs_table.ts";
 import { onLog } from "../src/utils/log.ts";
-import { settings } from "../src/utils/prefs_table.ts";
 
 export const name = "Settings, through the page's line to the host";
 

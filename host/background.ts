@@ -1,7 +1,7 @@
 import type { Hand } from "../src/platform/hand.ts";
 import { type HostServices, type Platform, setPlatform } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import { messagingBackgroundHandler } from "../src/utils/background_push.ts";
+import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
 import { noticeOnDesktop } from "./desktop_notice.ts";
 import { backgroundWork } from "./services/background_work.ts";

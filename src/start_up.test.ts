@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { prefs } from "./services/prefs.ts";
 import { type StartUpParts, startUp } from "./start_up.ts";
 import { onLog } from "./utils/log.ts";
-import { prefs } from "./utils/prefs.ts";
 import { runFlags } from "./utils/run_flags.ts";
 
 const flags = { ...runFlags };

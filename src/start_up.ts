@@ -1,9 +1,9 @@
+import { logErrorToCrashlytics } from "./platform/crash_reports.ts";
 import { platform } from "./platform/platform.ts";
+import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
 import { isAppTheme } from "./providers/theme_provider.ts";
-import { ConnectivityHandler } from "./utils/connectivity/connectivity_handler.ts";
-import { logErrorToCrashlytics } from "./utils/crash_reports.ts";
+import { prefs } from "./services/prefs.ts";
 import { errorText, log } from "./utils/log.ts";
-import { prefs } from "./utils/prefs.ts";
 import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
 

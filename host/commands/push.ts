@@ -8,7 +8,7 @@ import {
   channelOf,
   channelSubjects,
   getNotificationChannelsModifiers,
-} from "../../src/utils/notification_channels.ts";
+} from "../../src/services/notification_channels.ts";
 
 const help = `Sends a push to the Zendra Kuvo that runs on this machine with its local cloud.
 

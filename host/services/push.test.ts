@@ -5,8 +5,8 @@ import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { PushMessage } from "../../src/platform/background.ts";
-import { drainFcmInbox } from "../../src/utils/background_push.ts";
-import { prefs } from "../../src/utils/prefs.ts";
+import { drainFcmInbox } from "../../src/services/background_push.ts";
+import { prefs } from "../../src/services/prefs.ts";
 import { startBackground } from "../background.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 

@@ -1,10 +1,10 @@
 import { randomInt } from "node:crypto";
 import type { Push, PushMessage } from "../../src/platform/background.ts";
 import { isFailure } from "../../src/platform/platform_error.ts";
+import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
+import { appearanceOf } from "../../src/services/push_notifications.ts";
 import { asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, log } from "../../src/utils/log.ts";
-import { getNotificationChannelsModifiers } from "../../src/utils/notification_channels.ts";
-import { appearanceOf } from "../../src/utils/push_notifications.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { CloudClient, cloudOf } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";

@@ -2,7 +2,7 @@ import {
   type ChannelSubject,
   channelOf,
   getNotificationChannelsModifiers,
-} from "../../src/utils/notification_channels.ts";
+} from "../../src/services/notification_channels.ts";
 import type { Backup, CloudState } from "./cloud_state.ts";
 import type { WireFields } from "./documents.ts";
 import { CloudRefusal } from "./refusal.ts";

@@ -1,4 +1,4 @@
-import { statsRanksTriggers } from "../../src/utils/stats_calculator.ts";
+import { statsRanksTriggers } from "../../src/services/stats_calculator.ts";
 import { asked, type Call, keyed, own } from "../call.ts";
 import { castOf } from "../cast.ts";
 import { between, chance, pick } from "../chance.ts";

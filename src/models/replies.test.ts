@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import * as crashReports from "../utils/crash_reports.ts";
+import * as crashReports from "../platform/crash_reports.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { AppWidgetApiModel } from "./appwidget/appwidget_api_model.ts";
 import { AttackModel } from "./chaining/attack_model.ts";

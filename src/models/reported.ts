@@ -1,4 +1,4 @@
-import { logErrorToCrashlytics } from "../utils/crash_reports.ts";
+import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
 import type { JsonObject, JsonValue } from "../utils/exact_json.ts";
 import { errorText } from "../utils/log.ts";
 import type { RecordKind } from "./record.ts";

@@ -4,12 +4,12 @@ import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
+import { DialogQueue } from "../services/dialog_queue.ts";
+import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
-import { ConnectivityHandler } from "../utils/connectivity/connectivity_handler.ts";
-import { DialogQueue } from "../utils/dialog_queue.ts";
-import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
+import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { DrawerPageState } from "./drawer_page_state.ts";
 import { Navigation } from "./navigation.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -38,7 +38,7 @@ beforeEach(async () => {
   register("StatsController", new StatsController());
   register("GameCalendar", noting({}, "load"));
   register("UserController", noting(player, "loadPreferences"));
-  register("UserScriptsProvider", noting({}, "loadPreferencesAndScripts"));
+  register("UserScriptsProvider", noting({ scriptsForPages: () => [] }, "loadPreferencesAndScripts"));
   register("WebViewProvider", noting(browser, "resumeAllWebviews"));
   for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
   shell = register("DrawerPageState", new DrawerPageState());
@@ -137,7 +137,7 @@ test("back in front, the app does its chores in their order; away, it stops what
   register("NotificationTray", noting({}, "clearOld"));
   register("StakeoutsController", noting({}, "startTimer", "stopTimer"));
   register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
-  register("UserScriptsProvider", noting({ userScriptsEnabled: true }, "checkForUpdates"));
+  register("UserScriptsProvider", noting({ userScriptsEnabled: true, scriptsForPages: () => [] }, "checkForUpdates"));
   done = [];
   await shell.resumed();
   expect(done).toEqual([

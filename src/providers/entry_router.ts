@@ -3,7 +3,7 @@ import { find, the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
-import { gameUrl, openLink } from "../utils/open_link.ts";
+import { gameUrl, openLink } from "../services/open_link.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import * as entry from "./entry_routes.ts";
 

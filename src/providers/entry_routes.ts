@@ -1,8 +1,8 @@
 /** Where everything that opens the app leads: notification payloads, pushes, widget links, quick actions, deep links. */
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
-import { appearanceOf } from "../utils/push_notifications.ts";
-import { secureAddress } from "../utils/secure_address.ts";
+import { appearanceOf } from "../services/push_notifications.ts";
+import { secureAddress } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type Destination =

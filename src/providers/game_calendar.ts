@@ -1,10 +1,10 @@
 import { makeAutoObservable, observableRef, when } from "mobx";
 import { find, the } from "../config/registry.ts";
 import { type ZendraCalendarActivity, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
+import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
-import { prefs } from "../utils/prefs.ts";
 
 const dayMs = 86_400_000;
 

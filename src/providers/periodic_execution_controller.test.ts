@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
-import { prefs } from "../utils/prefs.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
 
 const name = "removeUnusedTabs";

@@ -1,6 +1,6 @@
+import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
 import { errorText, log } from "../utils/log.ts";
-import { prefs } from "../utils/prefs.ts";
 
 interface TaskDetails {
   callback: () => Promise<unknown>;

@@ -1,9 +1,9 @@
 import { tellFeatures } from "../config/features.ts";
 import { find, the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
+import { prefs } from "../services/prefs.ts";
 import { isOn } from "../utils/is_on.ts";
 import { errorText, log } from "../utils/log.ts";
-import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { remoteRows } from "./settings_rows.ts";

@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
+import { plainAccess } from "../services/prefs.ts";
+import { type SettingKey, type SettingType, settings } from "../services/prefs_table.ts";
 import { errorText, log } from "../utils/log.ts";
-import { plainAccess } from "../utils/prefs.ts";
-import { type SettingKey, type SettingType, settings } from "../utils/prefs_table.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** How one setting is held: all tables of settings have such rows. */

@@ -3,10 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import type { SettingValue } from "../platform/stores.ts";
+import { WebviewConfig } from "../services/webview_config.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
-import { WebviewConfig } from "../utils/webview_config.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
 let platform: TestPlatform;

@@ -1,13 +1,13 @@
 import { observable, runInAction } from "mobx";
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
+import { prefs } from "../services/prefs.ts";
+import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
 import { asObject, asText } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
-import { prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { WebviewConfig } from "../utils/webview_config.ts";
 import { holderOf } from "./settings_holder.ts";
 import { remoteRows, rows } from "./settings_rows.ts";
 

@@ -4,9 +4,9 @@ import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_setting
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { listOf, text } from "../models/record.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
+import { prefs } from "../services/prefs.ts";
+import { readStoredList } from "../services/stored_list.ts";
 import { writeJson } from "../utils/exact_json.ts";
-import { prefs } from "../utils/prefs.ts";
-import { readStoredList } from "../utils/stored_list.ts";
 import { choice, own, row } from "./settings_holder.ts";
 
 /** The in-app browser or the system's. */

@@ -2,11 +2,11 @@ import { action, isObservable, makeAutoObservable, observableRef, runInAction } 
 import { the } from "../config/registry.ts";
 import { Shortcut, type ShortcutLook } from "../models/shortcuts/shortcut.ts";
 import { stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
+import { gameUrl } from "../services/open_link.ts";
+import { prefs } from "../services/prefs.ts";
+import { typedAddress } from "../services/secure_address.ts";
+import { readableOf } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
-import { gameUrl } from "../utils/open_link.ts";
-import { prefs } from "../utils/prefs.ts";
-import { typedAddress } from "../utils/secure_address.ts";
-import { readableOf } from "../utils/stored_list.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 const black = 0xff000000;

@@ -1,9 +1,9 @@
 import { the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
-import { DialogQueue } from "../utils/dialog_queue.ts";
+import { DialogQueue } from "../services/dialog_queue.ts";
+import { plainAccess, prefs } from "../services/prefs.ts";
 import { isOn } from "../utils/is_on.ts";
 import { log } from "../utils/log.ts";
-import { plainAccess, prefs } from "../utils/prefs.ts";
 import { runFlags } from "../utils/run_flags.ts";
 
 /** The update offer as remote configuration brings it: the version it is about and its text. */

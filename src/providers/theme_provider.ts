@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../platform/platform.ts";
-import { prefs } from "../utils/prefs.ts";
+import { prefs } from "../services/prefs.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 export type AppTheme = "light" | "dark" | "extraDark";

@@ -6,8 +6,8 @@ import {
   ownProfileBasicFromJson,
   ownProfileBasicToJson,
 } from "../models/profile/own_profile_basic.ts";
+import { prefs } from "../services/prefs.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
-import { prefs } from "../utils/prefs.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { UserController } from "./user_controller.ts";
 

@@ -5,8 +5,8 @@ import {
   ownProfileBasicFromJson,
   ownProfileBasicToJson,
 } from "../models/profile/own_profile_basic.ts";
+import { prefs } from "../services/prefs.ts";
 import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
-import { prefs } from "../utils/prefs.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";

@@ -1,6 +1,7 @@
 /** What saved targets and friends have in common: the game's profile of another player, and what the app adds to it. */
+
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { clock } from "../../utils/clock.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import {

@@ -1,9 +1,9 @@
 import { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { prefs } from "../../utils/prefs.ts";
 
 /** The most that the dashboard shows, and the most that the game sends. */
 const most = 100;

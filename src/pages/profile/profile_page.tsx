@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
-import { analytics } from "../../utils/analytics.ts";
+import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
 import { FaultCard } from "../../widgets/common/faults.tsx";

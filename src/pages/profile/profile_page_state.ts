@@ -10,10 +10,10 @@ import type { StatsChartZendraStats } from "../../models/profile/stats_chart_mod
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { openLink } from "../../services/open_link.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { openLink } from "../../utils/open_link.ts";
-import { TimeFormatter } from "../../utils/time_formatter.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { Question } from "./cards/card_props.ts";
 import { freshEvents, savedEvents } from "./events_cache.ts";

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
-import type { ReviveServiceName } from "../../utils/external/revive_services.ts";
+import type { ReviveServiceName } from "../../services/external/revive_services.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {

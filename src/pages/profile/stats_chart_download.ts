@@ -3,9 +3,9 @@ import { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { prefs } from "../../utils/prefs.ts";
 import type { Question } from "./cards/card_props.ts";
 
 const hourMs = 3_600_000;

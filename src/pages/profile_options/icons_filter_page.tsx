@@ -5,7 +5,7 @@ import { useEffect, useId } from "react";
 import { the } from "../../config/registry.ts";
 import { allowedIconIds, allowedIcons } from "../../models/profile/allowed_icons.ts";
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
-import { analytics } from "../../utils/analytics.ts";
+import { analytics } from "../../services/analytics.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";

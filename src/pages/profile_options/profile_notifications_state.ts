@@ -1,5 +1,5 @@
 import { makeAutoObservable, runInAction } from "mobx";
-import { prefs } from "../../utils/prefs.ts";
+import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { ProfileNotification } from "../profile/profile_notification.ts";
 

@@ -4,7 +4,7 @@ import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import type { SettingsProvider } from "../../providers/settings_provider.ts";
-import { analytics } from "../../utils/analytics.ts";
+import { analytics } from "../../services/analytics.ts";
 import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";

@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { platform } from "../../platform/platform.ts";
-import { gameUrl, openLink } from "../../utils/open_link.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Loading } from "../../widgets/common/states.tsx";

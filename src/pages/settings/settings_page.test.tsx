@@ -9,7 +9,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
 import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { prefs } from "../../utils/prefs.ts";
+import { prefs } from "../../services/prefs.ts";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
 import SettingsPage from "./settings_page.tsx";

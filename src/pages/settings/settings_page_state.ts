@@ -2,14 +2,14 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { launchSection } from "../../models/drawer_section.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../../services/notification_channels.ts";
+import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../../utils/notification_channels.ts";
-import { prefs } from "../../utils/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 

@@ -5,8 +5,8 @@ import { provide, the } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
+import { gameUrl } from "../../services/open_link.ts";
 import { onLog } from "../../utils/log.ts";
-import { gameUrl } from "../../utils/open_link.ts";
 import ShortcutsPage from "./shortcuts_page.tsx";
 
 let platform: TestPlatform;

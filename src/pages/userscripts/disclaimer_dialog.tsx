@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
-import { openLink } from "../../utils/open_link.ts";
+import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 interface LinkProps {

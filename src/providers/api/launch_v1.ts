@@ -1,7 +1,7 @@
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
-import { analytics } from "../../utils/analytics.ts";
+import { analytics } from "../../services/analytics.ts";
 import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 import { ApiError } from "./api_error.ts";

@@ -1,5 +1,5 @@
 import { isFailure } from "../../platform/platform_error.ts";
-import { analytics } from "../../utils/analytics.ts";
+import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 import { ApiError } from "./api_error.ts";

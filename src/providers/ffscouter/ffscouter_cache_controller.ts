@@ -1,11 +1,11 @@
 import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { type FFScouterPlayerStats, StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { prefs } from "../../services/prefs.ts";
+import { readStoredList } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { prefs } from "../../utils/prefs.ts";
-import { readStoredList } from "../../utils/stored_list.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { mayAskFFScouter } from "./access.ts";
 import { FFScouterComm, keyNotRegistered, mostIds } from "./ffscouter_comm.ts";

@@ -1,9 +1,9 @@
 import { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { int, listOf, maybe, record, text } from "../../models/record.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { JsonError, readJson, readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 

@@ -1,7 +1,7 @@
+import { prefs } from "../../services/prefs.ts";
 import { asInt, asObject, asText, type JsonObject, readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { prefs } from "../../utils/prefs.ts";
 
 export interface OldNote {
   playerId: string;

@@ -1,10 +1,10 @@
 import { makeAutoObservable, observableShallow, runInAction } from "mobx";
+import { prefs } from "../../services/prefs.ts";
+import { readStoredList } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { prefs } from "../../utils/prefs.ts";
-import { readStoredList } from "../../utils/stored_list.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { readOldNotes } from "./old_notes.ts";
 import { noColor, PlayerNote } from "./player_note.ts";

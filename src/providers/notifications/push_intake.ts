@@ -1,7 +1,7 @@
 import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
+import { notificationOf, pushPurpose, showNotification } from "../../services/push_notifications.ts";
 import { clock } from "../../utils/clock.ts";
-import { notificationOf, pushPurpose, showNotification } from "../../utils/push_notifications.ts";
 
 const closeMs = 2000;
 const spacingMs = 8000;

@@ -3,12 +3,12 @@ import { the } from "../../config/registry.ts";
 import type { Alarm, Channel, Notification, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
+import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
+import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
+import { prefs } from "../../services/prefs.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
-import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../utils/exact_alarms.ts";
 import { errorText } from "../../utils/log.ts";
-import { getNotificationChannelsModifiers, type VibrationModifier } from "../../utils/notification_channels.ts";
-import { prefs } from "../../utils/prefs.ts";
-import { TimeFormatter } from "../../utils/time_formatter.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 
 /** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */

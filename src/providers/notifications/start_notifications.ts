@@ -1,9 +1,9 @@
 import { provide, the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import { platform } from "../../platform/platform.ts";
-import { setAlarmPermissionsDialog } from "../../utils/exact_alarms.ts";
-import { configureNotificationChannels, rebuildNotificationChannels } from "../../utils/notification_channels.ts";
-import { prefs } from "../../utils/prefs.ts";
+import { setAlarmPermissionsDialog } from "../../services/exact_alarms.ts";
+import { configureNotificationChannels, rebuildNotificationChannels } from "../../services/notification_channels.ts";
+import { prefs } from "../../services/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { signal } from "./alert_signals.ts";

@@ -1,9 +1,9 @@
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
+import { prefs } from "../../services/prefs.ts";
 import { fromBase64, toBase64 } from "../../utils/base64.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { prefs } from "../../utils/prefs.ts";
 
 const encodedMark = "KUVO_B64:";
 const backupName = "backup/userscripts_backup.json";

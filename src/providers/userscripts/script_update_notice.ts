@@ -1,6 +1,6 @@
 import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { channelOf, getNotificationChannelsModifiers } from "../../utils/notification_channels.ts";
+import { channelOf, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 
 /** Looks for newer versions of the player's scripts and tells of them, once for the same ones. */
 export class ScriptUpdateNotice {

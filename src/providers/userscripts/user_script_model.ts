@@ -1,9 +1,9 @@
 import { makeAutoObservable } from "mobx";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
+import { secureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type Writable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
-import { secureAddress } from "../../utils/secure_address.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { matchPattern } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";

@@ -1,13 +1,13 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { PageScript } from "../../platform/web_views.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { prefs } from "../../services/prefs.ts";
+import { keepUnreadable } from "../../services/stored_list.ts";
 import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
-import { prefs } from "../../utils/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { keepUnreadable } from "../../utils/stored_list.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";

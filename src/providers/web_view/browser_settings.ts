@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import type { WebviewFabAction } from "../../models/browser/webview_fab_action.ts";
-import { prefs } from "../../utils/prefs.ts";
+import { prefs } from "../../services/prefs.ts";
 import { choice, holderOf, own, row } from "../settings_holder.ts";
 
 /** On which side of the app the browser stands when there is room for both. */

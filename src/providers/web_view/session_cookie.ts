@@ -1,6 +1,6 @@
 import { platform } from "../../platform/platform.ts";
+import { prefs } from "../../services/prefs.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
-import { prefs } from "../../utils/prefs.ts";
 
 const name = "PHPSESSID";
 

@@ -1,5 +1,5 @@
 import type { TabDetails } from "../../models/browser/tab_details.ts";
-import { gameUrl } from "../../utils/open_link.ts";
+import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 
 const longest = 25;

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { TabDetails } from "../../models/browser/tab_details.ts";
-import { gameUrl } from "../../utils/open_link.ts";
+import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { getSpecialColor, getTabIcon } from "./tab_icon.ts";
 

@@ -2,7 +2,7 @@ import * as mdi from "@mdi/js";
 import { find } from "../../config/registry.ts";
 import type { TabDetails } from "../../models/browser/tab_details.ts";
 import { platform } from "../../platform/platform.ts";
-import { gameUrl } from "../../utils/open_link.ts";
+import { gameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 
 /** What to draw for a tab. Without a colour it takes its text's. */

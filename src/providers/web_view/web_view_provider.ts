@@ -4,14 +4,14 @@ import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../models/browser/healing_pages.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
-import { analytics } from "../../utils/analytics.ts";
+import { analytics } from "../../services/analytics.ts";
+import { gameUrl } from "../../services/open_link.ts";
+import { prefs } from "../../services/prefs.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { gameUrl } from "../../utils/open_link.ts";
-import { prefs } from "../../utils/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { BrowserTabs } from "./browser_tabs.ts";

@@ -1,6 +1,6 @@
 import Modal from "@mui/material/Modal";
 import { useEffect } from "react";
-import { loadAnew } from "../../utils/load_anew.ts";
+import { loadAnew } from "../../services/load_anew.ts";
 import { FileFault, hostAnswers } from "../../utils/load_file.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";

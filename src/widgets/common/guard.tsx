@@ -1,5 +1,5 @@
 import { Component, type ReactNode } from "react";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { FileFault } from "../../utils/load_file.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 import type { PageLink } from "../../platform/page_link.ts";
-import { loadAnew } from "../../utils/load_anew.ts";
+import { loadAnew } from "../../services/load_anew.ts";
 
 /** Says what keeps the page from working; nothing while all is well. */
 export function LinkNotice({ link }: { link: PageLink }) {

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { find, the } from "../../config/registry.ts";
-import { clockText, partsOf, TimeFormatter } from "../../utils/time_formatter.ts";
+import { clockText, partsOf, TimeFormatter } from "../../services/time_formatter.ts";
 import { useNow } from "./use_now.ts";
 
 interface Props {

@@ -1,7 +1,7 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { type PlayerNote, shownName } from "../../providers/notes/player_note.ts";
-import { prefs } from "../../utils/prefs.ts";
+import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Their places are stored. */

@@ -1,7 +1,7 @@
 import { mdiAlarm } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
-import type { ExactAlarmSettings } from "../../utils/exact_alarms.ts";
+import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
-import type { ExactAlarmSettings } from "../../utils/exact_alarms.ts";
+import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {

@@ -1,7 +1,7 @@
 import { mdiBellOutline, mdiChatOutline, mdiTimerOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
-import type { NotificationType } from "../../utils/exact_alarms.ts";
+import type { NotificationType } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 

@@ -1,6 +1,6 @@
 import { mdiChartLine } from "@mdi/js";
 import Button from "@mui/material/Button";
-import { gameUrl, openLink } from "../../utils/open_link.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 

@@ -6,8 +6,8 @@ import {
   type ReviveServiceName,
   reviveServiceLabel,
   reviveServiceNames,
-} from "../../utils/external/revive_services.ts";
-import { prefs } from "../../utils/prefs.ts";
+} from "../../services/external/revive_services.ts";
+import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { reviveTexts } from "./revive_texts.ts";

@@ -3,8 +3,8 @@ import { the } from "../../config/registry.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { callMedic, type ReviveServiceName } from "../../utils/external/revive_services.ts";
-import { countryCheck } from "../../utils/places.ts";
+import { callMedic, type ReviveServiceName } from "../../services/external/revive_services.ts";
+import { countryCheck } from "../../services/places.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 

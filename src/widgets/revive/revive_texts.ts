@@ -1,5 +1,5 @@
 import { mdiAmbulance, mdiHospitalBox, mdiMedicalBag, mdiPaw, mdiShieldCross, mdiWeatherNight } from "@mdi/js";
-import type { ReviveServiceName } from "../../utils/external/revive_services.ts";
+import type { ReviveServiceName } from "../../services/external/revive_services.ts";
 
 interface ReviveText {
   icon: string;

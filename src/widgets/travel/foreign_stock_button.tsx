@@ -1,7 +1,7 @@
 import { mdiPackageVariantClosed } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { gameUrl } from "../../utils/open_link.ts";
+import { gameUrl } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 

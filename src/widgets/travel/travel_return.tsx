@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { TimeFormatter } from "../../utils/time_formatter.ts";
-import { TravelTimes } from "../../utils/travel/travel_times.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { TravelTimes } from "../../services/travel/travel_times.ts";
 
 interface Props {
   destination: string;

@@ -1,10 +1,10 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from "react";
 import { the } from "../../config/registry.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { BrowserScreen } from "../../providers/web_view/web_view_provider.ts";
-import { logErrorToCrashlytics } from "../../utils/crash_reports.ts";
+import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { prefs } from "../../utils/prefs.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";

@@ -1,6 +1,6 @@
+import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
-import { prefs } from "../../utils/prefs.ts";
 
 /** How long the player uses the app: counted from the first accepted key on, while the app is in front. */
 export class StatsController {

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { NotificationType } from "../../../utils/exact_alarms.ts";
+import type { NotificationType } from "../../../services/exact_alarms.ts";
 import { ReminderButton } from "../../../widgets/notifications/reminder_button.tsx";
 import { type ProfileNotification, profileNotifications } from "../profile_notification.ts";
 import type { CardProps } from "./card_props.ts";

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
-import { partsOf } from "../../../utils/time_formatter.ts";
+import { partsOf } from "../../../services/time_formatter.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";

@@ -2,7 +2,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, memo } from "react";
 import { the } from "../../../config/registry.ts";
-import { gameUrl } from "../../../utils/open_link.ts";
+import { gameUrl } from "../../../services/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";

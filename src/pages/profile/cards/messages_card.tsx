@@ -2,10 +2,10 @@ import { mdiAccountDetails, mdiBriefcase, mdiEmail, mdiEmailOpen, mdiOpenInNew, 
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { ZendraMessage } from "../../../models/profile/own_profile_extended.ts";
+import { gameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject, type JsonValue } from "../../../utils/exact_json.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { gameUrl } from "../../../utils/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";

@@ -2,9 +2,9 @@ import { LineChart } from "@mui/x-charts/LineChart";
 import { PieChart } from "@mui/x-charts/PieChart";
 import { memo } from "react";
 import type { Datum } from "../../../models/profile/stats_chart_model.ts";
+import { partsOf } from "../../../services/time_formatter.ts";
 import { clock } from "../../../utils/clock.ts";
 import { formatBigNumbers, grouped } from "../../../utils/numbers.ts";
-import { partsOf } from "../../../utils/time_formatter.ts";
 import { sharesOf, statLines } from "./stats_history.ts";
 
 /** The page reads the saved history again each minute; only another one is drawn. */

@@ -3,7 +3,7 @@ import { useEffect, useRef } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
-import { secureAddress } from "../../../utils/secure_address.ts";
+import { secureAddress } from "../../../services/secure_address.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { useOpenPage } from "../../common/open_page.ts";

@@ -1,7 +1,7 @@
 import { mdiArrowLeft, mdiArrowRight, mdiClose, mdiDeleteForeverOutline, mdiHome, mdiRefresh, mdiTab } from "@mdi/js";
 import { the } from "../../../config/registry.ts";
 import { type WebviewFabAction, webviewFabActions } from "../../../models/browser/webview_fab_action.ts";
-import { gameUrl } from "../../../utils/open_link.ts";
+import { gameUrl } from "../../../services/open_link.ts";
 import { toggleMenu } from "../screen/quick_menu.tsx";
 import { showLockedTabWarning } from "../screen/tab_lock.ts";
 

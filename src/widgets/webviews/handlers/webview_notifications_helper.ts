@@ -1,8 +1,8 @@
 import type { Notifications, ScheduledNotification } from "../../../platform/notifications.ts";
 import { platform } from "../../../platform/platform.ts";
+import { channelOf, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
+import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
-import { channelOf, getNotificationChannelsModifiers } from "../../../utils/notification_channels.ts";
-import { secureAddress } from "../../../utils/secure_address.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 
 export const pageNotifications = "webview";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { gameUrl } from "../../../utils/open_link.ts";
+import { gameUrl } from "../../../services/open_link.ts";
 import { heldThing } from "./long_press.ts";
 
 let platform: TestPlatform;

@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { gameUrl } from "../../../utils/open_link.ts";
+import { gameUrl } from "../../../services/open_link.ts";
 import { pageScript } from "../../../utils/page_script.ts";
 import { addPageHandler } from "../handlers/page_rights.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";

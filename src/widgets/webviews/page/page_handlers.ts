@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { assessExactAlarmsPermissionsAndroid } from "../../../utils/exact_alarms.ts";
+import { assessExactAlarmsPermissionsAndroid } from "../../../services/exact_alarms.ts";
 import { log } from "../../../utils/log.ts";
 import { WebviewHandlers } from "../handlers/webview_handlers.ts";
 import { addMiniProfileHandler } from "./mini_profile.ts";

@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
-import { prefs } from "../../../utils/prefs.ts";
+import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 

@@ -13,7 +13,7 @@ import type { ReactNode } from "react";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
-import { prefs } from "../../../utils/prefs.ts";
+import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { Empty } from "../../common/states.tsx";

@@ -8,7 +8,7 @@ import {
 } from "../../../platform/picture_wire.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
-import { readClipboard } from "../../../utils/read_clipboard.ts";
+import { readClipboard } from "../../../services/read_clipboard.ts";
 import { showToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";

@@ -20,10 +20,10 @@ import {
 } from "@mdi/js";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
-import { chainingAidPopupChoices } from "../../../models/browser/healing_pages.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
-import { gameUrl } from "../../../utils/open_link.ts";
-import { prefs } from "../../../utils/prefs.ts";
+import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
+import { gameUrl } from "../../../services/open_link.ts";
+import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { startShowCases } from "../../common/show_cases.ts";
 import type { MenuItem } from "./quick_menu.tsx";

@@ -1,6 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
-import { prefs } from "../../../utils/prefs.ts";
+import { prefs } from "../../../services/prefs.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { dismissToasts } from "../../common/toasts.tsx";

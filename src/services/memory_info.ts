@@ -1,6 +1,6 @@
 import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
 
 type Figures = Record<string, number> | null;
 

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { clock } from "./clock.ts";
+import { clock } from "../utils/clock.ts";
 import { readTimestamp, TimeFormatter } from "./time_formatter.ts";
 
 const second = 1000;
@@ -43,7 +43,7 @@ test("local days count by the calendar, also where one has 23 or 25 hours", () =
     console.log(new TimeFormatter(new Date("${time}"), "h12", "localTime").formatHourWithDaysElapsed());`;
   const code = `
     import { clock } from "./src/utils/clock.ts";
-    import { TimeFormatter } from "./src/utils/time_formatter.ts";
+    import { TimeFormatter } from "./src/services/time_formatter.ts";
     ${texts("2024-03-31T00:30", "2024-04-01T00:10")}
     ${texts("2024-03-30T23:30", "2024-04-01T00:10")}
     ${texts("2024-10-27T00:10", "2024-10-27T23:50")}

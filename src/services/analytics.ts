@@ -1,6 +1,6 @@
 import { platform } from "../platform/platform.ts";
-import { runFlags } from "./run_flags.ts";
-import { unawaited } from "./unawaited.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { unawaited } from "../utils/unawaited.ts";
 
 /** Usage figures; nothing is sent until the cloud services have started. */
 export const analytics = {

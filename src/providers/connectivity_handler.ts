@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction, when } from "mobx";
-import { platform } from "../../platform/platform.ts";
-import { errorText, log } from "../log.ts";
+import { platform } from "../platform/platform.ts";
+import { errorText, log } from "../utils/log.ts";
 
 const logName = "CONNECTIVITY";
 const waitMs = 10_000;

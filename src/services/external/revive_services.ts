@@ -1,10 +1,10 @@
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
-import { logErrorToCrashlytics } from "../crash_reports.ts";
-import { readJsonObject, type Writable, writeJson } from "../exact_json.ts";
-import { errorText, log } from "../log.ts";
+import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { errorText, log } from "../../utils/log.ts";
 
 /** In the order in which players are offered them. */
 export const reviveServiceNames = ["nuke", "uhc", "wtf", "midnight", "wolverines", "combat_ready"] as const;

@@ -1,7 +1,7 @@
 import type { Channel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
+import { unawaited } from "../utils/unawaited.ts";
 import { prefs } from "./prefs.ts";
-import { unawaited } from "./unawaited.ts";
 
 /** One way to vibrate for all alerts. Its name is part of every channel id, as a device never changes a channel. */
 export interface VibrationModifier {

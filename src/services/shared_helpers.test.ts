@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
 import { clearRegistry, register } from "../config/registry.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
-import { readJsonObject } from "./exact_json.ts";
-import { HtmlParser } from "./html_parser.ts";
-import { onLog } from "./log.ts";
-import { formatBigNumbers } from "./numbers.ts";
+import { readJsonObject } from "../utils/exact_json.ts";
+import { HtmlParser } from "../utils/html_parser.ts";
+import { onLog } from "../utils/log.ts";
+import { formatBigNumbers } from "../utils/numbers.ts";
 import { StatsCalculator } from "./stats_calculator.ts";
 import { UserHelper } from "./user_helper.ts";
 

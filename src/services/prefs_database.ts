@@ -1,6 +1,6 @@
 import { platform } from "../platform/platform.ts";
 import type { SettingValue } from "../platform/stores.ts";
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
 
 const note = (text: string) => log(text, "PrefsDB");
 

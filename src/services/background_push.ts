@@ -1,6 +1,6 @@
 import type { PushMessage } from "../platform/background.ts";
 import { platform } from "../platform/platform.ts";
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
 import { prefs } from "./prefs.ts";
 
 /** Texts of stock alerts that came while no page was open, until the next start takes them over. */

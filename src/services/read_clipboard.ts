@@ -1,5 +1,5 @@
 import { platform } from "../platform/platform.ts";
-import { showToast } from "./toasts.ts";
+import { showToast } from "../utils/toasts.ts";
 
 /** The clipboard's text, or "" after telling the player that the browser keeps it to itself. */
 export async function readClipboard(): Promise<string> {

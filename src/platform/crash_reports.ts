@@ -1,6 +1,6 @@
-import { platform } from "../platform/platform.ts";
-import { errorText, log, withoutSecrets } from "./log.ts";
-import { runFlags } from "./run_flags.ts";
+import { errorText, log, withoutSecrets } from "../utils/log.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { platform } from "./platform.ts";
 
 /** Reports a caught error. Does nothing until the cloud services have started, and never fails. */
 export function logErrorToCrashlytics(

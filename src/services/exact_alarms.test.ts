@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { clock } from "./clock.ts";
+import { clock } from "../utils/clock.ts";
+import { runFlags } from "../utils/run_flags.ts";
 import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, setAlarmPermissionsDialog } from "./exact_alarms.ts";
 import { prefs } from "./prefs.ts";
-import { runFlags } from "./run_flags.ts";
 
 let device: TestPlatform;
 beforeEach(async () => {

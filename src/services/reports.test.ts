@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
 import { PlatformError } from "../platform/platform_error.ts";
-import { logErrorToCrashlytics } from "./crash_reports.ts";
-import { keepOutOfLogs, onLog } from "./log.ts";
-import { logToUser } from "./log_to_user.ts";
+import { keepOutOfLogs, onLog } from "../utils/log.ts";
+import { logToUser } from "../utils/log_to_user.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { setToaster, type ToastRequest } from "../utils/toasts.ts";
 import { MemoryInfo } from "./memory_info.ts";
-import { runFlags } from "./run_flags.ts";
-import { setToaster, type ToastRequest } from "./toasts.ts";
 
 let platform: TestPlatform;
 let lines: string[];

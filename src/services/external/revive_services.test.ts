@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import { readJsonObject } from "../exact_json.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
 import { callMedic, type ReviveServiceName } from "./revive_services.ts";
 
 const profile = OwnProfileExtended.fromJson(

@@ -1,5 +1,5 @@
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
-import { clock } from "./clock.ts";
+import { clock } from "../utils/clock.ts";
 
 const dayMs = 86_400_000;
 const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];

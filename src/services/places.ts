@@ -1,5 +1,5 @@
 /** Where the game's status texts say that a player is. */
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
 
 export type TravelDirection = "none" | "outbound" | "returning";
 

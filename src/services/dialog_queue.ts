@@ -1,4 +1,4 @@
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
 
 interface DialogRequest {
   builder: () => Promise<unknown>;

@@ -1,13 +1,13 @@
 import type { PushMessage } from "../platform/background.ts";
 import type { Channel, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
+import { unawaited } from "../utils/unawaited.ts";
 import {
   type ChannelSubject,
   channelOf,
   getNotificationChannelsModifiers,
   type VibrationModifier,
 } from "./notification_channels.ts";
-import { unawaited } from "./unawaited.ts";
 
 type Data = PushMessage["data"];
 

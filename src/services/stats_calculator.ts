@@ -1,4 +1,4 @@
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
 
 const statsLevelTriggers = [2, 6, 11, 26, 31, 50, 71, 100];
 const statsCrimesTriggers = [100, 5000, 10_000, 20_000, 30_000, 50_000];

@@ -1,7 +1,7 @@
 import { find } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import { platform } from "../platform/platform.ts";
-import { unawaited } from "./unawaited.ts";
+import { unawaited } from "../utils/unawaited.ts";
 
 /** An address of the game's website from a path: "gym.php". */
 export const gameUrl = (path: string): string => `${platform().config.gameSite}/${path.replace(/^\//, "")}`;

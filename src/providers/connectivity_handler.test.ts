@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { onLog } from "../log.ts";
+import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { onLog } from "../utils/log.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 
 let device: TestPlatform;

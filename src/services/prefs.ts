@@ -2,9 +2,18 @@ import { type Known, the } from "../config/registry.ts";
 import { type WebviewFabAction, webviewFabActions } from "../models/browser/webview_fab_action.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { platform } from "../platform/platform.ts";
-import { clock } from "./clock.ts";
-import { asBool, asInt, asList, asObject, JsonObject, readJson, readJsonObject, writeJson } from "./exact_json.ts";
-import { errorText, log } from "./log.ts";
+import { clock } from "../utils/clock.ts";
+import {
+  asBool,
+  asInt,
+  asList,
+  asObject,
+  JsonObject,
+  readJson,
+  readJsonObject,
+  writeJson,
+} from "../utils/exact_json.ts";
+import { errorText, log } from "../utils/log.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
 import { type SettingKey, type SettingType, settings } from "./prefs_table.ts";
 

@@ -1,7 +1,7 @@
 import { platform } from "../platform/platform.ts";
-import { errorText, log } from "./log.ts";
+import { errorText, log } from "../utils/log.ts";
+import { runFlags } from "../utils/run_flags.ts";
 import { prefs } from "./prefs.ts";
-import { runFlags } from "./run_flags.ts";
 
 /** How the player wants to be reminded of a timed event; stored by its place in this list. */
 export const notificationTypes = ["notification", "alarm", "timer"] as const;

@@ -1,7 +1,7 @@
 import type { Kind } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
-import { asList, type JsonValue, readJson, writeJson } from "./exact_json.ts";
-import { errorText, log } from "./log.ts";
+import { asList, type JsonValue, readJson, writeJson } from "../utils/exact_json.ts";
+import { errorText, log } from "../utils/log.ts";
 
 /** Puts what can't be read into a file of this name, before anything replaces it: by hand much may still be saved. */
 export async function keepUnreadable(name: string, text: string) {
