@@ -27,8 +27,8 @@ export const wideFrom = 800;
 /** The root view: the app and the browser, side by side or one over the other. */
 export function MyApp() {
   return (
-    <MuiThemeProvider theme={theme} defaultMode="light">
-      <CssBaseline />
+    <MuiThemeProvider theme={theme} defaultMode="system">
+      <CssBaseline enableColorScheme />
       <PlayersTheme>
         <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
           <div style={{ flex: 1, minHeight: 0 }}>

@@ -30,13 +30,15 @@ test("a first start, a usual one and one after an update are told apart", async 
 });
 
 test.each([
-  ["dark", true, "extraDark", "extraDark"],
-  ["dark", true, "nonsense", "light"],
-  ["dark", false, "extraDark", "light"],
-  ["light", true, "extraDark", "light"],
-] as const)("on a %s device, following it: %s, with %s for the dark, the app starts %s", async (...row) => {
-  const [brightness, follows, forDark, theme] = row;
+  ["dark", "light", true, "extraDark", "extraDark"],
+  ["dark", "light", true, "nonsense", "light"],
+  ["dark", "light", false, "extraDark", "light"],
+  ["light", "dark", true, "extraDark", "light"],
+  ["dark", null, false, "extraDark", "dark"],
+] as const)("on a %s device, %s chosen, following it: %s, with %s for the dark, the app starts %s", async (...row) => {
+  const [brightness, chosen, follows, forDark, theme] = row;
   device = await testPlatform({ brightness });
+  if (chosen) await prefs.setAppTheme(chosen);
   await prefs.setSyncDeviceTheme(follows);
   await prefs.setDarkThemeToSync(forDark);
   let shown = "";

@@ -33,6 +33,7 @@ beforeEach(async () => {
   browser.setCurrentUiMode.mockClear();
   const settings = register("SettingsProvider", new SettingsProvider());
   vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void done.push("settings"));
+  await prefs.setAppTheme("light");
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
   register("StatsController", new StatsController());

@@ -297,6 +297,9 @@ const special = {
     await plain.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperLimit));
   },
 
+  /** Until the player chooses one, that of their device. */
+  getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().hand.brightness()),
+
   /** A player who never made a backup counts as having made one five days ago. */
   getAutoBackupLastLocalCreated: () =>
     PrefsDatabase.getInt("kuvo_autoBackupLastLocalCreated", clock.now() - fiveDaysMs),

@@ -70,7 +70,7 @@ export function miscSection(state: SettingsPageState): SearchableSection {
       view: (
         <FormRow label="Drawer sections">
           <Button
-            variant="contained"
+            variant="outlined"
             onClick={() => unawaited(the("Navigation").open("DrawerSectionsPage", {}), "drawer sections")}
           >
             Configure

@@ -7,6 +7,7 @@ declare module "../../config/pages.ts" {
     AppLinksBrowserDialog: object;
     BrowserInfoDialog: object;
     DrawerSectionsPage: object;
+    RevivingServicesDialog: object;
   }
 }
 
@@ -18,5 +19,6 @@ export const settings: Feature = {
     AppLinksBrowserDialog: () => import("./app_links_browser_dialog.tsx"),
     BrowserInfoDialog: () => import("./browser_info_dialog.tsx"),
     DrawerSectionsPage: () => import("./drawer_sections_page.tsx"),
+    RevivingServicesDialog: () => import("../../widgets/revive/reviving_services_dialog.tsx"),
   },
 };

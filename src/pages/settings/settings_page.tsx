@@ -9,6 +9,7 @@ import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
 import { miscSection } from "./misc_section.tsx";
 import { notificationsSection } from "./notifications_section.tsx";
+import { revivingServicesSection } from "./reviving_services_section.tsx";
 import { screenConfigurationSection } from "./screen_section.tsx";
 import { SearchablePage } from "./searchable_page.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
@@ -16,6 +17,7 @@ import { SettingsPageState } from "./settings_page_state.ts";
 import { shortcutsSection } from "./shortcuts_section.tsx";
 import { statsAndNotesSection } from "./stats_and_notes_section.tsx";
 import { themeSection } from "./theme_section.tsx";
+import { timeSection } from "./time_section.tsx";
 import { troubleshootingSection } from "./troubleshooting_section.tsx";
 import { userScriptsSection } from "./user_scripts_section.tsx";
 
@@ -23,8 +25,10 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   browserSection,
   () => (hasPage("SettingsBrowserPage") ? null : userScriptsSection()),
   shortcutsSection,
+  timeSection,
   notificationsSection,
   statsAndNotesSection,
+  revivingServicesSection,
   screenConfigurationSection,
   themeSection,
   miscSection,

@@ -24,8 +24,8 @@ export class SettingsPageState {
   /** The loaded player; null while none is. */
   profile: OwnProfileBasic | null = null;
   error: { reason: string; details: string } | null = null;
-  /** Without a loaded player the key's card is open until it is folded. */
-  cardOpen = true;
+  /** Whether the loaded player's details show. */
+  cardOpen = false;
   defaultSection = "profile";
   vibration = "medium";
   /** How far the change of the vibration has come. */
@@ -33,9 +33,11 @@ export class SettingsPageState {
   manualAlarmSound = true;
   manualAlarmVibration = true;
   restored = false;
+  /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
+  private _asked = 0;
 
   constructor() {
-    makeAutoObservable(this, { profile: observableRef }, { autoBind: true });
+    makeAutoObservable<this, "_asked">(this, { profile: observableRef, _asked: false }, { autoBind: true });
     unawaited(this._restorePreferences(), "settings page");
   }
 
@@ -89,7 +91,8 @@ export class SettingsPageState {
       });
       const user = the("UserController");
       if (user.isApiKeyValid) {
-        this._set({ cardOpen: false });
+        // Known from last time; the game's news of them take their place.
+        this._set({ profile: user.basic });
         this.setKeyText(user.apiKey);
         unawaited(this.getApiDetails(user.apiKey, false), "API key");
       }
@@ -117,10 +120,12 @@ export class SettingsPageState {
   }
 
   async removeKey() {
+    this._asked++;
+    this.loading = false;
     this.keyText = "";
     this.profile = null;
     this.error = null;
-    this.cardOpen = true;
+    this.cardOpen = false;
     the("UserController").removeUser();
     // One that fails must not keep the others from being done.
     for (const step of [
@@ -139,13 +144,14 @@ export class SettingsPageState {
   /** Loads the player with this key. `userTriggered`: the player pressed a button, so the cloud side is set up too. */
   async getApiDetails(currentKey: string, userTriggered: boolean) {
     this._set({ loading: true });
+    const asked = ++this._asked;
     try {
       const answer = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
+      if (asked !== this._asked) return;
       if (answer instanceof ApiError) {
         this._set({
           loading: false,
           profile: null,
-          cardOpen: true,
           error: { reason: answer.zendraErrorDetails, details: answer.kuvoErrorDetails },
         });
         // Only the game's "incorrect key" ends the login; a bad connection doesn't.
@@ -155,6 +161,7 @@ export class SettingsPageState {
       const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
       the("UserController").setUserDetails(profile);
       this._set({ loading: false, error: null, profile });
+      this.setKeyText(currentKey);
       if (!userTriggered) return;
       this._set({ cardOpen: false });
       await this._setUpCloud(profile);

@@ -65,7 +65,7 @@ export function troubleshootingSection(): SearchableSection {
           help="If you ever need to inspect recent API failures (v1 or v2), open the error history here."
         >
           <Button
-            variant="contained"
+            variant="outlined"
             onClick={() => unawaited(the("Navigation").ask("ApiErrorDialog", {}), "error log")}
           >
             View
@@ -94,7 +94,7 @@ export function troubleshootingSection(): SearchableSection {
           help="This will clear all the app's tutorial pop-ups so you can review them again. Note that some tutorials (e.g., those in the browser) require an app restart to fully reset."
         >
           <Button
-            variant="contained"
+            variant="outlined"
             disabled={settings.showCases.length === 0}
             onClick={() => settings.clearShowCases()}
           >
@@ -136,7 +136,7 @@ function PingRow() {
       label="Test API"
       help="In case you are facing connection problems, this will ping Zendra's API and show whether it is reachable from your device. If it isn't, it might be due to your DNS servers (try switching from WiFi to mobile data)."
     >
-      <Button variant="contained" disabled={running} onClick={() => unawaited(ping(), "ping")}>
+      <Button variant="outlined" disabled={running} onClick={() => unawaited(ping(), "ping")}>
         PING
       </Button>
     </FormRow>

@@ -65,15 +65,17 @@ export function FormRow({ label, help, onInfo, inner, labelId, controlId, whole,
 interface OpenRowProps extends Pick<RowProps, "help" | "inner"> {
   label: string;
   icon?: string;
+  /** Only for a state; else the icon is quiet. */
+  color?: string;
   disabled?: boolean;
   open(): Promise<unknown>;
 }
 
 /** A row that leads to another page. */
-export function OpenRow({ label, icon = mdiArrowRight, disabled, open, ...row }: OpenRowProps) {
+export function OpenRow({ label, icon = mdiArrowRight, color, disabled, open, ...row }: OpenRowProps) {
   return (
     <FormRow {...row} label={<span className={disabled ? "k-quiet" : ""}>{label}</span>} whole>
-      <IconButton path={icon} label={label} disabled={disabled} onTap={() => unawaited(open, label)} />
+      <IconButton path={icon} color={color} label={label} disabled={disabled} onTap={() => unawaited(open, label)} />
     </FormRow>
   );
 }

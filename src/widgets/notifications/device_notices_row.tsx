@@ -22,7 +22,7 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
   const row = (
     <FormRow label={deviceNoticesLabel} help={help}>
       {state.is === "ask" ? (
-        <Button variant="contained" onClick={() => unawaited(device.ask(), "notification permission")}>
+        <Button variant="outlined" onClick={() => unawaited(device.ask(), "notification permission")}>
           Allow
         </Button>
       ) : (

@@ -1,0 +1,21 @@
+import { mdiHospitalBox } from "@mdi/js";
+import { the } from "../../config/registry.ts";
+import { OpenRow } from "../../widgets/common/form.tsx";
+import type { SearchableSection } from "./searchable_rows.tsx";
+
+/** Who may be called to revive the player. */
+export function revivingServicesSection(): SearchableSection {
+  const row = {
+    label: "Choose reviving providers",
+    view: (
+      <OpenRow
+        label="Choose reviving providers"
+        icon={mdiHospitalBox}
+        color={the("ThemeProvider").accesibilityNoTextColors ? undefined : "var(--red)"}
+        help="Choose which reviving services you might want to use. If enabled, when you are in hospital you'll have the option to call one of their revivers from several places (e.g., Profile and Chaining sections)."
+        open={() => the("Navigation").ask("RevivingServicesDialog", {})}
+      />
+    ),
+  };
+  return { title: "REVIVING SERVICES", rows: [row] };
+}

@@ -1,0 +1,11 @@
+import type { ReviveServiceName } from "../../services/external/revive_services.ts";
+
+/** The setting that switches each revive service on. */
+export const reviveSwitches = {
+  nuke: "useNukeRevive",
+  uhc: "useUhcRevive",
+  wtf: "useWtfRevive",
+  midnight: "useMidnightXRevive",
+  wolverines: "useWolverinesRevive",
+  combat_ready: "useCombatReadyRevive",
+} as const satisfies Record<ReviveServiceName, string>;

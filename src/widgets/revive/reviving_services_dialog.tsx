@@ -1,0 +1,38 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { hasReviveService, reviveServiceLabel, reviveServiceNames } from "../../services/external/revive_services.ts";
+import { SwitchRow } from "../common/form.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { reviveSwitches } from "./revive_switches.ts";
+
+/** Which revive services the app offers while the player is in hospital. */
+const RevivingServicesDialog = observer(() => {
+  const { close } = useOpenPage();
+  const settings = the("SettingsProvider");
+  return (
+    <KuvoDialog title="Reviving services" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
+      <p className="k-t12">
+        Choose which reviving services you might want to use. If enabled, when you are in hospital you'll have the
+        option to call one of their revivers from several places (e.g. Profile and Chaining sections).
+      </p>
+      {reviveServiceNames.map((name) => (
+        <SwitchRow
+          key={name}
+          label={`${reviveServiceLabel(name)} Reviving Services`}
+          value={settings[reviveSwitches[name]]}
+          onChange={(on) => {
+            settings[reviveSwitches[name]] = on;
+          }}
+          help={hasReviveService(name) ? undefined : "Not offered: the app's configuration has no address for it."}
+        />
+      ))}
+      <p className="k-t12" style={{ marginTop: 15 }}>
+        NOTE: Zendra Kuvo is not affiliated to any of these services in any form
+      </p>
+    </KuvoDialog>
+  );
+});
+
+export default RevivingServicesDialog;
