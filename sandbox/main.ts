@@ -107,7 +107,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     }
     if (name === "services") {
       const reply = answerService({ world, method, path: url.pathname, query: url.searchParams, body });
-      if (reply.text !== undefined) return send(200, "text/javascript; charset=utf-8", reply.text);
+      if (reply.text !== undefined) return send(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
       return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body));
     }
     if (name === "control") {

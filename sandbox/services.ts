@@ -14,8 +14,9 @@ export interface ServiceCall {
 export interface ServiceReply {
   status?: number;
   body: Writable;
-  /** A script, sent in place of the body. */
+  /** Sent in place of the body: a script, unless `type` says what else. */
   text?: string;
+  type?: string;
 }
 
 /** One that answers nothing has no such address. */

@@ -87,7 +87,7 @@ export class World {
     return this.state.players.find((player) => player.id === id);
   }
   playerWithKey(key: string) {
-    return key ? this.state.players.find((player) => player.key === key) : undefined;
+    return key ? this.state.players.find((player) => player.key === key || player.moreKeys.includes(key)) : undefined;
   }
   faction(id: number) {
     return this.state.factions.find((faction) => faction.id === id);

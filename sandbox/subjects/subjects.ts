@@ -1,4 +1,5 @@
 import type { Subject } from "../subject.ts";
+import { apiKeys } from "./api_keys.ts";
 import { attacks } from "./attacks.ts";
 import { bars } from "./bars.ts";
 import { bounties } from "./bounties.ts";
@@ -10,6 +11,7 @@ import { crimes } from "./crimes.ts";
 import { education } from "./education.ts";
 import { events } from "./events.ts";
 import { factions } from "./factions.ts";
+import { ffscouter } from "./ffscouter.ts";
 import { gym } from "./gym.ts";
 import { housing } from "./housing.ts";
 import { items } from "./items.ts";
@@ -33,6 +35,7 @@ import { zendraStats } from "./zendra_stats.ts";
 
 /** All that the game is made of. A new subject is a file beside this one and a line here, in the order of the alphabet. */
 export const subjects: Subject[] = [
+  apiKeys,
   attacks,
   bars,
   bounties,
@@ -44,6 +47,7 @@ export const subjects: Subject[] = [
   education,
   events,
   factions,
+  ffscouter,
   gym,
   housing,
   items,

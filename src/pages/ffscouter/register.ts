@@ -1,13 +1,21 @@
 import type { Feature } from "../../config/features.ts";
+import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
+import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
+    FFScouterActivityController: FFScouterActivityController;
     FFScouterCacheController: FFScouterCacheController;
+    FFScouterFlightsController: FFScouterFlightsController;
   }
 }
 
 /** The outside service that estimates how strong players are, when they are online and when they land. */
 export const ffscouter: Feature = {
-  controllers: { FFScouterCacheController: () => new FFScouterCacheController() },
+  controllers: {
+    FFScouterActivityController: () => new FFScouterActivityController(),
+    FFScouterCacheController: () => new FFScouterCacheController(),
+    FFScouterFlightsController: () => new FFScouterFlightsController(),
+  },
 };

@@ -8,7 +8,7 @@ import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { mayAskFFScouter } from "./access.ts";
-import { FFScouterComm, keyNotRegistered, mostIds } from "./ffscouter_comm.ts";
+import { errorCodes, FFScouterComm, mostIds } from "./ffscouter_comm.ts";
 
 const daySeconds = 86_400;
 const mostEntries = 3_000;
@@ -132,7 +132,7 @@ export class FFScouterCacheController {
     const user = the("UserController");
     const key = user.alternativeFFScouterKey;
     const answer = await FFScouterComm.getStats(key, ids);
-    if (!answer.success) return answer.errorCode !== keyNotRegistered;
+    if (!answer.success) return answer.errorCode !== errorCodes.keyNotRegistered;
     // How fair a fight is depends on who asks: an answer for a former player is none.
     if (key === user.alternativeFFScouterKey) this._take(ids, answer.data);
     return true;

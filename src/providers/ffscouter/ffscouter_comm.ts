@@ -3,49 +3,63 @@ import { int, listOf, maybe, record, text } from "../../models/record.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure, PlatformError } from "../../platform/platform_error.ts";
-import { JsonError, readJson, readJsonObject } from "../../utils/exact_json.ts";
+import { PlatformError, isFailure } from "../../platform/platform_error.ts";
+import { readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import {
+  FFScouterCheckKeyResponse,
+  FFScouterErrorResponse,
+  FFScouterFlightsResponse,
+  FFScouterRegisterResponse,
+  ffScouterActivityFromJson,
+  ffScouterStatsFromJson,
+} from "../../models/ffscouter/replies.ts";
 import { errorText, keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 
 /** `errorCode` is the service's own; without an answer there is none. */
 export type FFScouterResult<T> =
   { success: true; data: T } | { success: false; errorMessage: string; errorCode: number | null };
 
-/** The service doesn't know the key. */
-export const keyNotRegistered = 6;
+/** The service's error codes. In a reply to a registration the first says that the game doesn't know the key. */
+export const errorCodes = { keyNotRegistered: 6, tooManyAttempts: 7, alreadyRegistered: 8 } as const;
 export const mostIds = 205;
-
-const Refusal = record({ code: maybe(int), error: maybe(text) });
-const Rows = listOf(FFScouterPlayerStats);
 
 const failed = (errorMessage: string, errorCode: number | null = null) =>
   ({ success: false, errorMessage, errorCode }) as const;
 
 interface Request<T> {
-  /** The operation, for log and reports. */
-  name: string;
-  path: string;
   key: string;
+  path: string;
+  /** What a GET adds to the key. */
   query?: Record<string, string | number>;
-  seconds: number;
+  /** Makes it a POST. */
+  body?: string;
+  seconds?: number;
   /** Throws when the reply isn't what the service should send. */
   read(body: string): T;
 }
 
+const escaped = (value: string | number) => encodeURIComponent(value).replaceAll("%2C", ",");
+
+function addressOf({ key, path, query, body }: Request<unknown>): string {
+  const base = platform().config.services.ffscouter;
+  if (!base) throw new PlatformError("notConfigured", "the service has no address in the configuration");
+  const fields = Object.entries({ key, ...query }).map(([name, value]) => `${name}=${escaped(value)}`);
+  return `${base}/api/v1${path}${body === undefined ? `?${fields.join("&")}` : ""}`;
+}
+
 /** Asks once and never throws. No text that comes of it holds a key, whoever wrote it. */
-async function ask<T>({ name, path, key, query, seconds, read }: Request<T>): Promise<FFScouterResult<T>> {
+async function ask<T>(name: string, request: Request<T>): Promise<FFScouterResult<T>> {
+  const { key, body, seconds = 20, read } = request;
   keepOutOfLogs(key);
   try {
-    const base = platform().config.services.ffscouter;
-    if (!base) throw new PlatformError("notConfigured", "it has no address in the configuration");
-    const fields = Object.entries({ key, ...query }).map(([field, value]) => `${field}=${escaped(value)}`);
     const reply = await platform().http.request({
-      url: `${base}/api/v1${path}?${fields.join("&")}`,
+      url: addressOf(request),
       totalMs: seconds * 1000,
+      ...(body !== undefined && { method: "POST", headers: { "Content-Type": "application/json" }, body }),
     });
-    const body = replyText(reply);
-    if (reply.status === 200) return { success: true, data: read(body) };
-    const { error, code } = Refusal.fromJson(readJsonObject(body));
+    const text = replyText(reply);
+    if (reply.status === 200) return { success: true, data: read(text) };
+    const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return failed(withoutSecrets(error ?? "Unknown error"), code);
   } catch (error) {
     if (isFailure(error, "timeout")) return failed("Request timed out, please try again");
@@ -56,24 +70,42 @@ async function ask<T>({ name, path, key, query, seconds, read }: Request<T>): Pr
   }
 }
 
-const escaped = (value: string | number) => encodeURIComponent(value).replaceAll("%2C", ",");
+const activity = (key: string, path: string, query: Record<string, number>) => ({
+  key,
+  path: `/activity/${path}`,
+  query,
+  read: (body: string) => ffScouterActivityFromJson(readJsonObject(body)),
+});
 
 /** The battle-score service's addresses. Whoever calls them has asked `mayAskFFScouter`. */
 export const FFScouterComm = {
-  /** Strength of up to 205 players; a row says itself whom it is about. */
-  async getStats(key: string, ids: readonly number[], seconds = 20): Promise<FFScouterResult<FFScouterPlayerStats[]>> {
+  /** How strong up to 205 players are; a row says itself whom it is about. */
+  async getStats(key: string, ids: readonly number[], { seconds = 20 } = {}) {
     if (ids.length < 1 || ids.length > mostIds) return failed(`Target list must contain between 1 and ${mostIds} IDs`);
-    return ask({
-      name: "getStats",
-      path: "/get-stats",
-      key,
-      query: { targets: ids.join(",") },
-      seconds,
-      read(body) {
-        const rows = Rows.read(readJson(body));
-        if (!rows) throw new JsonError("not a list of players");
-        return rows;
-      },
-    });
+    const read = (body: string) => ffScouterStatsFromJson(readJson(body));
+    return ask("getStats", { key, path: "/get-stats", query: { targets: ids.join(",") }, seconds, read });
+  },
+
+  /** Times in seconds since the epoch. */
+  getActivityPlayer: (key: string, playerId: number, start: number, end: number) =>
+    ask("getActivityPlayer", activity(key, "player", { target: playerId, start, end, bucket: 900 })),
+  getActivityFaction: (key: string, factionId: number, start: number, end: number) =>
+    ask("getActivityFaction", activity(key, "faction", { faction_id: factionId, start, end, bucket: 3600 })),
+
+  getPlayerFlights(key: string, playerId: number) {
+    const read = (body: string) => FFScouterFlightsResponse.fromJson(readJsonObject(body));
+    return ask("getPlayerFlights", { key, path: "/player-flights", query: { target: playerId }, seconds: 15, read });
+  },
+
+  checkKey(key: string) {
+    const read = (body: string) => FFScouterCheckKeyResponse.fromJson(readJsonObject(body));
+    return ask("checkKey", { key, path: "/check-key", seconds: 15, read });
+  },
+
+  /** Only for a player who has agreed to the service's data policy: the request says so. */
+  registerKey(key: string) {
+    const read = (body: string) => FFScouterRegisterResponse.fromJson(readJsonObject(body));
+    const sent = writeJson({ key, agree_to_data_policy: true, signup_source: "ZendraKuvo" });
+    return ask("registerKey", { key, path: "/register", body: sent, read });
   },
 };

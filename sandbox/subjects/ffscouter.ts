@@ -1,0 +1,198 @@
+import type { Writable } from "../../src/utils/exact_json.ts";
+import { between, chance } from "../chance.ts";
+import type { ServiceCall, ServiceReply } from "../services.ts";
+import type { Player } from "../state.ts";
+import type { Reply, Subject } from "../subject.ts";
+import { day, hour, minute } from "../times.ts";
+import type { World } from "../world.ts";
+import { totalOf } from "./gym.ts";
+import { lastActionOf, plightOf, statusOf } from "./status.ts";
+
+declare module "../state.ts" {
+  interface State {
+    /** Keys that the battle-score service knows, and when somebody tried to register one. */
+    scouted: { keys: string[]; attempts: number[] };
+  }
+}
+
+const stats = ["strength", "speed", "dexterity", "defense"] as const;
+const short = (total: number) =>
+  total >= 1e9
+    ? `${(total / 1e9).toFixed(2)}b`
+    : total >= 1e6
+      ? `${(total / 1e6).toFixed(1)}m`
+      : `${Math.ceil(total / 1e3)}k`;
+
+/** It guesses from fights, so it's never quite right, and of some it knows nothing. */
+function estimateOf(world: World, me: Player, player: Player | undefined, id: number) {
+  if (!player || chance("unscouted", id) < 0.06) {
+    return { player_id: id, fair_fight: null, bs_estimate: null, bs_estimate_human: null, last_updated: null };
+  }
+  const estimate = Math.round(totalOf(player) * (0.85 + 0.3 * chance("scouted", id)));
+  const updated = world.now() - between(1, 40 * 24, "scouted", id) * hour;
+  const known = chance("distribution", id) < 0.5;
+  const ordered = [...stats].sort((one, other) => player[other] - player[one]);
+  return {
+    player_id: id,
+    fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimate / totalOf(me))) * 100) / 100,
+    bs_estimate: estimate,
+    bs_estimate_human: short(estimate),
+    last_updated: updated,
+    bss_public: Math.round(2 * Math.sqrt(estimate)),
+    source: "bss",
+    distribution: known
+      ? {
+          last_updated: updated,
+          distribution_human: `Mostly ${ordered[0]}, little ${ordered[3]}`,
+          stats_percentage: Object.fromEntries(
+            stats.map((stat) => [stat, Math.round((player[stat] / totalOf(player)) * 1000) / 10]),
+          ),
+        }
+      : null,
+  };
+}
+
+/** How likely somebody is online at that moment: most have their hours, some never play. */
+function likelihood(id: number, time: number): number {
+  if (chance("idle", id) < 0.1) return 0;
+  const apart = Math.abs((time % day) / hour - between(0, 23, "awake", id));
+  return Math.max(0.04, 0.95 - 0.13 * Math.min(apart, 24 - apart));
+}
+
+function activity({ world, path, query }: ServiceCall): ServiceReply {
+  const [start = 0, end = 0, length = 300] = ["start", "end", "bucket"].map((name) => Number(query.get(name)));
+  const ofFaction = path.endsWith("/faction");
+  const id = Number(query.get(ofFaction ? "faction_id" : "target"));
+  const members = world.state.players.filter(({ faction }) => faction === id);
+  const buckets: Reply[] = [];
+  if (length >= 300) {
+    for (let ts = start - (start % length); ts < end; ts += length) {
+      if (ofFaction) {
+        const active = members.filter((member) => chance(member.id, ts) < likelihood(member.id, ts)).length;
+        buckets.push({ ts, active_players: active, active_ratio: active / Math.max(1, members.length) });
+      } else {
+        buckets.push({ ts, activity_score: chance(id, ts) < likelihood(id, ts) ? 1 : 0 });
+      }
+    }
+  }
+  const meta = {
+    subject_type: ofFaction ? "faction" : "player",
+    subject_id: id,
+    start,
+    end,
+    bucket_seconds: length,
+    bucket_count: buckets.length,
+    truncated: false,
+    ...(ofFaction && { member_count: members.length }),
+  };
+  return { body: { meta, buckets } };
+}
+
+function flights({ world, query }: ServiceCall): ServiceReply {
+  const player = world.player(Number(query.get("target")));
+  const flight = player && plightOf(world, player).flight;
+  const inAir = player && flight && statusOf(world, player).state === "Traveling";
+  const around = (before: number, after: number) => ({
+    earliest_arrival_time: flight!.arrives - before * minute,
+    latest_arrival_time: flight!.arrives + after * minute,
+  });
+  return {
+    body: {
+      player_id: player?.id ?? null,
+      current: inAir
+        ? {
+            takeoff_time: flight.departed,
+            status_description: statusOf(world, player).description,
+            ...around(2, 4),
+            travel_method: "Private",
+            book_likely_being_used: chance("book", player.id) < 0.3,
+            approx_landing_time: flight.arrives,
+          }
+        : null,
+      recent_flights: [],
+    },
+  };
+}
+
+function targets({ world, query }: ServiceCall, me: Player): ServiceReply {
+  const asked = (name: string, otherwise: number) => Number(query.get(name) ?? otherwise);
+  const preset = query.get("preset");
+  const found = world.state.players.flatMap((player) => {
+    const estimate = estimateOf(world, me, player, player.id);
+    const fairFight = estimate.fair_fight ?? 0;
+    const isOnline = lastActionOf(world, player).status !== "Offline";
+    const fits =
+      player !== me &&
+      player.level >= asked("minlevel", 1) &&
+      player.level <= asked("maxlevel", 100) &&
+      fairFight >= asked("minff", preset ? 1.5 : 1) &&
+      fairFight <= asked("maxff", 3) &&
+      !(asked("inactiveonly", 1) && isOnline) &&
+      !(asked("factionless", 0) && player.faction);
+    if (!fits) return [];
+    const { source: _, distribution: __, last_updated: bss_public_timestamp, ...scores } = estimate;
+    const { timestamp: last_action } = lastActionOf(world, player);
+    return [{ ...scores, name: player.name, level: player.level, bss_public_timestamp, last_action }];
+  });
+  found.sort((one, other) => (preset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!));
+  return {
+    body: {
+      parameters: { preset, limit: asked("limit", 25), generated_at: world.now() },
+      targets: found.slice(0, asked("limit", 25)),
+    },
+  };
+}
+
+const refused = (code: number, error: string): ServiceReply => ({ status: 400, body: { code, error } });
+
+function register({ world, body }: ServiceCall): ServiceReply {
+  const { scouted } = world.state;
+  const { key = "", agree_to_data_policy: agreed } = JSON.parse(body) as Record<string, unknown>;
+  scouted.attempts = [...scouted.attempts.filter((at) => at > world.now() - minute), world.now()];
+  if (scouted.attempts.length > 5) return refused(7, "Too many attempts");
+  if (typeof key !== "string" || !world.playerWithKey(key)) return refused(6, "The game doesn't know this key");
+  if (agreed !== true) return refused(2, "The data policy must be agreed to");
+  if (scouted.keys.includes(key)) return refused(8, "This key is registered already");
+  scouted.keys.push(key);
+  world.save();
+  return { body: { success: true, key, message: "Welcome! Your first estimates are being made." } };
+}
+
+const about = `<!DOCTYPE html><meta name="viewport" content="width=device-width"><title>FFScouter</title>
+<h1>FFScouter</h1><p>Estimates how strong players are, from fights that its users had.</p>
+<h2>Data policy</h2><p>Keys are kept until they are deleted; estimates of others belong to everybody.</p>`;
+
+/** The community service that estimates battle scores. */
+function answer(call: ServiceCall): ServiceReply | undefined {
+  const { world, path, query, method } = call;
+  if (path === "/") return { text: about, type: "text/html; charset=utf-8", body: null };
+  const what = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
+  if (what === "/register" && method === "POST") return register(call);
+  const key = query.get("key") ?? "";
+  const me = world.playerWithKey(key);
+  const isRegistered = world.state.scouted.keys.includes(key);
+  if (what === "/check-key") {
+    return { body: { key, is_registered: isRegistered, registered_at: isRegistered ? world.state.born : null } };
+  }
+  if (!me || !isRegistered) return { status: 401, body: { code: 6, error: "This key is not registered" } };
+  switch (what) {
+    case "/get-stats": {
+      const ids = (query.get("targets") ?? "").split(",").map(Number);
+      if (ids.length > 205) return refused(4, "Too many targets");
+      return { body: ids.map((id): Writable => estimateOf(world, me, world.player(id), id)) };
+    }
+    case "/get-targets":
+      return targets(call, me);
+    case "/activity/player":
+    case "/activity/faction":
+      return activity(call);
+    case "/player-flights":
+      return flights(call);
+  }
+  return undefined;
+}
+
+export const ffscouter: Subject = {
+  state: { scouted: () => ({ keys: [], attempts: [] }) },
+  services: { ffscouter: answer },
+};

@@ -1,0 +1,52 @@
+import type { FFScouterActivityBucket, FFScouterActivityResponse } from "../../models/ffscouter/replies.ts";
+import { clock } from "../../utils/clock.ts";
+
+const daySeconds = 86_400;
+const mean = (values: readonly number[]) =>
+  values.length === 0 ? 0 : values.reduce((sum, value) => sum + value, 0) / values.length;
+
+/** A typical day in game time: for each slot how likely somebody is active then, from 0 to 1. */
+export class FFScouterActivityPattern {
+  readonly bucketSeconds: number;
+  readonly values: readonly number[];
+
+  constructor(bucketSeconds: number, values: readonly number[]) {
+    this.bucketSeconds = bucketSeconds;
+    this.values = values;
+  }
+
+  /** Lays the days of a reply over each other. */
+  static fold(
+    { bucketSeconds, buckets }: FFScouterActivityResponse,
+    activityOf: (bucket: FFScouterActivityBucket) => number,
+  ): FFScouterActivityPattern {
+    const length = bucketSeconds ?? 300;
+    // A reply whose spans don't fit into a day says nothing about one.
+    if (length < 1 || length > daySeconds) return new FFScouterActivityPattern(daySeconds, []);
+    const slots = Array.from({ length: Math.floor(daySeconds / length) }, (): number[] => []);
+    for (const bucket of buckets) {
+      const time = ((bucket.ts % daySeconds) + daySeconds) % daySeconds;
+      slots[Math.floor(time / length) % slots.length]!.push(activityOf(bucket));
+    }
+    return new FFScouterActivityPattern(length, slots.map(mean));
+  }
+
+  get hasData() {
+    return this.values.some((value) => value > 0);
+  }
+  get overallActivity() {
+    return mean(this.values);
+  }
+
+  /** At this time of day. */
+  valueAt(): number {
+    const slot = Math.floor((clock.seconds() % daySeconds) / this.bucketSeconds);
+    return this.values[slot % this.values.length] ?? 0;
+  }
+
+  /** 24 values. */
+  hourly(): number[] {
+    const slots = Math.min(720, Math.max(1, Math.floor(3600 / this.bucketSeconds)));
+    return Array.from({ length: 24 }, (_, hour) => mean(this.values.slice(hour * slots, (hour + 1) * slots)));
+  }
+}

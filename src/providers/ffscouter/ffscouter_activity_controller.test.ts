@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { clock } from "../../utils/clock.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import { UserController } from "../user_controller.ts";
+import { FFScouterActivityPattern } from "./activity_pattern.ts";
+import { FFScouterActivityController } from "./ffscouter_activity_controller.ts";
+
+const daySeconds = 86_400;
+
+let platform: TestPlatform;
+let settings: SettingsProvider;
+let controller: FFScouterActivityController;
+let asked: URLSearchParams[];
+let mostAtOnce: number;
+let status: number;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(1_900_000_000_000);
+  asked = [];
+  mostAtOnce = 0;
+  status = 200;
+  let running = 0;
+  const request = async ({ url }: { url: string }) => {
+    asked.push(new URL(url).searchParams);
+    mostAtOnce = Math.max(mostAtOnce, ++running);
+    await new Promise((done) => setTimeout(done, 1));
+    running--;
+    const reply = { meta: { bucket_seconds: 3600 }, buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }] };
+    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
+  };
+  Object.defineProperty(platform, "http", { value: { request } });
+  settings = register("SettingsProvider", new SettingsProvider());
+  settings.ffScouterEnabledStatus = 1;
+  register("UserController", new UserController()).apiKey = "SecretKey1234567";
+  controller = new FFScouterActivityController();
+});
+afterEach(() => platform.end());
+
+test("a long list asks for each player once and for few at a time", async () => {
+  const ids = Array.from({ length: 50 }, (_, n) => n + 1);
+  const patterns = await Promise.all([...ids, ...ids].map((id) => controller.players.fetch(id)));
+  expect(patterns.every((pattern) => pattern?.hasData)).toBe(true);
+  expect([asked.length, mostAtOnce]).toEqual([50, 4]);
+  const { start, end, ...rest } = Object.fromEntries(asked[0]!);
+  expect([rest, Number(end) - Number(start)]).toEqual([
+    { key: "SecretKey1234567", target: "1", bucket: "900" },
+    604_800,
+  ]);
+});
+
+test("an answer counts for six hours, a failure for nothing", async () => {
+  status = 500;
+  expect(await controller.factions.fetch(7)).toBeNull();
+  status = 200;
+  expect((await controller.factions.fetch(7))?.values[0]).toBe(0.25);
+  clock.step(21_600_000);
+  await controller.factions.fetch(7);
+  expect(asked).toHaveLength(2);
+  clock.step(1000);
+  expect(controller.factions.get(7)).toBeNull();
+  await controller.factions.fetch(7);
+  expect(asked).toHaveLength(3);
+});
+
+test("who switches the service off ends also what was still waiting", async () => {
+  const all = Array.from({ length: 20 }, (_, n) => controller.players.fetch(n + 1));
+  await all[0];
+  settings.ffScouterEnabledStatus = 0;
+  await Promise.all(all);
+  expect(asked.length).toBeLessThan(10);
+  expect(controller.players.get(1)).toBeNull();
+});
+
+const bucket = (ts: number, activityScore: number) => ({ ts, activityScore, activePlayers: null, activeRatio: null });
+
+test.each([
+  [
+    "days lie over each other",
+    3600,
+    [bucket(daySeconds, 1), bucket(2 * daySeconds, 0), bucket(-3600, 1)],
+    24,
+    [0.5, 0, 1],
+  ],
+  ["without a length it is five minutes", null, [bucket(300, 1)], 288, [1 / 12, 0, 0]],
+  ["a quarter of an hour is one of four", 900, [bucket(0, 1), bucket(900, 1)], 96, [0.5, 0, 0]],
+  ["spans without a length say nothing", 0, [bucket(0, 1)], 0, [0, 0, 0]],
+  ["nor do those longer than a day", 90_000, [bucket(0, 1)], 0, [0, 0, 0]],
+])("%s", (_, bucketSeconds, buckets, slots, [first, second, last]) => {
+  const pattern = FFScouterActivityPattern.fold({ bucketSeconds, buckets }, ({ activityScore }) => activityScore);
+  const hours = pattern.hourly();
+  expect([pattern.values.length, hours.length, hours[0], hours[1], hours[23]]).toEqual([
+    slots,
+    24,
+    first,
+    second,
+    last,
+  ]);
+  clock.stopAt(daySeconds * 1000);
+  expect(pattern.valueAt()).toBe(pattern.values[0] ?? 0);
+});

@@ -1,0 +1,136 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { estimatedArrival } from "../../models/ffscouter/replies.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { clock } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+import { FFScouterComm } from "./ffscouter_comm.ts";
+
+let folder: string;
+let game: SandboxInfo;
+let platform: TestPlatform;
+let told: string[];
+let stopLog: () => void;
+
+beforeEach(async () => {
+  told = [];
+  stopLog = onLog(({ text }) => told.push(text));
+  folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
+  game = await startSandbox({ stateFolder: folder });
+  platform = await testPlatform({ game });
+  clock.stopAt(Date.UTC(2026, 4, 4, 12));
+});
+afterEach(async () => {
+  await platform.end();
+  await game.close();
+  rmSync(folder, { recursive: true, force: true });
+  clock.reset();
+  stopLog();
+});
+
+const control = async (path: string, sent?: object) => {
+  const post = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) };
+  return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
+};
+
+test("a key is checked and registered, then the service answers every question", async () => {
+  const { key } = game;
+  const { players } = await control("players");
+  const [me, other] = players.map(({ id }: { id: number }) => id);
+  await control("player", { player: other, travel: { to: "Mexico", seconds: 600 } });
+
+  expect(await FFScouterComm.getStats(key, [other])).toMatchObject({ success: false, errorCode: 6 });
+  expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: false } });
+  expect(await FFScouterComm.registerKey("Nobody1234567890")).toMatchObject({ errorCode: 6 });
+  expect(await FFScouterComm.registerKey(key)).toMatchObject({ success: true });
+  expect(await FFScouterComm.registerKey(key)).toMatchObject({ errorCode: 8 });
+  expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: true } });
+
+  const stats = await FFScouterComm.getStats(key, [other, me]);
+  expect(stats).toMatchObject({ data: [{ playerId: other, fairFight: expect.any(Number) }, { playerId: me }] });
+  const now = clock.seconds();
+  const week = [now - 604_800, now] as const;
+  const day = await FFScouterComm.getActivityPlayer(key, other, ...week);
+  expect(day).toMatchObject({ data: { bucketSeconds: 900, buckets: { length: 672 } } });
+  const factionDay = await FFScouterComm.getActivityFaction(key, 41_207, ...week);
+  expect(factionDay).toMatchObject({ data: { bucketSeconds: 3600, buckets: { length: 168 } } });
+  const flights = await FFScouterComm.getPlayerFlights(key, other);
+  expect(flights.success && estimatedArrival(flights.data.current!)).toBe(now + 600);
+
+  const { visits } = await control("log");
+  expect(JSON.stringify(visits)).not.toContain(key);
+});
+
+test("no failure throws, and none tells the key", async () => {
+  const key = "Odd&Key#12345678";
+  const secret = new RegExp(`${key}|${encodeURIComponent(key)}`);
+  runFlags.cloudServicesReady = true;
+  const reports = vi.fn(async () => undefined);
+  let url = "";
+  let answer: () => { status?: number; text: string };
+  const request = async (sent: { url: string }) => {
+    url = sent.url;
+    const { status = 200, text } = answer();
+    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+  };
+  Object.defineProperty(platform, "http", { value: { request } });
+  Object.defineProperty(platform, "telemetry", { value: { crashLine: reports, crashReport: reports } });
+
+  const cases: [answer: typeof answer, errorMessage: RegExp, errorCode: number | null][] = [
+    [() => ({ status: 403, text: `{"code":3,"error":"no ${key} here"}` }), /^no \*\*\* here$/, 3],
+    [() => ({ status: 404, text: "{}" }), /^Unknown error$/, null],
+    [() => ({ status: 502, text: `<p>${url}` }), /^Error contacting FFScouter: not JSON/, null],
+    [() => ({ text: `"${key}"` }), /^Error contacting FFScouter: not a list/, null],
+    [() => ({ text: '[{"player_id":5},{"player_id":"six"}]' }), /\[1\]\.player_id: not an integer$/, null],
+    [
+      () => {
+        throw new PlatformError("timeout", url);
+      },
+      /^Request timed out, please try again$/,
+      null,
+    ],
+    [
+      () => {
+        throw new Error(`no way to ${url}`);
+      },
+      /^Error contacting FFScouter: no way to/,
+      null,
+    ],
+  ];
+  for (const [fails, errorMessage, errorCode] of cases) {
+    answer = fails;
+    const result = await FFScouterComm.getStats(key, [1, 22]);
+    expect(result).toEqual({ success: false, errorMessage: expect.stringMatching(errorMessage), errorCode });
+    expect(JSON.stringify([result, told, reports.mock.calls])).not.toMatch(secret);
+  }
+  expect(new URL(url).searchParams.get("key")).toBe(key);
+  expect(url).toMatch(/&targets=1,22$/);
+  expect(reports).toHaveBeenCalled();
+  runFlags.cloudServicesReady = false;
+
+  url = "";
+  for (const count of [0, 206]) {
+    const result = await FFScouterComm.getStats(key, Array(count).fill(1));
+    expect(result).toMatchObject({ errorMessage: "Target list must contain between 1 and 205 IDs" });
+  }
+  expect(url).toBe("");
+});
+
+test("an estimate is read as far as it goes", async () => {
+  const text = `[{"player_id":5,"fair_fight":2,"distribution":{"stats_percentage":{"speed":25.5,"luck":"much"}}},
+    {"distribution":{"stats_percentage":{}}}]`;
+  const request = async () => ({ status: 200, headers: {}, body: new TextEncoder().encode(text) });
+  Object.defineProperty(platform, "http", { value: { request } });
+  const result = await FFScouterComm.getStats("SecretKey1234567", [5]);
+  expect(result).toMatchObject({
+    data: [
+      { playerId: 5, fairFight: 2, bsEstimate: null, distribution: { statsPercentage: new Map([["speed", 26]]) } },
+      { playerId: null, distribution: { statsPercentage: null } },
+    ],
+  });
+});
