@@ -1,0 +1,162 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef, useState } from "react";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormSection } from "../../widgets/common/form.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import "./ffscouter.css";
+import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
+import { KeySetup, SiteLink } from "./key_setup.tsx";
+
+const terms = [
+  "FFScouter will make API requests to Zendra using your API key to obtain information about you and your attacks. These requests may be made up to 13 times per day.",
+  "Your data will be used to make predictions about the battle stats of people who you attack, or who have attacked you. These estimates will then become public.",
+  "The battle stat predictions of other people will be provided to other users of FFScouter (the general public). These estimates, once made, belong to FFScouter.",
+  "By using FFScouter, you are contributing to a shared pool of stat estimates. Using it will not update your own public stat estimates and your own raw battle stats will never be provided to anyone else.",
+  "You can remove your API key at any time by deleting or pausing it in the Zendra API Settings page. Your private information will be deleted at the next update attempt.",
+];
+
+const policy = [
+  ["Player ID", "Stored forever, visible to general public"],
+  ["Battle Stats", "Stored until account deletion, owners only"],
+  ["BSS Private", "Stored until account deletion, owners only"],
+  ["BSS Public", "Stored forever, visible to general public"],
+  ["Attacks", "Temporary (<10 sec), never stored to database"],
+  ["API Key", "Stored until deletion, owners only (debugging)"],
+  ["Personal Stats", "Stored until deletion, AI training only"],
+];
+
+const scrollAfterMs = 300;
+
+/** What the battle-score service is; the player agrees to it here and sets up a key for it. */
+const FFScouterInfoPage = observer(({ openKeySetup }: { openKeySetup?: boolean }) => {
+  const { close } = useOpenPage();
+  const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, close: () => close() }));
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => state.dispose, [state]);
+  useEffect(() => {
+    if (!openKeySetup) return;
+    const show = () => content.current?.querySelector(".k-setup")?.scrollIntoView({ behavior: "smooth" });
+    const timer = window.setTimeout(show, scrollAfterMs);
+    return () => window.clearTimeout(timer);
+  }, [openKeySetup]);
+
+  return (
+    <PageFrame title="FFScouter" scrolls={false}>
+      <div className="k-scouter">
+        <div ref={content}>
+          <div className="k-form">
+            <About />
+            <FormSection title="Key setup">
+              <KeySetup state={state} />
+            </FormSection>
+            <Conditions />
+          </div>
+        </div>
+        {the("SettingsProvider").ffScouterEnabledStatus !== 1 && (
+          <div className="k-consent">
+            <Button
+              variant="contained"
+              loading={state.about.enabling}
+              onClick={() => unawaited(state.acceptAndEnable(), "enable FFScouter")}
+            >
+              Accept & Enable FFScouter
+            </Button>
+          </div>
+        )}
+      </div>
+    </PageFrame>
+  );
+});
+
+const About = () => (
+  <FormSection title="About">
+    <p>
+      FFScouter is a free tool designed to help estimate the difficulty and battle stats of your opponents. Using this
+      tool will not expose any information about yourself to other players, nor will you be able to view information
+      about others except battle stat estimates. Your actual battle stats, and those of others, will remain private.
+    </p>
+    <p>
+      Any stat estimates made via the free API are available for any person or group to access and use, free of charge,
+      for any purpose.
+    </p>
+    <p className="k-quiet">
+      <i>FFScouter is not affiliated with Zendra, it is an independent community tool.</i>
+    </p>
+  </FormSection>
+);
+
+const Conditions = () => (
+  <>
+    <FormSection title="Terms and conditions">
+      <p>By using FFScouter you agree to the following:</p>
+      <ul style={{ margin: 0, paddingLeft: 20 }}>
+        {terms.map((term) => (
+          <li key={term} style={{ marginTop: 8 }}>
+            {term}
+          </li>
+        ))}
+      </ul>
+    </FormSection>
+    <FormSection title="Data policy">
+      <dl className="k-policy">
+        {policy.map(([what, how]) => [
+          <dt key={what}>
+            <b>{what}</b>
+          </dt>,
+          <dd key={`${what} `} className="k-quiet">
+            {how}
+          </dd>,
+        ])}
+      </dl>
+      <p className="k-quiet">
+        <i>
+          Your attack history is never saved to the database, shared, or sold. Your own bss_public is not updated by
+          registering; it is generated by other users' estimates.
+        </i>
+      </p>
+    </FormSection>
+    <FormSection title="API key requirements">
+      <p>Recommended: Custom key with selections: basic, battlestats, attacks, hof, personalstats.</p>
+      <p className="k-quiet">
+        <i>Limited and Full keys also work, but Custom is recommended.</i>
+      </p>
+    </FormSection>
+    {hasPage("section:chaining") && <Integration />}
+    <hr />
+    {platform().config.localGame && (
+      <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>
+    )}
+    <p style={{ textAlign: "center" }}>
+      <SiteLink title="FFScouter">Visit the FFScouter website for full details</SiteLink>
+    </p>
+  </>
+);
+
+const Integration = () => (
+  <FormSection title="Zendra Kuvo integration">
+    <p>
+      <b>Prefer FFScouter battle score</b>
+    </p>
+    <p className="k-t12">
+      When enabled, war/retal cards and profile checks will show the FFScouter battle score estimate (e.g. ~12.5M) in
+      orange instead of the vague estimated range (e.g. 2M-25M) for unspied targets. The same value is used for sorting,
+      filters (Total Stats slider), and SmartScore. Disabling this setting clears the local cache.
+    </p>
+    <p>
+      <b>Override old spies</b>
+    </p>
+    <p className="k-t12">
+      When the 'Prefer FFScouter' option is active, a slider lets you choose a spy age threshold (1–12 months). If a
+      target's spied stats are older than that threshold and FFScouter has a battle score estimate, the FFS value will
+      replace the spied stats on the card. A small clock icon indicates the override. Sorting, filters, and SmartScore
+      also use the FFS value in that case. Set to 'Off' to always keep spied stats regardless of age.
+    </p>
+  </FormSection>
+);
+
+export default FFScouterInfoPage;

@@ -1,0 +1,154 @@
+import { makeAutoObservable } from "mobx";
+import { the } from "../../config/registry.ts";
+import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { prefs } from "../../utils/prefs.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+/** What is known of the key in the field; an edit forgets all of it. */
+const unknownKey = () => ({
+  checking: false,
+  registering: false,
+  /** "Accept & Enable" waits for its check. */
+  enabling: false,
+  /** Null: the service hasn't been asked. */
+  registered: null as boolean | null,
+  registeredNow: false,
+  savedAsAlternative: false,
+  agreedToPolicy: false,
+  checkError: "",
+  registerError: "",
+  registerMessage: "",
+});
+
+const toast = (text: string, color: keyof typeof toastColors) =>
+  showToast({ text, color: toastColors[color], seconds: 4 });
+
+/** The page where the player agrees to the battle-score service and sets up a key for it. */
+export class FFScouterInfoPageState {
+  /** What the field holds. */
+  key = "";
+  keySetupExpanded: boolean;
+  about = unknownKey();
+  private readonly _close: () => void;
+
+  constructor({ openKeySetup = false, close }: { openKeySetup?: boolean; close(): void }) {
+    const user = the("UserController");
+    if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredKeys.alternativeFFScouterKey;
+    this.keySetupExpanded = openKeySetup || this.alternativeKey !== "dedicated";
+    this._close = close;
+    makeAutoObservable(this, {}, { autoBind: true });
+  }
+
+  get keyLooksValid() {
+    return /^[a-zA-Z0-9]{16}$/.test(this.key);
+  }
+  get isSameAsMainKey() {
+    return this.key !== "" && this.key === the("UserController").apiKey.trim();
+  }
+  /** The stored key for the service, whatever the field holds. */
+  get alternativeKey(): "none" | "dedicated" | "same as the main key" {
+    const { alternativeFFScouterKeyEnabled: on, enteredKeys, apiKey } = the("UserController");
+    if (!on || enteredKeys.alternativeFFScouterKey === "") return "none";
+    return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
+  }
+
+  edit(text: string) {
+    this.key = text.trim().slice(0, 16);
+    this.about = unknownKey();
+  }
+  toggleKeySetup() {
+    this.keySetupExpanded = !this.keySetupExpanded;
+  }
+  agreeToPolicy(agreed: boolean) {
+    this.about.agreedToPolicy = agreed;
+  }
+  /** An answer that comes after this changes nothing. */
+  dispose() {
+    this.about = unknownKey();
+  }
+
+  async checkKey() {
+    const { key, about } = this;
+    this._learn({ checking: true, checkError: "" });
+    const result = await FFScouterComm.checkKey(key);
+    if (about !== this.about) return;
+    if (result.success) this._learn({ checking: false, registered: result.data.isRegistered });
+    else this._learn({ checking: false, checkError: result.errorMessage });
+    if (about.registered) this._saveDedicated(key);
+  }
+
+  async registerKey() {
+    const { key, about } = this;
+    this._learn({ registering: true, registerError: "", registerMessage: "" });
+    const result = await FFScouterComm.registerKey(key);
+    if (about !== this.about) return;
+    this._learn({ registering: false });
+    if (result.success) {
+      const registerMessage = result.data.message ?? "Key registered successfully!";
+      this._learn({ registered: true, registeredNow: true, registerMessage });
+    } else if (result.errorCode === errorCodes.alreadyRegistered) {
+      this._learn({ registered: true, registerMessage: "Key was already registered." });
+    } else {
+      this._learn({ registerError: refusals[result.errorCode ?? 0] ?? result.errorMessage });
+      return;
+    }
+    this._saveDedicated(key);
+  }
+
+  saveAsAlternativeKey() {
+    this._save(this.key);
+  }
+
+  /** Records the player's consent. A key that isn't registered yet is brought there first. */
+  async acceptAndEnable() {
+    const { key, about } = this;
+    if (this.keyLooksValid && !this.isSameAsMainKey && !about.savedAsAlternative) {
+      this._learn({ enabling: true });
+      const result = await FFScouterComm.checkKey(key);
+      if (about !== this.about) return;
+      this._learn({ enabling: false });
+      if (!result.success) {
+        toast(result.errorMessage, "red");
+      } else {
+        this._learn({ registered: result.data.isRegistered });
+        if (!result.data.isRegistered) {
+          this._showKeySetup();
+          toast("Your FFScouter key isn't registered yet. Complete step 2 below to register it first.", "orange");
+          return;
+        }
+        this._saveDedicated(key);
+      }
+    }
+    the("SettingsProvider").ffScouterEnabledStatus = 1;
+    this._close();
+  }
+
+  private _learn(news: Partial<ReturnType<typeof unknownKey>>) {
+    Object.assign(this.about, news);
+  }
+  private _showKeySetup() {
+    this.keySetupExpanded = true;
+  }
+
+  /** The main key needs no saving: the service gets it anyway while it has none of its own. */
+  private _saveDedicated(key: string) {
+    if (this.isSameAsMainKey) return;
+    this._save(key);
+    toast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");
+  }
+
+  private _save(key: string) {
+    const user = the("UserController");
+    user.alternativeFFScouterKeyEnabled = true;
+    user.alternativeFFScouterKey = key;
+    unawaited(prefs.setAlternativeFFScouterKeyEnabled(true), "FFScouter key");
+    unawaited(prefs.setAlternativeFFScouterKey(key), "FFScouter key");
+    this.about.savedAsAlternative = true;
+  }
+}
+
+const refusals: Record<number, string> = {
+  [errorCodes.tooManyAttempts]: "Too many attempts. Please wait and try again.",
+  [errorCodes.keyNotRegistered]: "Key is invalid. Please check and try again.",
+};

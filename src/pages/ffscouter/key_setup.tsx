@@ -1,0 +1,252 @@
+import {
+  mdiAccountPlusOutline,
+  mdiAlertCircleOutline,
+  mdiAlertOutline,
+  mdiCheckCircle,
+  mdiCheckCircleOutline,
+  mdiChevronDown,
+  mdiChevronUp,
+  mdiClose,
+  mdiContentSaveOutline,
+  mdiKeyOutline,
+  mdiMagnify,
+  mdiOpenInNew,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import Checkbox from "@mui/material/Checkbox";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { type CSSProperties, type ReactNode, useId } from "react";
+import { gameUrl } from "../../utils/open_link.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
+import { openSite, serviceSite } from "./open_site.ts";
+
+/** Offers a key that can read what the service needs, and no more. */
+const newKeyPage =
+  "preferences.php#tab=api?step=addNewKey&title=FFScouterv3.2" +
+  "&user=hof,faction,basic,profile,cooldowns,refills,attacks,battlestats,personalstats" +
+  "&faction=members,rankedwarreport,warfare,wars,rankedwars&zendra=rankedwarreport,rankedwars";
+
+const banners = {
+  "same as the main key": {
+    icon: mdiAlertCircleOutline,
+    tone: "red",
+    text: "Your FFScouter key is the same as your main Zendra Kuvo key. We recommend creating a separate dedicated key for privacy.",
+  },
+  dedicated: {
+    icon: mdiCheckCircle,
+    tone: "green",
+    text: "You have a dedicated FFScouter key configured. Expand to verify registration or change your key.",
+  },
+  none: { icon: mdiKeyOutline, tone: "", text: "Set up your FFScouter API key to get started." },
+};
+
+/** Three steps to a key of the service's own. */
+export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
+  const { keySetupExpanded: open, alternativeKey } = state;
+  const { icon, tone, text } = banners[alternativeKey];
+  return (
+    <div className="k-setup">
+      <button type="button" className="k-tap" aria-expanded={open} onClick={state.toggleKeySetup}>
+        <Icon path={icon} size="l" className={`k-${tone || "quiet"}`} />
+        <span className={`k-grow ${tone && `k-${tone}`}`}>{text}</span>
+        <Icon path={open ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
+      </button>
+      {open && (
+        <ol>
+          <CreateStep state={state} />
+          <RegisterStep state={state} />
+          <SaveStep state={state} />
+        </ol>
+      )}
+    </div>
+  );
+});
+
+function Step({ number, title, children }: { number: number; title: string; children: ReactNode }) {
+  return (
+    <li>
+      <h3>
+        <i>{number}</i>
+        {title}
+      </h3>
+      {children}
+    </li>
+  );
+}
+
+function Said({ tone, icon, children }: { tone: "green" | "orange"; icon: string; children: ReactNode }) {
+  return (
+    <p className="k-said" style={{ "--t": `var(--${tone})` } as CSSProperties}>
+      <Icon path={icon} />
+      <span>{children}</span>
+    </p>
+  );
+}
+
+const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
+  const { key, isSameAsMainKey, keyLooksValid, about } = state;
+  return (
+    <Step number={1} title="Create a dedicated API key">
+      <p>
+        We strongly recommend creating a dedicated API key for FFScouter instead of using your main Zendra Kuvo key.
+      </p>
+      <Button
+        variant="outlined"
+        startIcon={<Icon path={mdiOpenInNew} />}
+        onClick={() => openSite("Create API Key", gameUrl(newKeyPage))}
+      >
+        Create FFScouter Key on Zendra
+      </Button>
+      <p className="k-quiet">Once created, copy the new key and paste it below:</p>
+      <TextField
+        value={key}
+        placeholder="Paste your FFScouter API key here"
+        onChange={(event) => state.edit(event.target.value)}
+        slotProps={{
+          htmlInput: {
+            "aria-label": "FFScouter API key",
+            autoComplete: "off",
+            autoCapitalize: "off",
+            spellCheck: false,
+            style: { fontFamily: "monospace" },
+          },
+          input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.edit("")} /> },
+        }}
+      />
+      {isSameAsMainKey && (
+        <Said tone="orange" icon={mdiAlertOutline}>
+          This is the same API key used by Zendra Kuvo. We recommend creating a separate key for FFScouter to keep your
+          main key private. You can still proceed, but consider using a dedicated key.
+        </Said>
+      )}
+      {keyLooksValid && !isSameAsMainKey && about.registered === null && (
+        <Said tone="green" icon={mdiCheckCircleOutline}>
+          Great! You're using a dedicated key.
+        </Said>
+      )}
+    </Step>
+  );
+});
+
+const RegisterStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
+  const { key, keyLooksValid, about } = state;
+  return (
+    <Step number={2} title="Check & register your key">
+      {key !== "" && !keyLooksValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
+      {keyLooksValid && about.registered === null && (
+        <>
+          <p>Check if your key is already registered with FFScouter, or register it now.</p>
+          <Button
+            variant="outlined"
+            loading={about.checking}
+            startIcon={<Icon path={mdiMagnify} />}
+            onClick={() => unawaited(state.checkKey(), "check key")}
+          >
+            Check if key is registered
+          </Button>
+          {about.checkError && (
+            <p className="k-red" role="alert">
+              {about.checkError}
+            </p>
+          )}
+        </>
+      )}
+      {about.registered && (
+        <Said tone="green" icon={mdiCheckCircle}>
+          <b>
+            {about.registeredNow
+              ? "Key registered successfully with FFScouter!"
+              : "This key is already registered with FFScouter. You're all set!"}
+          </b>
+        </Said>
+      )}
+      {about.registered === false && <Registration state={state} />}
+    </Step>
+  );
+});
+
+const Registration = observer(({ state }: { state: FFScouterInfoPageState }) => {
+  const { about } = state;
+  const id = useId();
+  return (
+    <>
+      <Said tone="orange" icon={mdiAlertOutline}>
+        This key is not yet registered with FFScouter.
+      </Said>
+      <div className="k-line">
+        <Checkbox
+          id={id}
+          checked={about.agreedToPolicy}
+          onChange={(_, agreed) => state.agreeToPolicy(agreed)}
+          sx={{ m: -1 }}
+        />
+        <span>
+          <label htmlFor={id}>I have read and agree to the </label>
+          <SiteLink title="FFScouter Policy">FFScouter Data Policy and Terms</SiteLink>
+        </span>
+      </div>
+      <Button
+        variant="outlined"
+        disabled={!about.agreedToPolicy}
+        loading={about.registering}
+        startIcon={<Icon path={mdiAccountPlusOutline} />}
+        onClick={() => unawaited(state.registerKey(), "register key")}
+      >
+        Register Key with FFScouter
+      </Button>
+      {about.registerError && (
+        <p className="k-red" role="alert">
+          {about.registerError}
+        </p>
+      )}
+    </>
+  );
+});
+
+const SaveStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
+  const { isSameAsMainKey, keyLooksValid, about } = state;
+  if (!keyLooksValid || !about.registered) return null;
+  return (
+    <Step number={3} title="Save key in Zendra Kuvo">
+      {isSameAsMainKey ? (
+        <p className="k-quiet">
+          You're using your main Zendra Kuvo key. You can configure an alternative key later in Settings &gt;
+          Alternative API Keys.
+        </p>
+      ) : about.savedAsAlternative ? (
+        <Said tone="green" icon={mdiCheckCircle}>
+          Saved! FFScouter will use this dedicated key instead of your main Zendra Kuvo key.
+        </Said>
+      ) : (
+        <>
+          <p>Save this key as your FFScouter alternative key so Zendra Kuvo uses it instead of your main API key.</p>
+          <Button
+            variant="outlined"
+            startIcon={<Icon path={mdiContentSaveOutline} />}
+            onClick={state.saveAsAlternativeKey}
+          >
+            Save as FFScouter Alternative Key
+          </Button>
+        </>
+      )}
+    </Step>
+  );
+});
+
+/** Leads to the service's own website. */
+export function SiteLink({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <button
+      type="button"
+      className="k-tap k-blue"
+      style={{ textDecoration: "underline" }}
+      onClick={() => openSite(title, serviceSite())}
+    >
+      {children}
+    </button>
+  );
+}
