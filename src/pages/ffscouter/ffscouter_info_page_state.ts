@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
-import { prefs } from "../../utils/prefs.ts";
+import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 

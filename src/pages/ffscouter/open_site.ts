@@ -1,5 +1,5 @@
 import { platform } from "../../platform/platform.ts";
-import { openLink } from "../../utils/open_link.ts";
+import { openLink } from "../../services/open_link.ts";
 
 /** The website of the battle-score service. */
 export const serviceSite = (): string => platform().config.services.ffscouter ?? "";

@@ -3,13 +3,14 @@ import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
+import { battleScoreRows } from "./battle_score_rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** What the app shows of other players' strength, and what the player wrote about them. */
-export function statsAndNotesSection(): SearchableSection | null {
-  const rows: SearchableRow[] = [];
+export function statsAndNotesSection(): SearchableSection {
+  const rows = battleScoreRows();
   if (hasPage("PlayerNotesListDialog")) rows.push(notesRow);
-  return rows.length > 0 ? { title: "STATS and PLAYER NOTES", rows } : null;
+  return { title: "STATS and PLAYER NOTES", rows };
 }
 
 const notesRow: SearchableRow = {

@@ -1,10 +1,3 @@
-import { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
-import { int, listOf, maybe, record, text } from "../../models/record.ts";
-import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
-import { PlatformError, isFailure } from "../../platform/platform_error.ts";
-import { readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import {
   FFScouterCheckKeyResponse,
   FFScouterErrorResponse,
@@ -13,6 +6,11 @@ import {
   ffScouterActivityFromJson,
   ffScouterStatsFromJson,
 } from "../../models/ffscouter/replies.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
+import { replyText } from "../../platform/http.ts";
+import { platform } from "../../platform/platform.ts";
+import { isFailure, PlatformError } from "../../platform/platform_error.ts";
+import { readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 
 /** `errorCode` is the service's own; without an answer there is none. */

@@ -1,0 +1,106 @@
+import Slider from "@mui/material/Slider";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow } from "./searchable_rows.tsx";
+
+/** Where estimates of other players' strength come from. */
+export function battleScoreRows(): SearchableRow[] {
+  const settings = the("SettingsProvider");
+  const rows = [ffscouterRow()];
+  const isOn = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
+  // Only the cards of the Chaining section choose between estimates.
+  if (isOn && hasPage("section:chaining")) rows.push({ label: "Prefer FFScouter battle score", view: <Preference /> });
+  rows.push(ovikRow());
+  return rows;
+}
+
+const Off = ({ text }: { text: string }) => <FormRow label={<i className="k-quiet">{text}</i>} />;
+
+function ffscouterRow(): SearchableRow {
+  const settings = the("SettingsProvider");
+  const label = "Use FFScouter";
+  if (!settings.ffScouterEnabledStatusRemoteConfig)
+    return { label, view: <Off text="FFScouter temporarily deactivated" /> };
+  if (!platform().config.services.ffscouter) {
+    return { label, view: <Off text="FFScouter has no address in your configuration file" /> };
+  }
+  // It is switched on only where the player learns what that means.
+  const open = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), label);
+  const isOn = settings.ffScouterEnabledStatus === 1;
+  const change = () => {
+    if (isOn) settings.ffScouterEnabledStatus = 0;
+    else open();
+  };
+  const help = hasPage("section:chaining")
+    ? "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section"
+    : "Enable FFScouter battle stats estimations of other players";
+  return { label, view: <SwitchRow label={label} help={help} onInfo={open} value={isOn} onChange={change} /> };
+}
+
+function ovikRow(): SearchableRow {
+  const settings = the("SettingsProvider");
+  const label = "Use Ovik stats estimates";
+  if (!settings.ovikStatsEnabledStatusRemoteConfig)
+    return { label, view: <Off text="Ovik stats temporarily deactivated" /> };
+  const change = (on: boolean) => {
+    settings.ovikStatsEnabledStatus = on ? 1 : 0;
+  };
+  const help =
+    "Enable Ovik stats estimations in sections where spied or estimated stats are shown (e.g.: war targets cards, retal cards or profile widget)";
+  return {
+    label,
+    view: <SwitchRow label={label} help={help} value={settings.ovikStatsEnabledStatus === 1} onChange={change} />,
+  };
+}
+
+const Preference = observer(() => {
+  const settings = the("SettingsProvider");
+  const { preferFFScouterOverEstimated: prefers, ffsOverrideSpyMonths: stored } = settings;
+  const [moving, setMoving] = useState<number | null>(null);
+  const months = moving ?? stored;
+  const prefer = (on: boolean) => {
+    settings.preferFFScouterOverEstimated = on;
+    if (!on) unawaited(the("FFScouterCacheController").clearCache(), "battle scores");
+  };
+  return (
+    <>
+      <SwitchRow
+        label="Prefer FFScouter battle score"
+        help="When enabled, war/retal cards and profile checks will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
+        value={prefers}
+        onChange={prefer}
+      />
+      {prefers && (
+        <FormRow
+          inner
+          label={
+            months === 0
+              ? "Override old spies: Off"
+              : `Override spies older than ${months} month${months === 1 ? "" : "s"}`
+          }
+          help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months. Sorting, filters, and SmartScore will also use FFS in that case."
+        >
+          <Slider
+            aria-label="Override spies older than"
+            sx={{ width: "45%" }}
+            value={months}
+            min={0}
+            max={12}
+            valueLabelDisplay="auto"
+            valueLabelFormat={(value) => (value === 0 ? "Off" : `${value}m`)}
+            onChange={(_, value) => setMoving(value)}
+            onChangeCommitted={(_, value) => {
+              setMoving(null);
+              settings.ffsOverrideSpyMonths = value;
+            }}
+          />
+        </FormRow>
+      )}
+    </>
+  );
+});
