@@ -99,6 +99,21 @@ test("limits, broken lines and bad certificates are told apart, and no text hold
   }
 });
 
+test("a cancelled request closes its connection and leaves others alone", async () => {
+  const closed: string[] = [];
+  const port = await serve((request, response) => {
+    response.on("close", () => closed.push(`${request.url} ${response.writableFinished}`));
+    if (request.url === "/other") setTimeout(() => response.end("there"), 100);
+  });
+  const ask = (name: string) => platform.http.request({ url: `http://127.0.0.1:${port}/${name}`, id: name });
+  const [spies, other] = [ask("spies"), ask("other")];
+  await expect.poll(() => asked.length).toBe(2);
+  await platform.http.cancel("spies");
+  await expect(spies).rejects.toMatchObject({ kind: "cancelled" });
+  expect(replyText(await other)).toBe("there");
+  expect(closed).toEqual(["/spies false", "/other true"]);
+});
+
 test("a stranger's script reaches no local address, also not by a redirect, but what is configured", async () => {
   const port = await serve((_, response) => response.end("inside"));
   const gate = await serve((_, response) => response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end());

@@ -65,6 +65,7 @@ function redirected(request: HttpRequest, status: number, from: URL, to: URL): H
 export function createHttp(context: HostContext): Http {
   const { config } = context;
   const jars = new Map<string, CookieJar>();
+  const cancels = new Map<string, () => void>();
   // What the person who set this host up listed may lie on this machine, also for pages' scripts.
   const listed = new Set([config.game.api, config.game.site, ...Object.values(config.page.services)].map(originOf));
   const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
@@ -115,15 +116,15 @@ export function createHttp(context: HostContext): Http {
   return {
     async request(request): Promise<HttpReply> {
       const stop = new AbortController();
-      let isLate!: (error: PlatformError) => void;
-      const late = new Promise<never>((_, fail) => {
-        isLate = fail;
-      });
-      const limit = (ms: number) =>
-        setTimeout(() => {
-          isLate(new PlatformError("timeout", "No answer in time"));
+      let giveUp!: (error: PlatformError) => void;
+      const givenUp = new Promise<never>((_, fail) => {
+        giveUp = (error) => {
+          fail(error);
           stop.abort();
-        }, ms);
+        };
+      });
+      const limit = (ms: number) => setTimeout(() => giveUp(new PlatformError("timeout", "No answer in time")), ms);
+      if (request.id) cancels.set(request.id, () => giveUp(new PlatformError("cancelled", "Cancelled")));
       const total = limit(request.totalMs ?? standardLimitMs);
       const opening = request.openMs === undefined ? undefined : limit(request.openMs);
 
@@ -157,15 +158,17 @@ export function createHttp(context: HostContext): Http {
 
       try {
         // The name service can't be stopped, so its answer isn't waited for.
-        return await Promise.race([exchange(), late]);
+        return await Promise.race([exchange(), givenUp]);
       } catch (error) {
         stop.abort();
         throw failure(error);
       } finally {
         clearTimeout(total);
         clearTimeout(opening);
+        if (request.id) cancels.delete(request.id);
       }
     },
+    cancel: async (id) => cancels.get(id)?.(),
   };
 }
 

@@ -19,6 +19,7 @@ import { market } from "./market.ts";
 import { messages } from "./messages.ts";
 import { money } from "./money.ts";
 import { organizedCrimes } from "./organized_crimes.ts";
+import { ovik } from "./ovik.ts";
 import { perks } from "./perks.ts";
 import { personalStats } from "./personal_stats.ts";
 import { players } from "./players.ts";
@@ -55,6 +56,7 @@ export const subjects: Subject[] = [
   messages,
   money,
   organizedCrimes,
+  ovik,
   perks,
   personalStats,
   players,

@@ -1,4 +1,5 @@
 import type { ServiceCall, ServiceReply } from "../services.ts";
+import { sightings, totalSeen } from "../spied.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
@@ -20,17 +21,36 @@ function history(world: World, player: Player) {
   });
 }
 
+/** The spies of a faction; what nobody saw is 0, and one time stands for all of it. */
+function spies(world: World, player: Player) {
+  const { strength, speed, defense, dexterity } = player;
+  const list = sightings(world, player, "zendrastats").map((one) => {
+    const values = Object.entries({ ...one.values, total: totalSeen(one) });
+    return {
+      ...Object.fromEntries(values.map(([stat, seen]) => [stat, seen?.value ?? 0])),
+      timestamp: Math.max(0, ...values.map(([, seen]) => seen?.at ?? 0)),
+      player_name: one.player.name,
+      player_id: String(one.player.id),
+      player_level: one.player.level,
+      player_faction: world.faction(one.player.faction)?.name ?? "",
+    };
+  });
+  const user = { strength, speed, defense, dexterity, total: totalOf(player) };
+  return { status: true, message: `${list.length} spies`, user, spies: list };
+}
+
 /** The community site that records players' battle stats. */
 function answer({ world, path }: ServiceCall): ServiceReply | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
-  const [, version, key = "", what] = /^\/api\/(v\d)\/([^/]+)\/battlestats\/(\w+)$/.exec(path) ?? [];
+  const [, version, key = "", what] = /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/spies)$/.exec(path) ?? [];
   const player = world.playerWithKey(decodeURIComponent(key));
   if (version && !player) return { status: 404, body: { status: false, message: "ERROR: User not found." } };
   if (!player) return undefined;
-  if (version === "v1" && what === "graph") {
+  if (version === "v1" && what === "faction/spies") return { body: spies(world, player) };
+  if (version === "v1" && what === "battlestats/graph") {
     return { body: { status: true, message: "", share_hof: 0, data: history(world, player) } };
   }
-  if (version !== "v2" || what !== "record") return undefined;
+  if (version !== "v2" || what !== "battlestats/record") return undefined;
   const message = `Recorded for ${player.name}: ${totalOf(player).toLocaleString("en-US")} in total.`;
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }

@@ -10,6 +10,8 @@ export interface HttpRequest {
   openMs?: number;
   /** Keep cookies for the run in the jar of this name. */
   jar?: string;
+  /** The name by which `cancel` ends it. */
+  id?: string;
   /** Called by a page's script: local addresses are refused, also after redirects. */
   untrusted?: boolean;
 }
@@ -30,6 +32,8 @@ export interface HttpReply {
 /** HTTP without CORS. Rejects with a PlatformError: "timeout", "network", "certificate", "cancelled", "notConfigured". */
 export interface Http {
   request(request: HttpRequest): Promise<HttpReply>;
+  /** Closes the connection of the request with this id, which rejects as "cancelled". */
+  cancel(id: string): Promise<void>;
 }
 
 /** The body as text, by the charset that the reply names, else UTF-8. */

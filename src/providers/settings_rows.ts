@@ -3,6 +3,7 @@ import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_se
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { listOf, text } from "../models/record.ts";
+import type { SpiesSource } from "../models/spies_source.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
 import { prefs } from "../services/prefs.ts";
 import { readStoredList } from "../services/stored_list.ts";
@@ -152,6 +153,14 @@ export const rows = {
   useMidnightXRevive: row("kuvo_useMidnightXRevive", "useMidnightXRevive"),
   useWolverinesRevive: row("kuvo_useWolverinesRevive", "useWolverinesRevive"),
   useCombatReadyRevive: row("kuvo_useCombatReadyRevive", "useCombatReadyRevive"),
+  spiesSource: own<SpiesSource, "spiesSource">(
+    "ovik",
+    async () => ((await prefs.getSpiesSource()) === "ovik" ? "ovik" : "zendraStats"),
+    (source) => prefs.setSpiesSource(source.toLowerCase()),
+    "spiesSource",
+  ),
+  /** Whom the chosen source doesn't know is looked up in the other. */
+  allowMixedSpiesSources: row("kuvo_allowMixedSpiesSources", "allowMixedSpiesSources"),
   discreetNotifications: row("kuvo_discreteNotifications", "discreetNotifications"),
   showDateInClock: row("kuvo_showDateInClockString", "changeShowDateInClock"),
   showSecondsInClock: row("kuvo_showSecondsInClock", "changeShowSecondsInClock"),

@@ -15,6 +15,7 @@ import { SearchablePage } from "./searchable_page.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
 import { shortcutsSection } from "./shortcuts_section.tsx";
+import { spiesSection } from "./spies_section.tsx";
 import { statsAndNotesSection } from "./stats_and_notes_section.tsx";
 import { themeSection } from "./theme_section.tsx";
 import { timeSection } from "./time_section.tsx";
@@ -27,6 +28,7 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   shortcutsSection,
   timeSection,
   notificationsSection,
+  spiesSection,
   statsAndNotesSection,
   revivingServicesSection,
   screenConfigurationSection,

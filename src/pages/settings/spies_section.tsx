@@ -1,0 +1,92 @@
+import { mdiClockOutline, mdiDatabaseOutline, mdiDelete, mdiIncognito } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { FormRow, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { SpiesAge, sourceNames } from "../../widgets/spies/spies_source.tsx";
+import type { SearchableSection } from "./searchable_rows.tsx";
+
+/** Where spied battle stats come from, and what the app holds of them. */
+export function spiesSection(): SearchableSection | null {
+  if (!hasPage("SpiesManagementDialog")) return null;
+  const settings = the("SettingsProvider");
+  const rows = [
+    {
+      label: "Spies source",
+      view: (
+        <SelectRow
+          label="Spies source"
+          help="Choose the source of spied stats"
+          value={settings.spiesSource}
+          options={[
+            ["ovik", sourceNames.ovik],
+            ["zendraStats", sourceNames.zendraStats],
+          ]}
+          onChange={(source) => {
+            settings.spiesSource = source;
+          }}
+        />
+      ),
+    },
+    { label: "Spies", view: <Held /> },
+    {
+      label: "Manage spies",
+      view: (
+        <OpenRow
+          label="Manage spies"
+          icon={mdiIncognito}
+          open={() => the("Navigation").ask("SpiesManagementDialog", {})}
+        />
+      ),
+    },
+    {
+      label: "Allow mixed sources",
+      view: (
+        <SwitchRow
+          label="Allow mixed sources"
+          help="Whilst enabled, if a target's spy info cannot be found in the preferred source, it will also be taken from the other source if available"
+          value={settings.allowMixedSpiesSources}
+          onChange={(on) => {
+            settings.allowMixedSpiesSources = on;
+          }}
+        />
+      ),
+    },
+    {
+      label: "Delete spies",
+      view: (
+        <FormRow
+          label="Delete spies"
+          help="Deletes all spies information from the local database if you prefer not to use spies info or if there is an issue with the downloaded stats."
+          whole
+        >
+          <IconButton path={mdiDelete} label="Delete spies" onTap={forget} />
+        </FormRow>
+      ),
+    },
+  ];
+  return { title: "SPIES", rows };
+}
+
+function forget() {
+  the("SpiesController").deleteSpies();
+  showToast({ text: "Spies deleted!", color: toastColors.blue, seconds: 1 });
+}
+
+const Held = observer(() => (
+  <div className="k-opt k-in">
+    <span style={{ display: "grid", gap: 4 }}>
+      <span className="k-line">
+        <Icon path={mdiDatabaseOutline} size="s" />
+        {sourceNames[the("SettingsProvider").spiesSource]} database: {the("SpiesController").list.spies.length} spies
+      </span>
+      <span className="k-line">
+        <Icon path={mdiClockOutline} size="s" />
+        <SpiesAge />
+      </span>
+    </span>
+  </div>
+));

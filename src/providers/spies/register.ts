@@ -1,0 +1,12 @@
+import type { Feature } from "../../config/features.ts";
+import { SpiesController } from "./spies_controller.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    SpiesController: SpiesController;
+  }
+}
+
+export const spies: Feature = {
+  controllers: { SpiesController: () => new SpiesController() },
+};

@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { register } from "../../config/registry.ts";
+import { clock } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import { UserController } from "../user_controller.ts";
+import { SpiesController, statsOld } from "./spies_controller.ts";
+
+let platform: TestPlatform;
+let game: SandboxInfo;
+let settings: SettingsProvider;
+let user: UserController;
+let spies: SpiesController;
+let logged: string[];
+let stopLog: () => void;
+
+beforeEach(async () => {
+  logged = [];
+  stopLog = onLog(({ text }) => logged.push(text));
+  platform = await testPlatform();
+  game = await startSandbox({ stateFolder: platform.folder });
+  await platform.end();
+  platform = await testPlatform({ game });
+  settings = register("SettingsProvider", new SettingsProvider());
+  user = register("UserController", new UserController());
+  user.apiKey = game.key;
+  spies = new SpiesController();
+  await spies.loaded;
+});
+afterEach(async () => {
+  clock.reset();
+  await platform.end();
+  await game.close();
+  stopLog();
+});
+
+/** What the site answers, when the test says so. */
+function hold() {
+  const replies: ((body: unknown, status?: number) => void)[] = [];
+  vi.spyOn(platform.http, "request").mockImplementation(
+    () =>
+      new Promise((done) => {
+        replies.push((body, status = 200) =>
+          done({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) }),
+        );
+      }),
+  );
+  return replies;
+}
+const ovik = (...players: object[]) => ({ spies: Object.fromEntries(players.map((one, n) => [String(n + 1), one])) });
+const names = () => spies.list.spies.map(({ playerName }) => playerName);
+
+test.each(["ovik", "zendraStats"] as const)("spies of %s are there after a restart, with their age", async (source) => {
+  settings.spiesSource = source;
+  expect(await spies.fetchSpies()).toBe(true);
+  const { list } = spies;
+  expect(list.spies.length).toBeGreaterThan(20);
+  const next = new SpiesController();
+  await next.loaded;
+  expect(next.list).toEqual(list);
+  const { playerId, total } = list.spies.find((spy) => spy.total.value > 0)!;
+  settings.spiesSource = source === "ovik" ? "zendraStats" : "ovik";
+  expect(next.find(playerId)?.total).toEqual(total);
+  settings.allowMixedSpiesSources = false;
+  expect(next.find(playerId)).toBe(undefined);
+  next.deleteSpies();
+  const last = new SpiesController();
+  await last.loaded;
+  expect(Object.values(last.lists).map(({ spies, fetchedAt }) => [spies.length, fetchedAt])).toEqual([
+    [0, 0],
+    [0, 0],
+  ]);
+});
+
+test("a cancelled fetch changes nothing, and a new one right after it counts", async () => {
+  const replies = hold();
+  const first = spies.fetchSpies();
+  spies.cancelRequests();
+  const second = spies.fetchSpies();
+  replies[0]!(ovik({ target_name: "Late" }));
+  expect([await first, spies.fetching === null, names()]).toEqual([false, false, []]);
+  replies[1]!(ovik({ target_name: "Otter" }));
+  expect([await second, spies.fetching, names()]).toEqual([true, null, ["Otter"]]);
+});
+
+test.each([
+  ["nonsense", () => {}, "x"],
+  ["an error", () => {}, ovik(), 500],
+  ["spies that nobody can read", () => {}, ovik({ strength: "much" })],
+  ["an answer for a former player", () => Object.assign(user, { apiKey: "AnotherKey123456" }), ovik({})],
+])("%s leaves the old list, and no log line holds the key", async (_, meanwhile, body, status = 200) => {
+  await spies.fetchSpies();
+  const before = spies.list;
+  const replies = hold();
+  const fetched = spies.fetchSpies();
+  meanwhile();
+  replies[0]!(body, status);
+  expect(await fetched).toBe(false);
+  expect(spies.list).toBe(before);
+  expect(logged.join()).not.toContain(game.key);
+});
+
+test("a player is found by id, or by a name that belongs to no id; one damaged spy costs no other", async () => {
+  const replies = hold();
+  const fetched = spies.fetchSpies();
+  const byId = {
+    "": { target_name: "Nameless", speed: 3 },
+    7: { target_id: "9", target_name: "Otter", speed: 7 },
+    8: { target_name: "Badger", speed: null },
+    9: { target_name: 5 },
+  };
+  replies[0]!({ spies: byId });
+  expect(await fetched).toBe(true);
+  const speed = (id: string, name?: string) => spies.find(id, name)?.speed.value;
+  expect([speed("7"), speed("8", "Otter"), speed("5", "Otter"), speed("5", "Nameless"), speed("9")]).toEqual([
+    7,
+    -1,
+    undefined,
+    3,
+    undefined,
+  ]);
+});
+
+test("an age is told in whole days, months of 30 days and years", () => {
+  const days = [-1, 0.9, 1, 29, 30, 364, 365, 730];
+  expect(days.map((ago) => statsOld(clock.now() / 1000 - ago * 86_400))).toEqual([
+    "Updated today",
+    "Updated today",
+    "1 day old",
+    "29 days old",
+    "1 month old",
+    "12 months old",
+    "1 year old",
+    "2 years old",
+  ]);
+  expect([null, 0, -1].map(statsOld)).toEqual(Array(3).fill("unknown age"));
+});

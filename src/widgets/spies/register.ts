@@ -1,0 +1,18 @@
+import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    /** Fetches the faction's spies and looks through them. */
+    SpiesManagementDialog: object;
+  }
+}
+
+export const spyDialogs: Feature = {
+  pages: {
+    SpiesManagementDialog: async () => {
+      await the("SpiesController").loaded;
+      return import("./spies_management_dialog.tsx");
+    },
+  },
+};

@@ -1,0 +1,144 @@
+import "./spies.css";
+import { mdiIncognito, mdiMagnify, mdiNoteEditOutline, mdiSwapHorizontal } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { Virtuoso } from "react-virtuoso";
+import { the } from "../../config/registry.ts";
+import { statsOld } from "../../providers/spies/spies_controller.ts";
+import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
+import { formatBigNumbers } from "../../utils/numbers.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../common/icon_button.tsx";
+import { ListDialog } from "../common/list_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { SearchField } from "../common/search_field.tsx";
+import { Empty, Loading } from "../common/states.tsx";
+import { SpiesSearch } from "./spies_search.ts";
+import { otherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.tsx";
+
+async function update() {
+  const spies = the("SpiesController");
+  const done = await spies.fetchSpies();
+  showToast({
+    text: done ? `Update successful!\n\n${spies.list.spies.length} spies retrieved!` : "Update failed!",
+    color: done ? toastColors.green : toastColors.red,
+    seconds: 4,
+  });
+}
+
+/** The faction's spies: where they come from, how old they are, and a list to look somebody up in. */
+const SpiesManagementDialog = observer(() => {
+  const { close } = useOpenPage();
+  const { fetching, cancelRequests } = the("SpiesController");
+  return (
+    <ListDialog
+      title="SPIES MANAGEMENT"
+      dismissible={false}
+      onClose={() => close()}
+      actions={
+        <>
+          {fetching && (
+            <Button color="warning" onClick={cancelRequests}>
+              Cancel
+            </Button>
+          )}
+          <Button onClick={() => close()}>Close</Button>
+        </>
+      }
+    >
+      {fetching ? (
+        <div className="k-grow s-fetching">
+          <Loading text={`Updating ${sourceNames[fetching.source]}...`} />
+          <p className="k-quiet">(time limit is 2 minutes)</p>
+        </div>
+      ) : (
+        <Spies />
+      )}
+    </ListDialog>
+  );
+});
+export default SpiesManagementDialog;
+
+const Spies = observer(() => {
+  const settings = the("SettingsProvider");
+  const { isOffered, list } = the("SpiesController");
+  const [search] = useState(() => new SpiesSearch());
+  const { query, found } = search;
+  const { spiesSource } = settings;
+  const other = otherSource(spiesSource);
+  const swap = () => {
+    settings.spiesSource = other;
+  };
+  return (
+    <>
+      <div className="s-source">
+        <p className="k-line">
+          <SourceIcon source={spiesSource} size="l" />
+          <span>
+            <b>{sourceNames[spiesSource]}</b>
+            <br />
+            <SpiesAge />
+          </span>
+          <IconButton path={mdiSwapHorizontal} label={`Switch to ${sourceNames[other]}`} onTap={swap} />
+        </p>
+        <Button variant="contained" disabled={!isOffered} onClick={() => unawaited(update(), "update spies")}>
+          Update!
+        </Button>
+      </div>
+      {!isOffered && <p className="k-t12 k-quiet">{sourceNames[spiesSource]} is switched off on this installation.</p>}
+      <SearchField placeholder="Search by name or ID..." value={query} onChange={search.search} />
+      <p className="k-t12 k-quiet" role="status">
+        Found {found.length} spies
+      </p>
+      <div className="k-grow">
+        {found.length > 0 ? (
+          <Virtuoso
+            data={found}
+            computeItemKey={(_, { playerId, playerName }) => playerId || playerName}
+            itemContent={(_, spy) => <SpyCard spy={spy} />}
+          />
+        ) : (
+          <Empty
+            icon={list.spies.length > 0 ? mdiMagnify : mdiIncognito}
+            text={list.spies.length > 0 ? "Nobody is called so" : "Your faction's spies show here once you update"}
+          />
+        )}
+      </div>
+    </>
+  );
+});
+
+function SpyCard({ spy }: { spy: Spy }) {
+  const { playerId, playerName, source } = spy;
+  const name = playerName || "Player";
+  const note = () =>
+    unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName: playerName || null }), "player note");
+  // One time stands for all that the other site tells.
+  const ofEach = source === "ovik";
+  return (
+    <div className="s-slot">
+      <section className="k-card s-card">
+        <p className="k-line">
+          <b className="k-cut">{name}</b>
+          {playerId && <span className="k-t12 k-quiet">[{playerId}]</span>}
+          {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={note} />}
+        </p>
+        <Value label="STR" spied={spy.strength} aged={ofEach} />
+        <Value label="DEF" spied={spy.defense} aged={ofEach} />
+        <Value label="SPD" spied={spy.speed} aged={ofEach} />
+        <Value label="DEX" spied={spy.dexterity} aged={ofEach} />
+        <Value label="TOTAL" spied={spy.total} aged />
+      </section>
+    </div>
+  );
+}
+
+const Value = ({ label, spied: { value, at }, aged }: { label: string; spied: SpiedValue; aged: boolean }) => (
+  <p className="s-value">
+    <span>{label}: </span>
+    <b>{value === -1 ? "??" : formatBigNumbers(value)}</b>
+    {aged && value !== -1 && <span className="k-t11 k-quiet k-end">{statsOld(at)}</span>}
+  </p>
+);

@@ -1,0 +1,30 @@
+import { makeAutoObservable } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { Spy } from "../../providers/spies/spy.ts";
+
+/** The chosen site's spies by name, and those that the player looks for. */
+export class SpiesSearch {
+  query = "";
+
+  constructor() {
+    makeAutoObservable(this, {}, { autoBind: true });
+  }
+
+  search(query: string) {
+    this.query = query;
+  }
+
+  /** Sorted once for each list, not for each key. */
+  private get _byName() {
+    return the("SpiesController")
+      .list.spies.map((spy) => ({ spy, name: spy.playerName.trim(), found: spy.playerName.toLowerCase() }))
+      .sort((one, other) => (one.name < other.name ? -1 : one.name > other.name ? 1 : 0));
+  }
+
+  get found(): Spy[] {
+    const wanted = this.query.trim().toLowerCase();
+    return this._byName
+      .filter(({ spy, found }) => found.includes(wanted) || spy.playerId.includes(wanted))
+      .map(({ spy }) => spy);
+  }
+}

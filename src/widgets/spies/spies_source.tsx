@@ -1,0 +1,21 @@
+import { mdiAlphaOCircleOutline, mdiAlphaZCircleOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { SpiesSource } from "../../models/spies_source.ts";
+import { isStale, statsOld } from "../../providers/spies/spies_controller.ts";
+import { Icon } from "../common/icon.tsx";
+
+export const sourceNames: Record<SpiesSource, string> = { ovik: "Ovik", zendraStats: "Zendra Stats" };
+export const otherSource = (source: SpiesSource): SpiesSource => (source === "ovik" ? "zendraStats" : "ovik");
+
+export const SourceIcon = ({ source, size }: { source: SpiesSource; size?: "s" | "l" }) => (
+  <Icon path={source === "ovik" ? mdiAlphaOCircleOutline : mdiAlphaZCircleOutline} size={size} />
+);
+
+/** When the chosen site was last asked. */
+export const SpiesAge = observer(() => {
+  const { fetchedAt } = the("SpiesController").list;
+  if (fetchedAt < 1) return <span className="k-blue">Never updated</span>;
+  const seconds = Math.round(fetchedAt / 1000);
+  return <span className={isStale(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
+});
