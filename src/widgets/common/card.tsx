@@ -6,6 +6,8 @@ interface Props {
   title: string;
   /** Right of the title. */
   actions?: ReactNode;
+  /** The actions are the card's content, or most of it: one row, as high as they are. */
+  single?: boolean;
   /** Lights the card's edge: the colour of a state. */
   state?: string;
   /** Time is running here: the title stands on a lit plate. */
@@ -17,10 +19,10 @@ interface Props {
 }
 
 /** A dashboard card under its title. */
-export function Card({ title, actions, state, runs, open = true, onToggle, children }: Props) {
+export function Card({ title, actions, single, state, runs, open = true, onToggle, children }: Props) {
   return (
     <section
-      className={["k-card", state && "k-lit", runs && "k-runs"].filter(Boolean).join(" ")}
+      className={["k-card", single && "k-single", state && "k-lit", runs && "k-runs"].filter(Boolean).join(" ")}
       style={state ? ({ "--state": state } as CSSProperties) : undefined}
     >
       <div className="k-head">

@@ -6,7 +6,7 @@ interface Props {
   color: string;
   /** Black figures in the middle. */
   children?: ReactNode;
-  size?: "s" | "thin";
+  size?: "s" | "l" | "thin";
   label?: string;
   className?: string;
 }

@@ -1,15 +1,8 @@
-import { mdiBellOutline, mdiChatOutline, mdiTimerOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { IconButton } from "../common/icon_button.tsx";
-
-const icons: Record<NotificationType, string> = {
-  notification: mdiChatOutline,
-  alarm: mdiBellOutline,
-  timer: mdiTimerOutline,
-};
+import { AlertToggle } from "../common/alert_toggle.tsx";
 
 interface Props {
   reminders: Reminders;
@@ -19,21 +12,20 @@ interface Props {
   name: string;
   /** In place of the player's choice. */
   kind?: NotificationType;
-  className?: string;
+  /** The kind stands below the icon. */
+  worded?: boolean;
 }
 
 /** Sets or cancels the reminder of an event; nothing when there is nothing to be reminded of. */
-export const ReminderButton = observer(({ reminders, subject, name, kind, className }: Props) => {
+export const ReminderButton = observer(({ reminders, subject, name, kind, worded }: Props) => {
   if (reminders.due(subject) === null) return null;
   const shown = kind ?? reminders.kind(subject);
-  const isSet = reminders.isSet(subject, kind);
   return (
-    <IconButton
-      small={!className}
-      path={icons[shown]}
+    <AlertToggle
+      kind={shown}
+      isSet={reminders.isSet(subject, kind)}
       label={`Tap to activate ${shown} ${name}`}
-      pressed={isSet}
-      className={`${className ?? ""} ${isSet ? "k-green" : ""}`}
+      worded={worded}
       onTap={() => unawaited(reminders.toggle(subject, kind), "reminder")}
     />
   );

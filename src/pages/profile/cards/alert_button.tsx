@@ -6,18 +6,17 @@ import type { CardProps } from "./card_props.ts";
 
 interface Props extends CardProps {
   event: ProfileNotification;
-  /** In place of the player's choice for that event. */
+  /** In place of the player's choice for that event; the button then says in words which one it is. */
   type?: NotificationType;
-  className?: string;
 }
 
 /** The alert for one of the dashboard's events. */
-export const AlertButton = observer(({ page, event, type, className }: Props) => (
+export const AlertButton = observer(({ page, event, type }: Props) => (
   <ReminderButton
     reminders={page.alerts.reminders}
     subject={profileNotifications[event]}
     name={event}
     kind={type}
-    className={className}
+    worded={type !== undefined}
   />
 ));

@@ -52,25 +52,27 @@ export const BarsCard = observer(({ page }: CardProps) => {
           </b>
         </p>
       )}
-      {bars.map((bar) => (
-        <div key={bar} className="p-bar">
-          <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
-          <BarButton bar={bar} value={profile[bar]} full={fullText(page, profile[bar])} onOpen={open} />
-          {bar === "energy" && isChaining && (
-            <IconButton
-              small
-              path={mdiLinkVariant}
-              label="Open the chain"
-              className="k-blue p-mark"
-              onTap={() => the("DrawerPageState").callSectionFromOutside("chaining")}
-            />
-          )}
-          {bar === "life" && profile.status?.state === "Hospital" && (
-            <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
-          )}
-          {bar !== "happy" && <AlertButton page={page} event={bar} />}
-        </div>
-      ))}
+      <div className="p-bars">
+        {bars.map((bar) => (
+          <div key={bar} className="p-bar">
+            <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
+            <BarButton bar={bar} value={profile[bar]} full={fullText(page, profile[bar])} onOpen={open} />
+            {bar === "energy" && isChaining && (
+              <IconButton
+                small
+                path={mdiLinkVariant}
+                label="Open the chain"
+                className="k-blue p-mark"
+                onTap={() => the("DrawerPageState").callSectionFromOutside("chaining")}
+              />
+            )}
+            {bar === "life" && profile.status?.state === "Hospital" && (
+              <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
+            )}
+            {bar !== "happy" && <AlertButton page={page} event={bar} />}
+          </div>
+        ))}
+      </div>
       {asking && (
         <LifeBarDialog
           onClose={() => setAsking(null)}
@@ -106,7 +108,7 @@ function BarButton({ bar, value, full, onOpen }: BarButtonProps) {
       onClick={() => onOpen(bar, true)}
       {...hold}
     >
-      <FillBar part={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${bar})`}>
+      <FillBar part={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${bar})`} size="l">
         {current}/{maximum}
       </FillBar>
       {full && <small>{full}</small>}

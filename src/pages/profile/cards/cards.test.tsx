@@ -39,7 +39,7 @@ test("the details of a state are text and one link to the player who caused it",
   become({ status: { state: "Hospital", color: "red", description: "In hospital for 5 mins ", details } });
   const { container } = render(<StatusCard page={page} />);
   expect(container.querySelector("img, a")).toBeNull();
-  fireEvent.click(screen.getByText(/In hospital for 5 mins - Lost 3 fights to Eve/));
+  fireEvent.click(screen.getByRole("button", { name: /^In hospital for 5 mins - Lost 3 fights to Eve/ }));
   expect(platform.did.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]);
 });
 

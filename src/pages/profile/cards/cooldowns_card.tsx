@@ -24,14 +24,18 @@ const cooldowns = [
 export const stepOf = (seconds: number, steps: readonly number[]): number =>
   1 + steps.filter((step) => seconds >= step).length;
 
-/** What follows the clock time of an end: ", in 02h 05m", from a day on with its weekday. */
-export function timeFormatted(end: Date, serverTime: Date, clockText: string, zone: TimeZoneSetting): string {
+/** "in 02h 05m" */
+export function timeLeft(end: Date, serverTime: Date): string {
   const minutes = Math.floor((end.getTime() - serverTime.getTime()) / 60_000);
-  if (minutes < 1) return ", in a few seconds";
+  if (minutes < 1) return "in a few seconds";
   const two = (number: number) => String(number).padStart(2, "0");
-  const hours = Math.floor(minutes / 60);
-  const left = `, in ${two(hours)}h ${two(minutes % 60)}m`;
-  return hours >= 24 && !clockText.includes("tomorrow") ? ` (${partsOf(end, zone).weekday})${left}` : left;
+  return `in ${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
+}
+
+/** The clock time of an end, from a day on with its weekday: "14:05 LT in 3 days (Friday)". */
+function clockTime(end: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
+  const isFar = end.getTime() - serverTime.getTime() >= 24 * hour * 1000;
+  return isFar && !text.includes("tomorrow") ? `${text} (${partsOf(end, zone).weekday})` : text;
 }
 
 /** What the player has to wait for. */
@@ -53,6 +57,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         key={name}
         page={page}
         event={event}
+        name={name.charAt(0).toUpperCase() + name.slice(1)}
         end={end}
         icon={<SteppedIcon path={icon} step={stepOf(seconds, steps)} />}
       />,
@@ -64,34 +69,49 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         key="course"
         page={page}
         event="education"
+        name="Education"
         end={courseEnd * 1000}
-        icon={<Icon path={mdiSchoolOutline} />}
+        icon={<Icon path={mdiSchoolOutline} className="k-quiet" />}
       />,
     );
   }
   if (isCoding) {
-    lines.push(<Line key="virus" page={page} event="virus" end={virusEnd * 1000} icon={<Icon path={mdiBug} />} />);
+    lines.push(
+      <Line
+        key="virus"
+        page={page}
+        event="virus"
+        name="Virus"
+        end={virusEnd * 1000}
+        icon={<Icon path={mdiBug} className="k-quiet" />}
+      />,
+    );
   }
   return <Card title="Cooldowns">{lines.length > 0 ? lines : "Nothing to report, well done!"}</Card>;
 });
 
 interface LineProps extends CardProps {
   event: "drugs" | "medical" | "booster" | "education" | "virus";
+  name: string;
   /** Milliseconds since the epoch. */
   end: number;
   icon: ReactNode;
 }
 
-const Line = observer(({ page, event, end, icon }: LineProps) => {
+const Line = observer(({ page, event, name, end, icon }: LineProps) => {
   const time = new Date(end);
-  const text = page.timeText(time);
+  const { serverTime } = page;
   return (
-    <div className="k-row">
+    <div className="p-wait">
       {icon}
-      <span className="k-grow">
-        @ {text}
-        {timeFormatted(time, page.serverTime, text, the("SettingsProvider").currentTimeZone)}
+      <span>
+        {name}{" "}
+        <small>
+          @ {clockTime(time, serverTime, page.timeText(time), the("SettingsProvider").currentTimeZone)}
+          <span className="k-heard">, </span>
+        </small>
       </span>
+      <b>{timeLeft(time, serverTime)}</b>
       <AlertButton page={page} event={event} />
     </div>
   );

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, Fragment } from "react";
+import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { Card } from "../../../widgets/common/card.tsx";
@@ -20,17 +20,17 @@ const fills: Record<string, string> = {
 /** Where the player stands right now. */
 export const StatusCard = observer(({ page }: CardProps) => {
   const { profile } = page;
-  const { dedicatedTravelCard } = the("SettingsProvider");
-  const { colorCodedStatusCard } = the("SettingsProvider");
+  const { colorCodedStatusCard, dedicatedTravelCard } = the("SettingsProvider");
   const status = profile?.status;
   if (!profile || !status) return null;
   const { state, color } = status;
-  const isFlownHome = color === "red" && (profile.travel?.timeLeft ?? 0) >= 1;
+  const isHeld = color === "red";
+  const isFlownHome = isHeld && (profile.travel?.timeLeft ?? 0) >= 1;
   return (
     <Card
       title="Status"
       state={colorCodedStatusCard ? (fills[color ?? ""] ?? fills.blue) : undefined}
-      runs={color === "red"}
+      runs={isHeld || (state === "Traveling" && !dedicatedTravelCard)}
       actions={<War page={page} />}
     >
       <div className="k-row">
@@ -38,10 +38,17 @@ export const StatusCard = observer(({ page }: CardProps) => {
         <b>{state}</b>
         <Dot color={color} />
         <span className="k-end">
-          {color === "red" && state === "Hospital" && <AlertButton page={page} event="hospital" />}
-          {color === "red" && state === "Jail" && <AlertButton page={page} event="jail" />}
+          {isHeld && state === "Hospital" && <AlertButton page={page} event="hospital" />}
+          {isHeld && state === "Jail" && <AlertButton page={page} event="jail" />}
         </span>
       </div>
+      <Details page={page} loud={isHeld} />
+      {state === "Hospital" &&
+        hospitalHelp.map((Help, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
+          <Help key={place} page={page} />
+        ))}
+      {isHeld && <hr className="p-rule" />}
       {isFlownHome && (
         <div className="k-row">
           <span className="k-key" />
@@ -52,21 +59,12 @@ export const StatusCard = observer(({ page }: CardProps) => {
           </span>
         </div>
       )}
-      {isFlownHome && !dedicatedTravelCard && <TravelWidget page={page} repatriated />}
+      {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isFlownHome} />}
       {statusLines.map((Line, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
         <Line key={place} page={page} />
       ))}
-      {!dedicatedTravelCard && <TravelWidget page={page} />}
       <Race page={page} />
-      <Details page={page} />
-      {state === "Hospital" &&
-        hospitalHelp.map((Help, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
-          <Fragment key={place}>
-            <Help page={page} />
-          </Fragment>
-        ))}
     </Card>
   );
 });
@@ -112,21 +110,27 @@ const Race = observer(({ page }: CardProps) => {
   );
 });
 
-/** What the game says about the state, with a way to the player who caused it. */
-const Details = observer(({ page }: CardProps) => {
+/** What the game says about the state, with a way to the player who caused it. `loud`: the player waits for its end. */
+const Details = observer(({ page, loud }: CardProps & { loud: boolean }) => {
   const { state, description, details } = page.profile?.status ?? {};
   if (state === "Okay" || !details) return null;
-  const text = `${(description ?? "").trimEnd()} - ${details}`;
-  const player = /<[^>]*>/.test(text) ? /XID=(\d+)/.exec(details)?.[1] : undefined;
+  const player = /<[^>]*>/.test(details) ? /XID=(\d+)/.exec(details)?.[1] : undefined;
+  const text = (
+    <>
+      <span className={loud ? "p-loud" : undefined}>{HtmlParser.fix((description ?? "").trimEnd())}</span>
+      <span className={loud ? "k-heard" : undefined}> - </span>
+      {HtmlParser.fix(details)}
+    </>
+  );
   return (
-    <div className="k-row p-top">
+    <div className="k-row p-details">
       <span className="k-key">Details:</span>
       {player ? (
         <LinkButton launch={page.launchBrowser} path={`profiles.php?XID=${player}`} className="k-grow">
-          {HtmlParser.fix(text)} (<span className="k-blue">profile</span>)
+          {text} (<span className="k-blue">profile</span>)
         </LinkButton>
       ) : (
-        <span className="k-grow">{HtmlParser.fix(text)}</span>
+        <span className="k-grow">{text}</span>
       )}
     </div>
   );

@@ -2,6 +2,7 @@ import { mdiAirplaneLanding, mdiAirplaneTakeoff, mdiInformationOutline } from "@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
+import { notificationTypes } from "../../../services/exact_alarms.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -24,23 +25,17 @@ const hourMs = 3_600_000;
 /** Where the player flies or is, and what they can do about it. */
 export const TravelCard = observer(({ page }: CardProps) => {
   const { profile } = page;
-  const { dedicatedTravelCard } = the("SettingsProvider");
+  const { dedicatedTravelCard, colorCodedStatusCard } = the("SettingsProvider");
   if (!dedicatedTravelCard || !profile) return null;
   const state = profile.status?.state;
   const isFlownHome = state === "Hospital" && (profile.travel?.timeLeft ?? 0) > 0;
+  if (state !== "Traveling" && !isFlownHome)
+    return state === "Abroad" ? <Abroad page={page} /> : <AtHome page={page} />;
   return (
-    <Card title="Travel">
+    <Card title="Travel" runs state={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
       {isFlownHome && <p className="k-red k-t11">REPATRIATED</p>}
-      {state === "Traveling" || isFlownHome ? (
-        <>
-          <TravelWidget page={page} repatriated={isFlownHome} />
-          <Foot page={page} />
-        </>
-      ) : state === "Abroad" ? (
-        <Abroad page={page} />
-      ) : (
-        <AtHome page={page} />
-      )}
+      <TravelWidget page={page} repatriated={isFlownHome} />
+      <Foot page={page} />
     </Card>
   );
 });
@@ -51,17 +46,10 @@ const Foot = observer(({ page }: CardProps) => {
   return (
     <div className="k-row p-keys">
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
-      <span className="k-line">
-        {(["notification", "alarm", "timer"] as const).map((type) => (
-          <AlertButton
-            key={type}
-            page={page}
-            event="travel"
-            type={type}
-            className={`p-alert ${page.alerts.isPending("travel", type) ? "on" : ""}`}
-          />
-        ))}
-      </span>
+      <span className="k-grow" />
+      {notificationTypes.map((type) => (
+        <AlertButton key={type} page={page} event="travel" type={type} />
+      ))}
     </div>
   );
 });
@@ -89,40 +77,50 @@ const Abroad = observer(({ page }: CardProps) => {
   const destination = profile?.travel?.destination ?? "";
   const now = useOnClock((time) => Math.floor(time / 60_000) * 60_000);
   return (
-    <>
-      <div className="k-row p-keys">
-        <LinkButton launch={launchBrowser} path="" className="k-raised">
-          <Flag country={destination} />
-          <span>
-            Visit
-            <br />
-            {destination}
-          </span>
-        </LinkButton>
-        <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
-      </div>
+    <Card
+      title="Travel"
+      single
+      actions={
+        <>
+          <LinkButton launch={launchBrowser} path="" className="k-raised">
+            <Flag country={destination} />
+            <span>
+              Visit
+              <br />
+              {destination}
+            </span>
+          </LinkButton>
+          <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
+        </>
+      }
+    >
       <TravelReturnWidget destination={destination} baseTime={now} />
-    </>
+    </Card>
   );
 });
 
 const AtHome = observer(({ page }: CardProps) => {
   const { launchBrowser, updateCallback } = page;
   return (
-    <>
-      <div className="k-row p-keys">
-        <LinkButton launch={launchBrowser} path="travelagency.php" label="Open Travel Agency" className="k-raised">
-          <Icon path={mdiAirplaneTakeoff} />
-          <span>
-            Travel
-            <br />
-            Agency
-          </span>
-        </LinkButton>
-        <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
-      </div>
+    <Card
+      title="Travel"
+      single
+      actions={
+        <>
+          <LinkButton launch={launchBrowser} path="travelagency.php" label="Open Travel Agency" className="k-raised">
+            <Icon path={mdiAirplaneTakeoff} />
+            <span>
+              Travel
+              <br />
+              Agency
+            </span>
+          </LinkButton>
+          <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
+        </>
+      }
+    >
       <CrimeAdvisory page={page} />
-    </>
+    </Card>
   );
 });
 

@@ -51,7 +51,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
           label={`${left} to ${destination}`}
           className={`p-flight ${isHomeward ? "home" : ""}`}
         >
-          <FillBar part={part} color="#90CAF9">
+          <FillBar part={part} color="#90CAF9" size="l" className="p-left">
             {left}
           </FillBar>
           <span
@@ -65,14 +65,14 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
             )}
           </span>
         </LinkButton>
-        <Flag ball={22} country={isHomeward ? flownFrom(profile.status?.description ?? "") : destination} />
+        <Flag ball={32} country={isHomeward ? flownFrom(profile.status?.description ?? "") : destination} />
         {!dedicatedTravelCard && !repatriated && (
           <span className="k-end">
             <AlertButton page={page} event="travel" />
           </span>
         )}
       </div>
-      <p>
+      <p className="p-arriving">
         Arriving in {destination} at {page.timeText(new Date(arrival))}
       </p>
       <TravelReturnWidget destination={destination} baseTime={arrival} />
