@@ -42,6 +42,8 @@ const states = {
   "Fly to Mexico": { travel: "Mexico" },
   "Home": { travel: { to: "Zendra", seconds: 0 } },
   "No cooldowns": { drug: 0, medical: 0, booster: 0 },
+  "A chain": { chain: { hits: 47, timeout: 170 } },
+  "A hit": { chain: "hit" },
   "Tired": { energy: 0, nerve: 0 },
   "An event": { event: "A gull has given you a sandwich" },
 };

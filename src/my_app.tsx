@@ -206,7 +206,7 @@ const AppBorder = observer(() => {
       style={{
         position: "fixed",
         inset: 0,
-        border: `3px solid ${chain.borderColor}`,
+        border: `3px solid ${chain.pulseColor}`,
         pointerEvents: "none",
         zIndex: 1400,
       }}

@@ -1,4 +1,5 @@
 import { askedFaction, GameError } from "../call.ts";
+import { ControlError, type Fields, fields, number } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
 import { named, type Subject } from "../subject.ts";
 import { hour, minute } from "../times.ts";
@@ -38,8 +39,19 @@ export function addHit(world: World, faction: Faction): number {
   const { current, start, timeout } = chainOf(world, faction);
   const goesOn = current > 0 && timeout > 0;
   const hits = goesOn ? current + 1 : 1;
-  faction.chain = { hits, start: goesOn ? start : now, last: now, pace: 0, partyEnds: 0 };
+  const party = goesOn && faction.chain ? faction.chain : { pace: 0, partyEnds: 0 };
+  faction.chain = { ...party, hits, start: goesOn ? start : now, last: now };
   return hits;
+}
+
+/** So many hits, of which the last leaves `timeout` or, when the chain is over, `cooldown` seconds from now. */
+function setChain(world: World, faction: Faction, sent: Fields) {
+  const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sent;
+  const count = number(hits, "hits");
+  const left = cooldown ? number(cooldown, "cooldown") - count * 6 : number(timeout, "timeout");
+  const last = world.now() + left - 5 * minute;
+  const party = { pace: number(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
+  faction.chain = count > 0 ? { ...party, hits: count, start: last, last } : null;
 }
 
 export const chain: Subject = {
@@ -59,6 +71,15 @@ export const chain: Subject = {
         const { current, max, timeout, modifier, cooldown, start } = chainOf(call.world, faction);
         return { chain: { current, max, timeout, modifier, cooldown, start } };
       },
+    },
+  },
+  changes: {
+    /** Of the player's faction: "hit" for one more by somebody else, or { hits, timeout, cooldown, pace }. */
+    chain(world, player, value) {
+      const faction = world.faction(player.faction);
+      if (!faction) throw new ControlError(`${player.name} is in no faction`);
+      if (value === "hit") addHit(world, faction);
+      else setChain(world, faction, fields(value));
     },
   },
 };

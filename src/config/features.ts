@@ -35,6 +35,7 @@ const controllerOrder = [
   "PlayerNotesController",
   "ShortcutsProvider",
   "PeriodicExecutionController",
+  "OwnStatusController",
   "ChainStatusController",
   "LiveActivityBridgeController",
   "LiveActivityTravelController",

@@ -4,7 +4,6 @@
  */
 import { clearPages } from "./pages.ts";
 import type {
-  ChainStatusControllerLike,
   FirestoreHelperLike,
   NativeAuthProviderLike,
   NativeUserProviderLike,
@@ -15,7 +14,6 @@ import type {
 
 /** What stands here is still to come: until its class is there, calls to it do nothing. */
 export interface Known {
-  ChainStatusController: ChainStatusControllerLike;
   FirestoreHelper: FirestoreHelperLike;
   NativeAuthProvider: NativeAuthProviderLike;
   NativeUserProvider: NativeUserProviderLike;

@@ -2,8 +2,6 @@
  * What others call of providers and controllers whose class is still to come. When it lands, its line in the registry
  * names the class and its interface here goes.
  */
-import type { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
-import type { ChainModel } from "../models/chaining/chain_model.ts";
 import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import type { RecordKind } from "../models/record.ts";
 
@@ -27,19 +25,6 @@ export interface NativeAuthProviderLike {
     playerId: number;
     sToken: string | null;
   }): Promise<{ success: boolean; message: string; retryable: boolean; statusCode: number | null; authUrl: string }>;
-}
-
-export interface ChainStatusControllerLike {
-  watcherActive: boolean;
-  /** Its own poll of the chain is running, so that `chainModel` is fresh. */
-  statusTimersActive: boolean;
-  chainModel: ChainModel | null;
-  /** "profile" while the dashboard hands over the player's status after each of its readings. */
-  statusSource: "provider" | "profile";
-  getOrSetStatus(options?: { externalStatusModel?: BarsStatusCooldownsModel }): Promise<void>;
-  statusColorWidgetEnabled: boolean;
-  /** A CSS colour. */
-  borderColor: string;
 }
 
 export interface SendbirdControllerLike {

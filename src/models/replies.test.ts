@@ -133,7 +133,7 @@ test.each<[string, Reader, string]>([
   ["chain.modifier: ", AppWidgetApiModel, widget().replace('"modifier":1', "")],
   ["cooldowns: ", BarsStatusCooldownsModel, "{}"],
   ["chain: ", ChainModel, '{"chain":[]}'],
-  ["red1Max: ", ChainWatcherSettings, '{"red1Max":60}'],
+  ["red1Max: ", ChainWatcherSettings, '{"red1Max":"60"}'],
   ["rankedwars.5.factions: ", RankedWarsModel, '{"rankedwars":{"5":{"factions":[]}}}'],
   ["rankedwars.5.factions.7.score: ", RankedWarsModel, '{"rankedwars":{"5":{"factions":{"7":{"score":12.5}}}}}'],
   ["stocks: ", StockMarketModel, '{"stocks":[]}'],

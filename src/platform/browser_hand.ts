@@ -58,14 +58,15 @@ export function createBrowserHand(): Hand {
     document.documentElement.requestFullscreen?.({ navigationUI }).catch(() => undefined);
   };
 
+  const sounds = new Map<string, string>();
+  const addressOfSound = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
+
   const holdScreen = async () => {
-    if (!("wakeLock" in navigator)) return;
-    if (!wanted) {
-      await lock?.release();
-      lock = undefined;
-    } else if (!lock || lock.released) {
-      lock = await navigator.wakeLock.request("screen");
-    }
+    if (!("wakeLock" in navigator)) return false;
+    if (wanted && (!lock || lock.released)) lock = await navigator.wakeLock.request("screen");
+    // It may no longer be wanted when the browser grants it.
+    if (!wanted) await lock?.release();
+    return wanted;
   };
   // Browsers take the lock away from hidden pages.
   document.addEventListener("visibilitychange", () => {
@@ -87,9 +88,18 @@ export function createBrowserHand(): Hand {
       return (await navigator.clipboard?.readText().catch(() => null)) ?? null;
     },
     play(asset) {
-      const name = asset.split("/").at(-1) ?? "";
-      player.src = `/sounds/alerts/${encodeURIComponent(name)}`;
+      const address = addressOfSound(asset);
+      player.src = sounds.get(address) ?? address;
       player.play().catch(() => undefined);
+    },
+    async keepSounds(assets) {
+      const missing = assets.map(addressOfSound).filter((address) => !sounds.has(address));
+      await Promise.all(
+        missing.map(async (address) => {
+          const reply = await fetch(address);
+          if (reply.ok) sounds.set(address, URL.createObjectURL(await reply.blob()));
+        }),
+      );
     },
     soundAllowed: () => navigator.userActivation?.hasBeenActive ?? true,
     canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
@@ -99,7 +109,7 @@ export function createBrowserHand(): Hand {
     },
     async holdScreen(on) {
       wanted = on;
-      await holdScreen();
+      return holdScreen().catch(() => false);
     },
     canOpen: (url) => addressOf(url) !== undefined,
     openOutside(url) {

@@ -9,11 +9,13 @@ export interface Hand {
   paste(): Promise<string | null>;
   /** Plays "sounds/alerts/<name>"; nothing is heard until the browser allows sound. */
   play(asset: string): void;
+  /** Fetches these sounds now, so that they play while the host is away too. */
+  keepSounds(assets: readonly string[]): Promise<void>;
   soundAllowed(): boolean;
   canVibrate(): boolean;
   vibrate(pattern: number[]): void;
-  /** Keeps the screen on while held. */
-  holdScreen(on: boolean): Promise<void>;
+  /** Keeps the screen on while held; tells whether it does. */
+  holdScreen(on: boolean): Promise<boolean>;
   /** Pages and other apps; never scripts, and nothing that only this device may read. */
   canOpen(url: string): boolean;
   openOutside(url: string): boolean;

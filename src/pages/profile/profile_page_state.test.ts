@@ -29,7 +29,7 @@ let underWay: number;
 let toasts: string[];
 /** Answers in the game's place; undefined: the small game does. */
 let instead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
-const watcher = { statusSource: "provider", getOrSetStatus: vi.fn(async () => undefined) };
+const ownStatus = { statusSource: "provider", getOrSetStatus: vi.fn(async () => undefined) };
 
 const browser = observable({
   browserShowInForeground: false,
@@ -71,8 +71,8 @@ beforeEach(async () => {
   register("UserController", new UserController()).apiKey = game.key;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ApiCallerController", new ApiCallerController());
-  watcher.statusSource = "provider";
-  register("ChainStatusController", watcher as never);
+  ownStatus.statusSource = "provider";
+  register("OwnStatusController", ownStatus as never);
   register("WebViewProvider", browser as never);
   page = new ProfilePageState();
 });
@@ -118,7 +118,7 @@ async function idle() {
 
 test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
   await opened();
-  expect([page.profile?.name, page.goodData, watcher.statusSource]).toEqual(["MaraQuill", true, "profile"]);
+  expect([page.profile?.name, page.goodData, ownStatus.statusSource]).toEqual(["MaraQuill", true, "profile"]);
   const [players, events, miscs] = [count(own), count("selections=events"), count("workstats")];
   const news = () => [count(own) - players, count("selections=events") - events, count("workstats") - miscs];
   after(19);
@@ -130,7 +130,7 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await idle();
   page.pause();
   after(100);
-  expect([news(), watcher.statusSource]).toEqual([[3, 3, 1], "provider"]);
+  expect([news(), ownStatus.statusSource]).toEqual([[3, 3, 1], "provider"]);
   // The browser that is closed over the other section doesn't wake the page.
   browser.show(true);
   browser.show(false);
@@ -206,7 +206,7 @@ test("an older reading never hides a newer one, and none counts once the page is
   held[1]!();
   await late;
   after(100);
-  expect([page.profile?.name, watcher.statusSource]).toEqual(["MaraQuill", "provider"]);
+  expect([page.profile?.name, ownStatus.statusSource]).toEqual(["MaraQuill", "provider"]);
 });
 
 const planned = async () =>

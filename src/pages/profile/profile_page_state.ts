@@ -135,12 +135,11 @@ export class ProfilePageState {
     this.pause();
   }
 
-  /** Another section or another app is in front: the game is asked nothing, and the chain watcher looks for itself. */
+  /** Another section or another app is in front: the game is asked nothing. */
   pause() {
     this._stopTicking?.();
     this._stopTicking = undefined;
-    const watcher = find("ChainStatusController");
-    if (watcher) watcher.statusSource = "provider";
+    tellSource("provider");
   }
 
   private async _firstFetch() {
@@ -164,7 +163,10 @@ export class ProfilePageState {
 
   private _tick() {
     const browser = find("WebViewProvider");
-    if (browser?.browserShowInForeground && !browser.webViewSplitActive) return;
+    if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
+      tellSource("provider");
+      return;
+    }
     const now = clock.now();
     const isDue = (last: number, seconds: number) => Math.abs(now - last) >= seconds * 1000;
     if (isDue(this._lastFetch, profileSeconds)) {
@@ -220,16 +222,16 @@ export class ProfilePageState {
   private async _fetchChain(): Promise<ChainModel> {
     const watcher = find("ChainStatusController");
     // Its chain is only as fresh as its own timers.
-    if (watcher?.statusTimersActive && watcher.chainModel) return watcher.chainModel;
+    if (watcher?.statusTimersActive && watcher.chainModel && !watcher.apiFailed) return watcher.chainModel;
     if (the("UserController").factionId === 0) return noChain;
     const chain = await ApiCallsV1.getChainStatus();
     return chain instanceof ApiError ? noChain : chain;
   }
 
   private _tellOthers(profile: OwnProfileExtended) {
-    const watcher = find("ChainStatusController");
-    if (watcher && this._stopTicking) {
-      watcher.statusSource = "profile";
+    const own = find("OwnStatusController");
+    if (own && this._stopTicking) {
+      tellSource("profile");
       const { status, travel, icons, serverTime, energy, nerve, happy, life, cooldowns } = profile;
       const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
       const externalStatusModel: BarsStatusCooldownsModel = {
@@ -238,7 +240,7 @@ export class ProfilePageState {
         cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
         icons: { ...Basicicons.empty(), ...races },
       };
-      unawaited(watcher.getOrSetStatus({ externalStatusModel }), "own status");
+      unawaited(own.getOrSetStatus({ externalStatusModel }), "own status");
     }
     const user = the("UserController");
     user.factionId = profile.faction?.factionId ?? 0;
@@ -375,6 +377,12 @@ export class ProfilePageState {
   private _set(values: Partial<ProfilePageState>) {
     Object.assign(this, values);
   }
+}
+
+/** Others follow the player's status too: they ask the game for it themselves while the dashboard doesn't. */
+function tellSource(source: "provider" | "profile") {
+  const own = find("OwnStatusController");
+  if (own) own.statusSource = source;
 }
 
 /** The player's order, with each card that it doesn't name at its standard place. */

@@ -11,17 +11,17 @@ import type { SettingsPageState } from "./settings_page_state.ts";
 /** App bar, launch section, drawer and back button. */
 export function miscSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
-  const chain = find("ChainStatusController");
+  const own = find("OwnStatusController");
   const rows: SearchableRow[] = [];
-  if (chain) {
+  if (own) {
     rows.push({
       label: "Show status color counter",
       view: (
         <SwitchRow
           label="Show status color counter"
-          value={chain.statusColorWidgetEnabled}
+          value={own.statusColorWidgetEnabled}
           onChange={(on) => {
-            chain.statusColorWidgetEnabled = on;
+            own.statusColorWidgetEnabled = on;
           }}
           help="Shows a player status counter attached to the Zendra Kuvo icon in the main app sections and in the browser three-dotted icon, whenever the player is hospitalised, jailed or traveling"
         />

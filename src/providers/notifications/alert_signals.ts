@@ -1,4 +1,6 @@
 import { find, the } from "../../config/registry.ts";
+import type { DeviceNotices } from "../../platform/device_notices.ts";
+import type { Hand } from "../../platform/hand.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -31,6 +33,10 @@ function showBriefly({ purpose, id, title, body, payload }: ShownNotification) {
   });
 }
 
+/** A page can't vibrate while it is hidden, and has no sound before the first tap; the device's notification can. */
+export const isLeftToDevice = ({ isOn, pageIsHidden }: DeviceNotices, { soundAllowed, canVibrate }: Hand) =>
+  isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
+
 /** Lets the player see, hear and feel a new notification, as its channel wants it. */
 export function signal(one: ShownNotification) {
   const { hand } = platform();
@@ -38,10 +44,9 @@ export function signal(one: ShownNotification) {
   const { sound = true, vibration = [], importance } = one.channel;
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;
-  // A page can't vibrate while it is hidden, and has no sound before the first tap; the device's notification can.
-  const isLeftToDevice = device.isOn && (!hand.soundAllowed() || (device.pageIsHidden && hand.canVibrate()));
-  if (device.isOn) unawaited(device.show(one, isQuiet || !file || !isLeftToDevice), "device notification");
-  if (isQuiet || isLeftToDevice) return;
+  const isLeft = isLeftToDevice(device, hand);
+  if (device.isOn) unawaited(device.show(one, isQuiet || !file || !isLeft), "device notification");
+  if (isQuiet || isLeft) return;
   // An alarm has its own dialog, and a lasting one is told of again and again.
   const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;
   if (!isSeen && !one.ongoing && !one.purpose.startsWith(alarmPurpose)) showBriefly(one);

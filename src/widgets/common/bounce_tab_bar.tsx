@@ -4,20 +4,17 @@ import "./bounce_tab_bar.css";
 interface Props {
   /** An icon over its title. */
   items: readonly { label: string; view: ReactNode }[];
-  /** Read once. */
-  initialIndex?: number;
+  index: number;
   /** It stands at the top of the page. */
   atTop?: boolean;
   onTabChanged(index: number): void;
 }
 
 /** Tabs whose chosen item jumps shortly. */
-export function BounceTabBar({ items, initialIndex = 0, atTop = false, onTabChanged }: Props) {
-  const [chosen, setChosen] = useState(initialIndex);
+export function BounceTabBar({ items, index: chosen, atTop = false, onTabChanged }: Props) {
   const [taps, setTaps] = useState(0);
   const choose = (index: number) => {
     onTabChanged(index);
-    setChosen(index);
     setTaps(taps + 1);
   };
   return (

@@ -22,6 +22,8 @@ interface RowProps {
   help?: ReactNode;
   /** Opens an explanation. */
   onInfo?(): void;
+  /** Small buttons after the label. */
+  beside?: ReactNode;
   /** Belongs to the row above it. */
   inner?: boolean;
   labelId?: string;
@@ -32,7 +34,7 @@ interface RowProps {
   children?: ReactNode;
 }
 
-export function FormRow({ label, help, onInfo, inner, labelId, controlId, whole, children }: RowProps) {
+export function FormRow({ label, help, onInfo, beside, inner, labelId, controlId, whole, children }: RowProps) {
   return (
     <>
       <div className={`k-opt ${inner ? "k-in" : ""} ${whole ? "k-whole" : ""}`}>
@@ -54,6 +56,7 @@ export function FormRow({ label, help, onInfo, inner, labelId, controlId, whole,
               onTap={onInfo}
             />
           )}
+          {beside}
         </span>
         {children}
       </div>

@@ -2,18 +2,22 @@ import { mdiWeb } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { IconButton } from "./icon_button.tsx";
+import { StatusColorCounter } from "./status_color_counter.tsx";
 
 /** Brings the browser forward as it was left; in split screen the browser is there already. */
 export const KuvoBrowserIcon = observer(() => {
   const browser = find("WebViewProvider");
   if (!browser || browser.webViewSplitActive) return null;
   return (
-    <IconButton
-      path={mdiWeb}
-      label="Browser"
-      word
-      onTap={() => browser.kuvoIconActivation(true, true)}
-      onLongPress={() => browser.kuvoIconActivation(true, false)}
-    />
+    <span className="k-counted">
+      <IconButton
+        path={mdiWeb}
+        label="Browser"
+        word
+        onTap={() => browser.kuvoIconActivation(true, true)}
+        onLongPress={() => browser.kuvoIconActivation(true, false)}
+      />
+      <StatusColorCounter />
+    </span>
   );
 });

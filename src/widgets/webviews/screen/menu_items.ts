@@ -1,4 +1,5 @@
 import {
+  mdiAirplane,
   mdiArrowLeft,
   mdiArrowRight,
   mdiClose,
@@ -7,9 +8,11 @@ import {
   mdiDeleteForever,
   mdiFullscreen,
   mdiFullscreenExit,
+  mdiHandcuffs,
   mdiHeartOutline,
   mdiHeartPlusOutline,
   mdiHome,
+  mdiHospitalBox,
   mdiLinkVariant,
   mdiLock,
   mdiLockOpenVariant,
@@ -19,7 +22,7 @@ import {
   mdiText,
 } from "@mdi/js";
 import { hasPage } from "../../../config/pages.ts";
-import { the } from "../../../config/registry.ts";
+import { find, the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { gameUrl } from "../../../services/open_link.ts";
@@ -167,7 +170,23 @@ export function quickItems(): MenuItem[] {
       ),
     },
     hasPage("WebviewShortcutsDialog") && { icon: mdiHeartOutline, label: "Shortcuts", run: openShortcuts },
+    statusItem(),
   ]);
+}
+
+const statusItems = {
+  ok: null,
+  hospital: { icon: mdiHospitalBox, label: "Hospital", disc: red, path: "hospitalview.php" },
+  jail: { icon: mdiHandcuffs, label: "Jail", disc: "#795548", path: "jailview.php" },
+  travel: { icon: mdiAirplane, label: "Travel", disc: "#1565c0", path: "" },
+};
+
+/** Leads to the page about what keeps the player from playing on. */
+function statusItem(): MenuItem | false {
+  const item = statusItems[find("OwnStatusController")?.statusColor ?? "ok"];
+  if (!item) return false;
+  const { path, ...look } = item;
+  return { ...look, run: closing(() => browser().loadCurrentTabUrl(gameUrl(path))) };
 }
 
 export function leaveFullScreen() {

@@ -4,6 +4,7 @@ import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { Icon } from "../../common/icon.tsx";
+import { StatusColorCounter } from "../../common/status_color_counter.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { leaveFullScreen, mainTabItems, openNewTab, openShortcuts, quickItems, tabItems } from "./menu_items.ts";
 import { QuickMenu, toggleMenu } from "./quick_menu.tsx";
@@ -80,7 +81,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
   return (
     <button
       type="button"
-      className="k-tap k-face"
+      className="k-tap k-face k-counted"
       aria-label="Quick menu"
       data-menu={-1}
       data-tour="quick-menu"
@@ -88,6 +89,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
       {...hold}
     >
       <Icon path={full ? mdiDotsHorizontalCircleOutline : mdiDotsHorizontal} color={full ? "#ef6c00" : undefined} />
+      <StatusColorCounter />
     </button>
   );
 }

@@ -1,0 +1,111 @@
+import "../../widgets/chaining/chaining.css";
+import { mdiDeleteForeverOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { isPlayerId } from "../../utils/player_id.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { ListDialog } from "../../widgets/common/list_dialog.tsx";
+import { onEnter } from "../../widgets/common/on_enter.ts";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
+
+const mostTargets = 10;
+
+/** Whom panic mode attacks, in which order. */
+const AddChainTargetDialog = observer(() => {
+  const { close } = useOpenPage();
+  const { panicTargets, reorderPanicTarget } = the("ChainStatusController").choices;
+  const [id, setId] = useState("");
+  const [fault, setFault] = useState("");
+  const submit = () => {
+    const found = faultOf(id.trim(), panicTargets);
+    setFault(found);
+    if (found !== "") return;
+    setId("");
+    unawaited(add(id.trim()), "panic target");
+  };
+  return (
+    <ListDialog
+      title="Panic Mode Targets"
+      onClose={() => close()}
+      actions={
+        <>
+          <Button onClick={submit}>Add</Button>
+          <Button onClick={() => close()}>Close</Button>
+        </>
+      }
+    >
+      <TextField
+        label="Insert user ID"
+        value={id}
+        error={fault !== ""}
+        helperText={fault}
+        onChange={(event) => {
+          setId(event.target.value);
+          setFault("");
+        }}
+        onKeyDown={onEnter(submit)}
+        slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
+      />
+      <div className="k-grow" style={{ overflowY: "auto" }}>
+        <SortableList ids={panicTargets.map(({ id }) => String(id))} onMove={reorderPanicTarget}>
+          {panicTargets.map((target) => (
+            <TargetRow key={target.id} target={target} />
+          ))}
+        </SortableList>
+      </div>
+    </ListDialog>
+  );
+});
+
+function TargetRow({ target }: { target: PanicTargetModel }) {
+  const { id, name, level, factionName } = target;
+  const { handle, row } = useSortableRow(String(id), name ?? "");
+  const faction = factionName && factionName !== "None" ? `(${factionName}) - ` : "";
+  return (
+    <div {...row} className="c-panic-target">
+      {handle}
+      <p>
+        {name} [{id}]
+        <br />
+        <span className="k-t12 k-quiet">
+          {faction}L{level}
+        </span>
+      </p>
+      <IconButton
+        path={mdiDeleteForeverOutline}
+        label={`Remove ${name}`}
+        className="k-red"
+        onTap={() => the("ChainStatusController").removePanicTargetById(id)}
+      />
+    </div>
+  );
+}
+
+function faultOf(id: string, targets: readonly PanicTargetModel[]): string {
+  if (id === "") return "Cannot be empty!";
+  if (targets.length >= mostTargets) return `Maximum ${mostTargets} targets!`;
+  if (targets.some((target) => String(target.id) === id)) return "Already in the list!";
+  return isPlayerId(id) ? "" : `${id} is not a valid ID!`;
+}
+
+async function add(playerId: string) {
+  const target = await ApiCallsV1.getTarget(playerId);
+  if (target instanceof ApiError || target.playerId === null) {
+    showToast({ text: "Can't locate the given target!", color: toastColors.orange });
+    return;
+  }
+  const { playerId: id, name, level, faction } = target;
+  the("ChainStatusController").addPanicTarget({ id, name, level, factionName: faction?.factionName ?? null });
+  showToast({ text: `Added ${name}!`, color: toastColors.green });
+}
+
+export default AddChainTargetDialog;

@@ -1,0 +1,187 @@
+import "../../widgets/chaining/chaining.css";
+import { mdiAlarm, mdiAlphaPCircle, mdiArrowRight, mdiCrosshairs, mdiRestore, mdiVolumeHigh } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Slider from "@mui/material/Slider";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { longestTimeOut } from "../../providers/chain/alert_bands.ts";
+import { levelLooks } from "../../providers/chain/watch_levels.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { BandRows, minutes } from "./band_rows.tsx";
+
+/** How the chain watcher makes itself known, and when. */
+const ChainWidgetOptions = observer(() => {
+  const { choices } = the("ChainStatusController");
+  const { sound, vibration, notifications, change } = choices;
+  const [asksForReset, setAsksForReset] = useState(false);
+  const close = () => setAsksForReset(false);
+  return (
+    <PageFrame
+      title="Chain Watcher"
+      actions={<IconButton path={mdiRestore} label="Reset the alert levels" onTap={() => setAsksForReset(true)} />}
+    >
+      <div className="k-form">
+        <FormSection title="GENERAL SETTINGS">
+          <SwitchRow label="Sound alerts" value={sound} onChange={(on) => change({ sound: on })} />
+          <SwitchRow label="Vibration" value={vibration} onChange={(on) => change({ vibration: on })} />
+          <SwitchRow label="Notification" value={notifications} onChange={(on) => change({ notifications: on })} />
+        </FormSection>
+        <hr />
+        {hasPage("WebViewPanic") && (
+          <>
+            <PanicMode />
+            <hr />
+          </>
+        )}
+        <ApiFailure />
+        <hr />
+        <FormSection title="ALERT LEVELS">
+          <BandRows />
+        </FormSection>
+      </div>
+      {asksForReset && (
+        <KuvoDialog
+          title="Reset"
+          badge={{ path: mdiRestore }}
+          onClose={close}
+          actions={
+            <>
+              <Button
+                color="error"
+                onClick={() => {
+                  choices.resetLevels();
+                  close();
+                }}
+              >
+                Reset
+              </Button>
+              <Button onClick={close}>Close</Button>
+            </>
+          }
+        >
+          This will reactivate and reset all warning levels to their default values.
+        </KuvoDialog>
+      )}
+    </PageFrame>
+  );
+});
+
+const PanicMode = observer(() => {
+  const { choices, enablePanicMode } = the("ChainStatusController");
+  const { panicModeEnabled, panicValue, change } = choices;
+  const [explains, setExplains] = useState(false);
+  const close = () => setExplains(false);
+  return (
+    <FormSection title="PANIC MODE">
+      <SwitchRow
+        label="Enable Panic Mode"
+        value={panicModeEnabled}
+        onChange={enablePanicMode}
+        onInfo={() => setExplains(true)}
+      />
+      {panicModeEnabled && (
+        <>
+          <div className="c-range">
+            <Icon path={mdiAlarm} className="k-quiet" />
+            <b>00:00</b>
+            <Slider
+              aria-label="Panic threshold"
+              getAriaValueText={minutes}
+              style={{ color: "#fbc02d" }}
+              value={panicValue}
+              max={longestTimeOut}
+              step={10}
+              onChange={(_, value) => change({ panicValue: value as number })}
+            />
+            <b>{minutes(panicValue)}</b>
+          </div>
+          <FormRow
+            label={
+              <span className="k-line">
+                <Icon path={mdiCrosshairs} />
+                Targets
+              </span>
+            }
+            help="You can also add targets to this list by swiping a target's card left in the Targets or War sections."
+            whole
+          >
+            <IconButton
+              path={mdiArrowRight}
+              label="Panic mode targets"
+              onTap={() => unawaited(the("Navigation").ask("AddChainTargetDialog", {}), "panic targets")}
+            />
+          </FormRow>
+        </>
+      )}
+      {explains && (
+        <KuvoDialog
+          title="Panic Mode"
+          badge={{ path: mdiAlphaPCircle }}
+          onClose={close}
+          actions={<Button onClick={close}>Panic!</Button>}
+        >
+          <div className="c-explanation">
+            <p>
+              By enabling Panic Mode, a new 'P' icon will appear in the chain widget, which in turn will allow you to
+              toggle the Panic Mode on/off when you desire.
+            </p>
+            <p>
+              When Panic Mode is active, regardless of your alerts' configuration below, only the panic alert will
+              sound. If you have targets configured, the browser will automatically open to the first available (non
+              blue/red) one. Think about using easy/quick targets.
+            </p>
+            <p>This can be specially useful when chain watching while asleep, working, etc.</p>
+            <p>
+              Remember you need to leave Zendra Kuvo open, with the screen active, for the Panic Mode to work as well.
+            </p>
+            <p>
+              NOTE: the browser used by Panic Mode does not contain any of the features (widgets, etc.) of the standard
+              browser, as it is designed to load as quickly as possible.
+            </p>
+          </div>
+        </KuvoDialog>
+      )}
+    </FormSection>
+  );
+});
+
+const ApiFailure = observer(() => {
+  const { sound, apiFailureAlert, apiFailurePanic, change } = the("ChainStatusController").choices;
+  return (
+    <FormSection title="API FAILURE">
+      <SwitchRow
+        label="API failure check"
+        beside={
+          <IconButton
+            small
+            size="s"
+            path={mdiVolumeHigh}
+            label="Play the API failure alarm"
+            className={apiFailureAlert && sound ? "c-lit" : ""}
+            onTap={() => the("AudioController").play(levelLooks.apiFail.alarm!.sound)}
+          />
+        }
+        value={apiFailureAlert}
+        onChange={(on) => change({ apiFailureAlert: on })}
+        help="In case that Zendra API fails and the watcher is active, an alert will trigger"
+      />
+      {apiFailureAlert && hasPage("WebViewPanic") && (
+        <SwitchRow
+          label="Trigger panic attack"
+          value={apiFailurePanic}
+          onChange={(on) => change({ apiFailurePanic: on })}
+          help="If panic mode is active, dictates if an API failure should trigger an inmediate attack"
+        />
+      )}
+    </FormSection>
+  );
+});
+
+export default ChainWidgetOptions;

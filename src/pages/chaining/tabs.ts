@@ -1,0 +1,17 @@
+import type { ComponentType } from "react";
+
+export interface ChainingTab {
+  /** What the player's last tab is stored as: it stays the same whichever others are shown. */
+  id: number;
+  /** For the usage statistics. */
+  screen: string;
+  label: string;
+  icon: string;
+  /** A `loadedView`. It brings its own `PageFrame`. */
+  View: ComponentType;
+  /** Without it the tab is always there. */
+  isWanted?(): boolean;
+}
+
+/** The chaining section's tabs, from left to right. */
+export const chainingTabs: readonly ChainingTab[] = [];

@@ -1,0 +1,202 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { registerPage } from "../../config/pages.ts";
+import { provide, register, the } from "../../config/registry.ts";
+import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
+import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { prefs } from "../../services/prefs.ts";
+import { ticker } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { AudioController } from "../audio_controller.ts";
+import { Navigation } from "../navigation.ts";
+import { UserController } from "../user_controller.ts";
+import { ChainStatusController } from "./chain_status_controller.ts";
+import { OwnStatusController } from "./own_status_controller.ts";
+
+const start = Date.UTC(2026, 4, 4, 12);
+let platform: TestPlatform;
+let stopLog: () => void;
+let chain: ChainStatusController;
+/** What the game knows of the chain; moments in seconds from the start. */
+let game: { hits: number; breaks: number; cooledDown: number; began: number; isDown: boolean };
+let asked: number[];
+let broughtForward: number;
+
+const seconds = () => (Date.now() - start) / 1000;
+
+function answer(): ChainModel | ApiError {
+  asked.push(seconds());
+  if (game.isDown) return new ApiError({ errorId: 9 });
+  const { hits: current, began } = game;
+  const timeout = Math.max(0, game.breaks - seconds());
+  const cooldown = Math.max(0, game.cooledDown - seconds());
+  return { chain: { ...ChainDetails.empty(), current, max: 50, timeout, cooldown, start: began } };
+}
+
+/** Time goes by second by second, as the page's heartbeat tells it. */
+async function pass(count: number, each: () => unknown = () => undefined) {
+  for (let n = 0; n < count; n++) {
+    vi.setSystemTime(Date.now() + 1000);
+    ticker.beat();
+    await settled();
+    each();
+  }
+}
+const settled = () => new Promise((done) => setImmediate(done));
+
+function make(): ChainStatusController {
+  register("OwnStatusController", new OwnStatusController());
+  return register("ChainStatusController", new ChainStatusController());
+}
+
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  game = { hits: 47, breaks: 250, cooledDown: 0, began: 1, isDown: false };
+  asked = [];
+  broughtForward = 0;
+  vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => answer());
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError({ errorId: 9 }));
+  const user = register("UserController", new UserController());
+  user.playerId = 7;
+  user.factionId = 8;
+  register("AudioController", new AudioController());
+  provide("Navigation", () => new Navigation());
+  provide("DeviceNotices", () => ({ isOn: false, pageIsHidden: false }) as never);
+  provide("DrawerPageState", () => ({ bringAppForward: () => broughtForward++, lastPlace: null }) as never);
+  chain = make();
+  await chain.choices.load();
+});
+afterEach(async () => {
+  chain.deactivateWatcher();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  await platform.end();
+  stopLog();
+});
+
+const sounds = () => platform.did.played.map((path) => path.split("/").at(-1));
+const notices = async () => (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
+
+test("under watch each part of the time-out has its alarm in its own second", async () => {
+  const alarms: string[] = [];
+  await chain.activateWatcher();
+  let heard = sounds().length;
+  await pass(249, () => {
+    if (sounds().length > heard) alarms.push(`${chain.clockText} ${chain.watchDefcon} ${sounds().at(-1)}`);
+    heard = sounds().length;
+  });
+  expect(alarms).toEqual([
+    "02:00 orange1 alert1.wav",
+    "01:30 orange2 alert2.wav",
+    "01:00 red1 warning1.wav",
+    "00:30 red2 warning2.wav",
+  ]);
+  expect(platform.did.vibrated).toHaveLength(4);
+  expect(await notices()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]);
+  expect([chain.watchDefcon, chain.pulseColor]).toEqual(["green1", "#4caf50"]);
+  expect(asked).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
+});
+
+test("only a hit adds time, and a late answer changes nothing", async () => {
+  chain.showChain();
+  await settled();
+  game.breaks = 270;
+  await pass(10);
+  expect(chain.secondsLeft).toBe(240);
+  Object.assign(game, { hits: 48, breaks: 310 });
+  await pass(10);
+  expect(chain.secondsLeft).toBe(290);
+
+  const late = Promise.withResolvers<ChainModel | ApiError>();
+  vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
+  await pass(20);
+  late.resolve({ chain: { ...ChainDetails.empty(), current: 47, timeout: 3, start: 1 } });
+  await settled();
+  expect(chain.secondsLeft).toBe(270);
+});
+
+test("a new chain after a cooldown counts from its own first hits", async () => {
+  chain.showChain();
+  Object.assign(game, { breaks: 0, cooledDown: 3725 });
+  await pass(10);
+  expect([chain.clockText, chain.pulseColor]).toEqual(["01:01:55", "transparent"]);
+  Object.assign(game, { hits: 12, breaks: 330, cooledDown: 0, began: 30 });
+  await pass(20);
+  expect([chain.clockText, chain.secondsLeft]).toEqual(["05:00", 300]);
+});
+
+test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
+  await chain.activateWatcher();
+  await pass(1);
+  game.isDown = true;
+  await pass(28);
+  expect(chain.apiFailed).toBe(false);
+  await pass(2);
+  expect([chain.watchDefcon, sounds().at(-1), await notices()]).toEqual([
+    "apiFail",
+    "connection.wav",
+    ["API FAILED UNDER WATCH! Last positive check was at 03:40 remaining!"],
+  ]);
+  game.isDown = false;
+  await pass(11);
+  expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
+});
+
+test("panic mode strikes once, over whatever is on screen, and keeps the other alarms quiet", async () => {
+  registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
+  for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
+  chain.activatePanicMode();
+  await chain.activateWatcher();
+  await pass(209);
+  expect([chain.pulseColor, sounds()]).toEqual(["#ffeb3b", ["tick.wav"]]);
+  const colors = new Set<string>();
+  await pass(10, () => colors.add(chain.pulseColor));
+  expect([...colors]).toEqual(["#000", "#ffeb3b"]);
+  await vi.waitFor(() => expect(broughtForward).toBe(1));
+  expect(sounds()).toEqual(["tick.wav", "warning2.wav"]);
+  expect(the("Navigation").pages).toMatchObject([
+    { name: "WebViewPanic", props: { attackIdList: ["5", "6"], attackNameList: ["Player5", "Player6"] } },
+  ]);
+});
+
+test("another player or faction has another chain, and nobody watches for who has gone", async () => {
+  await chain.activateWatcher();
+  await pass(1);
+  the("UserController").factionId = 9;
+  expect([chain.chainModel, chain.watcherActive]).toEqual([null, true]);
+  await pass(1);
+  expect(chain.chainModel).not.toBeNull();
+  the("UserController").removeUser();
+  expect([chain.chainModel, chain.watcherActive, chain.statusTimersActive]).toEqual([null, false, false]);
+});
+
+test("a page that loads anew goes on watching", async () => {
+  the("DrawerPageState").lastPlace = { section: "chaining", inBrowser: false, watch: "panic" };
+  chain = make();
+  await vi.waitFor(() => expect(chain.watcherActive).toBe(true));
+  expect(chain.panicModeActive).toBe(true);
+});
+
+test("what the player has set outlives the app, and one unreadable entry costs nothing else", async () => {
+  chain.choices.change({ vibration: false, apiFailurePanic: false });
+  chain.enablePanicMode(true);
+  chain.choices.changeBands((bands) => bands.setRange("red2", 0, 50));
+  for (const id of [1, 2, 3]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id });
+  chain.choices.reorderPanicTarget(0, 2);
+  await vi.waitFor(async () => expect(await prefs.getChainWatcherPanicTargets()).toHaveLength(3));
+  await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
+
+  const { choices } = make();
+  await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1]));
+  expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
+  expect(choices.bands.of("red1")).toEqual({ enabled: true, min: 40, max: 60 });
+
+  await prefs.setChainWatcherSettings("no settings");
+  const { choices: standard } = make();
+  await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(3));
+  expect(standard.bands.of("red1")).toEqual({ enabled: true, min: 30, max: 60 });
+});

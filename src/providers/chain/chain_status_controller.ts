@@ -1,0 +1,289 @@
+import { makeAutoObservable, observableRef, reaction } from "mobx";
+import { hasPage } from "../../config/pages.ts";
+import { find, the } from "../../config/registry.ts";
+import type { ChainModel } from "../../models/chaining/chain_model.ts";
+import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
+import { platform } from "../../platform/platform.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { raiseAlarm } from "./chain_alarms.ts";
+import { ChainCountdown } from "./chain_countdown.ts";
+import { armedColor, levelLooks, tick, watcherSounds } from "./watch_levels.ts";
+import { WatcherChoices } from "./watcher_choices.ts";
+
+/** Between two questions to the game: while a chain runs, else with and without the counter of the player's status. */
+const runningSeconds = 10;
+const countingSeconds = 20;
+const restingSeconds = 30;
+/** The third failure in a row counts. */
+const failuresBorne = 2;
+/** With fewer hits there is no chain to lose yet. */
+const firstHits = 10;
+
+/**
+ * Follows the faction's chain while a chain bar shows it. When the player switches the watcher on, it goes on wherever
+ * in the app they are, and raises an alarm for each part of the chain's time-out.
+ */
+export class ChainStatusController {
+  readonly choices = new WatcherChoices();
+  chainModel: ChainModel | null = null;
+  secondsLeft = 0;
+  /** "04:59", or "01:05:09" of a cooldown. It stands still while the game doesn't answer. */
+  clockText = "";
+  /** Its own poll of the chain is running, so that `chainModel` is fresh. */
+  statusTimersActive = false;
+  watcherActive = false;
+  panicModeActive = false;
+  watchDefcon: WatchDefcon = "off";
+  /** Of a level's two colours the second one's turn. */
+  private _isOffBeat = false;
+  private readonly _countdown = new ChainCountdown();
+  /** In a row. */
+  private _failures = 0;
+  private _asked = 0;
+  private _answered = 0;
+  /** 0: ask at once. */
+  private _lastPoll = 0;
+  private _bars = 0;
+  private _stopTicking: (() => void) | undefined;
+
+  constructor() {
+    makeAutoObservable<this, "_countdown" | "_asked" | "_answered" | "_lastPoll" | "_bars" | "_stopTicking">(
+      this,
+      {
+        choices: false,
+        chainModel: observableRef,
+        _countdown: false,
+        _asked: false,
+        _answered: false,
+        _lastPoll: false,
+        _bars: false,
+        _stopTicking: false,
+      },
+      { autoBind: true },
+    );
+  }
+
+  onInit() {
+    unawaited(this.choices.load().then(this._goOn), "chain watcher");
+    const user = the("UserController");
+    reaction(
+      () => user.playerId,
+      // At the start there was nobody before.
+      (_, former) => former !== 0 && this.deactivateWatcher(),
+    );
+    reaction(() => [user.playerId, user.factionId].join(), this._forgetChain);
+    clock.onMoved(this._askAnew);
+  }
+
+  get panicTargets(): readonly PanicTargetModel[] {
+    return this.choices.panicTargets;
+  }
+  addPanicTarget(target: PanicTargetModel) {
+    this.choices.addPanicTarget(target);
+  }
+  removePanicTargetById(id: number | null) {
+    this.choices.removePanicTarget(id);
+  }
+
+  /** No usable answer: before the first, and once the game has failed for a while. */
+  get apiFailed(): boolean {
+    return this.chainModel === null || this._failures > failuresBorne;
+  }
+
+  /** Around the app and beside the chain bar. */
+  get pulseColor(): string {
+    if (this.watchDefcon === "green1" && this.panicModeActive && this._isRunning) return armedColor;
+    const [color, other = color] = levelLooks[this.watchDefcon].colors;
+    return this._isOffBeat ? other : color;
+  }
+
+  /** The chain bar offers panic mode. */
+  get canPanic(): boolean {
+    return this.choices.panicModeEnabled && hasPage("WebViewPanic");
+  }
+
+  /** Keeps the chain fresh for a chain bar, until the returned function is called. */
+  showChain(): () => void {
+    this._bars++;
+    this._start();
+    return () => {
+      this._bars--;
+      this._restIfAlone();
+    };
+  }
+
+  /** Tells whether the screen will stay on. */
+  activateWatcher(): Promise<boolean> {
+    const { hand } = platform();
+    this.watcherActive = true;
+    the("AudioController").play(tick);
+    unawaited(hand.keepSounds(watcherSounds), "alarm sounds");
+    this._start();
+    return hand.holdScreen(true);
+  }
+
+  /** Panic mode never runs without the watcher. */
+  deactivateWatcher() {
+    this.watcherActive = false;
+    this.panicModeActive = false;
+    this.watchDefcon = "off";
+    unawaited(platform().hand.holdScreen(false), "screen");
+    this._restIfAlone();
+  }
+
+  activatePanicMode() {
+    this.panicModeActive = true;
+  }
+  deactivatePanicMode() {
+    this.panicModeActive = false;
+  }
+
+  /** Whether the player can switch panic mode on at all. */
+  enablePanicMode(panicModeEnabled: boolean) {
+    if (!panicModeEnabled) this.panicModeActive = false;
+    this.choices.change({ panicModeEnabled });
+  }
+
+  private get _isRunning(): boolean {
+    return (this.chainModel?.chain.current ?? 0) >= firstHits && this.secondsLeft >= 2;
+  }
+
+  private _start() {
+    if (this.statusTimersActive) return;
+    this.statusTimersActive = true;
+    this._stopTicking = ticker.every(1, this._tick);
+    this._lastPoll = 0;
+    this._tick();
+  }
+
+  private _restIfAlone() {
+    if (this._bars > 0 || this.watcherActive) return;
+    this._stopTicking?.();
+    this.statusTimersActive = false;
+  }
+
+  private _tick() {
+    this._count();
+    if (this.watcherActive) this._watch();
+    // A tick may come a little early.
+    if (clock.now() - this._lastPoll >= this._pollSeconds * 1000 - 500) this._poll();
+  }
+
+  private get _pollSeconds(): number {
+    const { current, cooldown } = this.chainModel?.chain ?? {};
+    if ((current ?? 0) >= firstHits && !cooldown) return runningSeconds;
+    return the("OwnStatusController").statusColorWidgetEnabled ? countingSeconds : restingSeconds;
+  }
+
+  private _count() {
+    this.secondsLeft = this._countdown.secondsLeft;
+    if (!this.apiFailed) this.clockText = clockOf(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
+  }
+
+  private _poll() {
+    this._lastPoll = clock.now();
+    unawaited(this.getChainStatus(), "chain");
+    unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
+  }
+
+  async getChainStatus() {
+    if (the("UserController").factionId === 0) return;
+    const number = ++this._asked;
+    const answer = await ApiCallsV1.getChainStatus();
+    // A late answer never replaces a newer one.
+    if (number < this._answered) return;
+    this._answered = number;
+    this._take(answer);
+  }
+
+  private _take(answer: ChainModel | ApiError) {
+    if (answer instanceof ApiError) {
+      this._failures++;
+      return;
+    }
+    this._failures = 0;
+    this.chainModel = answer;
+    this._countdown.follow(answer.chain);
+    this._count();
+  }
+
+  /** Decides on the level, once a second. */
+  private _watch() {
+    const level = this._levelNow();
+    this._isOffBeat = level === this.watchDefcon && !this._isOffBeat;
+    if (level === this.watchDefcon) return;
+    this.watchDefcon = level;
+    const { alarm } = levelLooks[level];
+    const hasFailed = level === "apiFail";
+    const body = hasFailed ? `Last positive check was at ${this.clockText || "--:--"}` : `Less than ${this.clockText}`;
+    if (alarm) raiseAlarm(alarm, `${body} remaining!`, this.choices);
+    if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) this._attack();
+  }
+
+  private _levelNow(): WatchDefcon {
+    const { apiFailureAlert, panicValue, bands } = this.choices;
+    if (this.apiFailed) return apiFailureAlert && this._failures > failuresBorne ? "apiFail" : "off";
+    if (this.chainModel?.chain.cooldown) return "cooldown";
+    if (!this._isRunning) return "green1";
+    if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
+    return bands.at(this.secondsLeft) ?? "green1";
+  }
+
+  /** Opens the panic browser on the player's targets, over whatever is on screen. */
+  private _attack() {
+    const navigation = the("Navigation");
+    const isOpen = navigation.pages.some(({ name }) => name === "WebViewPanic");
+    if (this.panicTargets.length === 0 || isOpen || !hasPage("WebViewPanic")) return;
+    unawaited(async () => {
+      const attack = {
+        attackIdList: this.panicTargets.map(({ id }) => String(id)),
+        attackNameList: this.panicTargets.map(({ name }) => name),
+        attackNotesList: this.panicTargets.map(() => ""),
+        attackNotesColorList: this.panicTargets.map(() => "z"),
+        showNotes: await prefs.getShowTargetsNotes(),
+        showBlankNotes: await prefs.getShowBlankTargetsNotes(),
+        showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
+      };
+      the("DrawerPageState").bringAppForward();
+      await navigation.open("WebViewPanic", attack);
+    }, "panic attack");
+  }
+
+  /** The page had to load anew under watch: the player may be asleep and count on it. */
+  private _goOn() {
+    const watch = find("DrawerPageState")?.lastPlace?.watch;
+    if (!watch) return;
+    this.panicModeActive = watch === "panic";
+    unawaited(this.activateWatcher(), "chain watcher");
+    if (!this.choices.sound || platform().hand.soundAllowed()) return;
+    const text = "The chain watcher is still on, but your browser keeps its alarms silent until you touch the page";
+    showToast({ text, seconds: null, action: { text: "Tap for sound", run: () => the("AudioController").play(tick) } });
+  }
+
+  /** It was another faction's. What is still to be answered was asked about that one. */
+  private _forgetChain() {
+    this.chainModel = null;
+    this._failures = 0;
+    this._answered = this._asked + 1;
+    this._askAnew();
+  }
+
+  /** The clock was set, or there is another chain: whatever the game tells next counts. */
+  private _askAnew() {
+    this._countdown.forget();
+    this._lastPoll = 0;
+  }
+}
+
+const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
+
+function clockOf(seconds: number, withHours: boolean): string {
+  const rest = `${two((seconds / 60) % 60)}:${two(seconds % 60)}`;
+  return withHours ? `${two(seconds / 3600)}:${rest}` : rest;
+}

@@ -1,0 +1,146 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import {
+  ChainWatcherSettings,
+  chainWatcherModelFromJson,
+  chainWatcherModelToJson,
+} from "../../models/chaining/chain_watcher_settings.ts";
+import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { prefs } from "../../services/prefs.ts";
+import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
+import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { AlertBands, bandNames } from "./alert_bands.ts";
+
+const standardPanicValue = 40;
+
+type Switch =
+  "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
+
+/** What the player has set about the chain watcher. Every change is stored. */
+export class WatcherChoices {
+  /** How its alarms make themselves known. */
+  sound = true;
+  vibration = true;
+  notifications = true;
+  /** The game not answering is an alarm too, and in panic mode a reason to attack. */
+  apiFailureAlert = true;
+  apiFailurePanic = true;
+  /** The chain bar has a switch for panic mode. */
+  panicModeEnabled = false;
+  /** With so many seconds left panic mode strikes. */
+  panicValue = standardPanicValue;
+  /** Whom it attacks, in this order. */
+  panicTargets: readonly PanicTargetModel[] = [];
+  readonly bands = new AlertBands();
+  private _loaded: Promise<void> = Promise.resolve();
+
+  constructor() {
+    makeAutoObservable<this, "_loaded">(
+      this,
+      { panicTargets: observableRef, bands: false, _loaded: false },
+      { autoBind: true },
+    );
+  }
+
+  load(): Promise<void> {
+    this._loaded = this._load();
+    return this._loaded;
+  }
+
+  change(values: Partial<Pick<this, Switch>>) {
+    Object.assign(this, values);
+    this._save();
+  }
+
+  changeBands(work: (bands: AlertBands) => void) {
+    work(this.bands);
+    this._save();
+  }
+
+  resetLevels() {
+    this.bands.reset();
+    this.change({ panicValue: standardPanicValue });
+  }
+
+  /** Whoever is in the list stays where they are. */
+  addPanicTarget(target: PanicTargetModel) {
+    if (!this.panicTargets.some(({ id }) => id === target.id)) this._setTargets([...this.panicTargets, target]);
+  }
+
+  removePanicTarget(id: number | null) {
+    this._setTargets(this.panicTargets.filter((one) => one.id !== id));
+  }
+
+  /** `to` counts in the list without the moved one. */
+  reorderPanicTarget(from: number, to: number) {
+    const others = this.panicTargets.filter((_, place) => place !== from);
+    this._setTargets(others.toSpliced(to, 0, this.panicTargets[from]!));
+  }
+
+  private _setTargets(targets: readonly PanicTargetModel[]) {
+    this.panicTargets = targets;
+    this._save();
+  }
+
+  private async _load() {
+    const sound = await prefs.getChainWatcherSound();
+    const vibration = await prefs.getChainWatcherVibration();
+    const notifications = await prefs.getChainWatcherNotificationsEnabled();
+    const settings = await readSettings(await prefs.getChainWatcherSettings());
+    const targets = await readableOf(
+      "chain_panic_targets_unreadable",
+      await prefs.getChainWatcherPanicTargets(),
+      (text) => PanicTargetModel.fromJson(readJsonObject(text)),
+    );
+    runInAction(() => {
+      Object.assign(this, { sound, vibration, notifications, panicTargets: targets });
+      if (!settings) return;
+      const { panicEnabled: panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic } = settings;
+      Object.assign(this, { panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic });
+      for (const name of bandNames) {
+        const {
+          [`${name}Enabled` as const]: enabled,
+          [`${name}Min` as const]: min,
+          [`${name}Max` as const]: max,
+        } = settings;
+        this.bands.set(name, { enabled, min, max });
+      }
+    });
+  }
+
+  private _save() {
+    unawaited(async () => {
+      await this._loaded;
+      const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
+      const bands = bandNames.flatMap((name) => {
+        const { enabled, min, max } = this.bands.of(name);
+        return [
+          [`${name}Enabled`, enabled],
+          [`${name}Min`, min],
+          [`${name}Max`, max],
+        ];
+      });
+      const rest = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
+      const settings: ChainWatcherSettings = { ...ChainWatcherSettings.empty(), ...Object.fromEntries(bands), ...rest };
+      await Promise.all([
+        prefs.setChainWatcherSound(this.sound),
+        prefs.setChainWatcherVibration(this.vibration),
+        prefs.setChainWatcherNotificationsEnabled(this.notifications),
+        prefs.setChainWatcherSettings(chainWatcherModelToJson(settings)),
+        prefs.setChainWatcherPanicTargets(
+          this.panicTargets.map((target) => writeJson(PanicTargetModel.toJson(target))),
+        ),
+      ]);
+    }, "chain watcher settings");
+  }
+}
+
+async function readSettings(text: string): Promise<ChainWatcherSettings | null> {
+  if (text === "") return null;
+  try {
+    return chainWatcherModelFromJson(text);
+  } catch {
+    await keepUnreadable("chain_watcher_settings_unreadable", text);
+    return null;
+  }
+}

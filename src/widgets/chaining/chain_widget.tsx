@@ -1,0 +1,145 @@
+import "./chaining.css";
+import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type CSSProperties, useEffect } from "react";
+import { the } from "../../config/registry.ts";
+import { armedColor } from "../../providers/chain/watch_levels.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../common/fill_bar.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+
+/** The chain's clock and hits, the player's energy, and the switches of the chain watcher. */
+export const ChainWidget = observer(() => {
+  const chain = the("ChainStatusController");
+  useEffect(() => chain.showChain(), [chain]);
+  const { apiFailed, watcherActive, panicModeActive, canPanic, watchDefcon, pulseColor } = chain;
+  const other = pulseColor === armedColor ? "#000" : armedColor;
+  return (
+    <section
+      className={`c-bar ${watchDefcon === "panic" ? "c-panic" : ""}`}
+      aria-label="Chain"
+      style={{ "--pulse": pulseColor, "--other": other } as CSSProperties}
+    >
+      <span>
+        {(!apiFailed || watcherActive) && (
+          <IconButton
+            path={mdiEye}
+            label="Chain watcher"
+            pressed={watcherActive}
+            className={watcherActive ? "k-orange" : ""}
+            onTap={() => (watcherActive ? stopWatching() : unawaited(watch, "chain watcher"))}
+          />
+        )}
+        {canPanic && !apiFailed && (
+          <IconButton
+            path={mdiAlphaPCircle}
+            label="Panic mode"
+            pressed={panicModeActive}
+            className={panicModeActive ? "k-orange" : ""}
+            onTap={() => (panicModeActive ? endPanicMode() : unawaited(beginPanicMode, "panic mode"))}
+          />
+        )}
+      </span>
+      <div>
+        <ChainState />
+        <Energy />
+      </div>
+      <IconButton
+        path={mdiCogOutline}
+        label="Chain watcher options"
+        onTap={() => unawaited(the("Navigation").open("ChainWidgetOptions", {}), "chain watcher options")}
+      />
+    </section>
+  );
+});
+
+const ChainState = observer(() => {
+  const { apiFailed, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
+  if (watchDefcon === "apiFail") {
+    return (
+      <p className="c-failed k-purple" role="alert">
+        <b>
+          API FAILED UNDER WATCH!
+          <br />
+          Last check @ {clockText}
+        </b>
+      </p>
+    );
+  }
+  if (the("UserController").factionId === 0) return <p className="c-failed k-quiet">You are in no faction</p>;
+  if (apiFailed || !chainModel) return <p className="c-failed k-orange">Cannot retrieve chain details!</p>;
+  const { current, max, cooldown } = chainModel.chain;
+  const hits = current ?? 0;
+  const isShort = !cooldown && secondsLeft > 0 && secondsLeft < 60;
+  return (
+    <>
+      <p className="c-clock">
+        {cooldown ? "Cooldown" : "Chain"} <b className={isShort ? "k-red" : ""}>{clockText}</b>
+      </p>
+      {cooldown ? (
+        <FillBar part={1} color="#a5d6a7">
+          {hits.toLocaleString("en")} hits
+        </FillBar>
+      ) : (
+        <FillBar part={max ? hits / max : 0} color="#90caf9" label="Hits">
+          {hits}/{max}
+        </FillBar>
+      )}
+    </>
+  );
+});
+
+const Energy = observer(() => {
+  const { statusModel } = the("OwnStatusController");
+  if (!statusModel) return null;
+  const { current, maximum, ticktime, interval } = statusModel.energy ?? {};
+  const isKnown = current != null && maximum != null;
+  return (
+    <>
+      <FillBar part={isKnown && maximum ? current / maximum : 0} color="#4caf50" label="Energy" className="c-energy">
+        {isKnown ? `E: ${current}/${maximum}` : ""}
+      </FillBar>
+      <FillBar
+        part={interval && ticktime != null ? 1 - ticktime / interval : 0}
+        color="#4caf50"
+        label="Until more energy"
+        className="c-energy c-tick"
+      />
+    </>
+  );
+});
+
+const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7 });
+const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5 });
+
+const screenText = (staysOn: boolean) =>
+  staysOn
+    ? "Your phone screen will remain on, consider plugging it in."
+    : "Your browser may let the screen turn off: keep this page open and in sight.";
+
+async function watch() {
+  const staysOn = await the("ChainStatusController").activateWatcher();
+  on(`Chain watcher activated!\n\n${screenText(staysOn)}`);
+}
+
+function stopWatching() {
+  the("ChainStatusController").deactivateWatcher();
+  off("Chain watcher deactivated!");
+}
+
+async function beginPanicMode() {
+  const chain = the("ChainStatusController");
+  chain.activatePanicMode();
+  if (chain.watcherActive) {
+    on("Panic mode activated!");
+    return;
+  }
+  const staysOn = await chain.activateWatcher();
+  on(`Chain watcher and panic mode have been activated!\n\n${screenText(staysOn)}`);
+}
+
+function endPanicMode() {
+  the("ChainStatusController").deactivatePanicMode();
+  off("Panic mode deactivated!");
+}
