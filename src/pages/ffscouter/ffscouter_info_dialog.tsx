@@ -6,7 +6,13 @@ import FFScouterInfoPage from "./ffscouter_info_page.tsx";
 export default function FFScouterInfoDialog({ openKeySetup }: { openKeySetup?: boolean }) {
   const { close } = useOpenPage();
   return (
-    <Dialog fullScreen open onClose={() => close()} aria-label="FFScouter">
+    <Dialog
+      fullScreen
+      open
+      onClose={() => close()}
+      aria-label="FFScouter"
+      slotProps={{ paper: { sx: { borderRadius: 0 } } }}
+    >
       <FFScouterInfoPage openKeySetup={openKeySetup} />
     </Dialog>
   );

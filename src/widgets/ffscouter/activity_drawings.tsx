@@ -1,0 +1,59 @@
+import type { CSSProperties } from "react";
+import { useOnClock } from "../common/use_now.ts";
+import "./ffscouter.css";
+
+const useHour = () => useOnClock((now) => new Date(now).getUTCHours());
+const two = (hour: number) => String(hour).padStart(2, "0");
+
+interface Props {
+  /** 24 values in game time, from 0 to 1. */
+  hours: readonly number[];
+}
+
+/** How active somebody is through the day, as columns. */
+export function HourlyBars({ hours }: Props) {
+  const current = useHour();
+  return (
+    <div aria-hidden="true">
+      <div className="k-hours k-hours-bars">
+        {hours.map((value, hour) => {
+          const high = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
+          const style = { "--high": `${high}px`, "--much": hour === current ? 1 : 0.35 };
+          return <i key={two(hour)} style={style as CSSProperties} />;
+        })}
+      </div>
+      <p className="k-hours-below">
+        <span>00</span>
+        <span>12</span>
+        <span>23</span>
+      </p>
+    </div>
+  );
+}
+
+/** The same in a single line: the busiest hour is the darkest. */
+export function Heatmap({ hours }: Props) {
+  const current = useHour();
+  const [least, most] = [Math.min(...hours), Math.max(...hours)];
+  return (
+    <div>
+      <div className="k-hours k-hours-heat">
+        {hours.map((value, hour) => {
+          const part = most > least ? (value - least) / (most - least) : 0;
+          const style = { "--much": 0.08 + 0.92 * part ** 1.5 } as CSSProperties;
+          const text = `${two(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
+          return (
+            <i key={two(hour)} className={hour === current ? "k-current" : undefined} style={style} title={text} />
+          );
+        })}
+      </div>
+      <p className="k-hours-below">
+        <span>00</span>
+        <span>06</span>
+        <span>12</span>
+        <span>18</span>
+        <span>23 ZCT</span>
+      </p>
+    </div>
+  );
+}

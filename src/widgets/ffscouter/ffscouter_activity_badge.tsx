@@ -1,0 +1,52 @@
+import { mdiChartBar, mdiFire } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { find, the } from "../../config/registry.ts";
+import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Badge } from "../common/badge.tsx";
+import { Icon } from "../common/icon.tsx";
+import { useOnClock } from "../common/use_now.ts";
+import { useAnswer } from "./use_answer.ts";
+
+interface Props {
+  playerId: number;
+  name?: string;
+  /** Stronger than the player who looks. */
+  isStronger?: boolean;
+}
+
+/** How likely somebody is online now, by their usual day; a tap shows that day. Nothing while that isn't known. */
+export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = false }: Props) => {
+  const { answer: pattern } = useAnswer(find("FFScouterActivityController")?.players, playerId);
+  return pattern?.hasData ? <Known pattern={pattern} name={name} isStronger={isStronger} /> : null;
+});
+
+const levels = {
+  usually: { tone: "red", text: "Usually online at this hour" },
+  sometimes: { tone: "orange", text: "Sometimes online at this hour" },
+  rarely: { tone: "green", text: "Rarely online at this hour" },
+} as const;
+
+function Known({
+  pattern,
+  name,
+  isStronger,
+}: {
+  pattern: FFScouterActivityPattern;
+  name?: string;
+  isStronger: boolean;
+}) {
+  const level = useOnClock(() => {
+    const likely = pattern.valueAt();
+    return likely >= 0.6 ? "usually" : likely >= 0.3 ? "sometimes" : "rarely";
+  });
+  const { tone, text } = levels[level];
+  const open = () => unawaited(the("Navigation").ask("FFScouterActivityDialog", { pattern, name }), "activity");
+  return (
+    <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={open}>
+      <Badge tone={tone}>
+        <Icon path={isStronger && level === "usually" ? mdiFire : mdiChartBar} />
+      </Badge>
+    </button>
+  );
+}

@@ -1,0 +1,31 @@
+import Button from "@mui/material/Button";
+import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { useOnClock } from "../common/use_now.ts";
+import { HourlyBars } from "./activity_drawings.tsx";
+
+/** Somebody's usual day. */
+export default function FFScouterActivityDialog({
+  pattern,
+  name,
+}: {
+  pattern: FFScouterActivityPattern;
+  name?: string;
+}) {
+  const { close } = useOpenPage();
+  const likely = useOnClock(() => Math.round(pattern.valueAt() * 100));
+  const hours = pattern.hourly();
+  const peak = hours.indexOf(Math.max(...hours));
+  return (
+    <KuvoDialog
+      onClose={close}
+      title={name ? `${name} activity (ZCT)` : "Activity (ZCT)"}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      <p>Now: ~{likely}% likely active</p>
+      <p style={{ marginBottom: 12 }}>Most active around {String(peak).padStart(2, "0")}:00</p>
+      <HourlyBars hours={hours} />
+    </KuvoDialog>
+  );
+}

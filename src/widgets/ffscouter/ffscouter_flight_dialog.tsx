@@ -1,0 +1,41 @@
+import Button from "@mui/material/Button";
+import { Fragment } from "react";
+import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/replies.ts";
+import { clockText, partsOf } from "../../services/time_formatter.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import "./ffscouter.css";
+
+const timeOf = (seconds: number | null) =>
+  seconds === null ? "" : clockText(partsOf(new Date(seconds * 1000), "zendraTime"), "h24");
+
+/** What is known of somebody's flight. */
+export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFlight }) {
+  const { close } = useOpenPage();
+  const { earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;
+  const hasWindow = earliest !== null && latest !== null && earliest < latest;
+  const rows = [
+    ["Landing", `~${timeOf(estimatedArrival(flight))} ZCT`],
+    ["Window", hasWindow && `${timeOf(earliest)} - ${timeOf(latest)} ZCT`],
+    ["Status", flight.statusDescription],
+    ["Method", flight.travelMethod],
+    ["Travel book", flight.bookLikelyBeingUsed && "Likely in use"],
+  ] as const;
+  return (
+    <KuvoDialog onClose={close} title="FFScouter flight" actions={<Button onClick={() => close()}>Close</Button>}>
+      <dl className="k-facts-list">
+        {rows.map(
+          ([label, value]) =>
+            value && (
+              <Fragment key={label}>
+                <dt>
+                  <b>{label}</b>
+                </dt>
+                <dd>{value}</dd>
+              </Fragment>
+            ),
+        )}
+      </dl>
+    </KuvoDialog>
+  );
+}

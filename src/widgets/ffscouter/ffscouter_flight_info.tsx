@@ -1,0 +1,54 @@
+import { mdiInformationOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { find, the } from "../../config/registry.ts";
+import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/replies.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../common/icon_button.tsx";
+import { Ghost } from "../common/states.tsx";
+import { useOnClock } from "../common/use_now.ts";
+import { useAnswer } from "./use_answer.ts";
+
+interface Props {
+  playerId: number;
+  /** By the status that the card has just read. */
+  isTraveling: boolean;
+}
+
+/** How long somebody is still in the air. Nothing for who isn't, or of whom it isn't known. */
+export const FFScouterFlightInfo = observer(({ playerId, isTraveling }: Props) => {
+  const { loading, answer } = useAnswer(find("FFScouterFlightsController")?.players, playerId, isTraveling);
+  if (loading) {
+    return (
+      <span style={{ width: 40 }}>
+        <Ghost rows={1} />
+      </span>
+    );
+  }
+  const flight = answer?.current;
+  const arrival = flight && estimatedArrival(flight);
+  return flight && arrival ? <TimeLeft flight={flight} arrival={arrival} /> : null;
+});
+
+function timeLeft(seconds: number): string {
+  const minutes = Math.floor(seconds / 60);
+  if (seconds < 1) return "now";
+  if (minutes < 1) return "<1m";
+  return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+}
+
+function TimeLeft({ flight, arrival }: { flight: FFScouterFlight; arrival: number }) {
+  const left = useOnClock((now) => timeLeft(arrival - Math.floor(now / 1000)));
+  return (
+    <span className="k-line k-blue" style={{ gap: 4 }}>
+      <b className="k-t11">{left}</b>
+      <IconButton
+        small
+        size="s"
+        path={mdiInformationOutline}
+        label="When do they land?"
+        className="k-blue"
+        onTap={() => unawaited(the("Navigation").ask("FFScouterFlightDialog", { flight }), "flight")}
+      />
+    </span>
+  );
+}

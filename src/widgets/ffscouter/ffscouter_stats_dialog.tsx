@@ -1,0 +1,169 @@
+import { mdiAccountPlusOutline, mdiCogOutline, mdiInformationOutline, mdiShieldOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import {
+  type FFScouterDistribution,
+  type FFScouterPlayerStats,
+  hasDistribution,
+} from "../../models/ffscouter/player_stats.ts";
+import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { clock } from "../../utils/clock.ts";
+import { formatBigNumbers } from "../../utils/numbers.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../common/fill_bar.tsx";
+import { Icon } from "../common/icon.tsx";
+import { Loading } from "../common/states.tsx";
+import "./ffscouter.css";
+import { FFScouterStatsState } from "./ffscouter_stats_state.ts";
+
+interface Props {
+  payload: { playerId: number };
+  /** The player has switched the service off here. */
+  onDisable(): void;
+}
+
+/** What the battle-score service knows of a player: a tab of the stats dialog. */
+export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
+  <section className="k-score">
+    <h2>FFSCOUTER</h2>
+    <Content key={playerId} playerId={playerId} onDisable={onDisable} />
+  </section>
+);
+
+const Content = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
+  const [state] = useState(() => new FFScouterStatsState(playerId));
+  const { outcome } = state;
+  switch (outcome.is) {
+    case "loading":
+      return <Loading text="Fetching from FFScouter" />;
+    case "closed":
+      return <p className="k-quiet">FFScouter is switched off at the moment. Please try again later.</p>;
+    case "consent":
+      return <Consent state={state} onDisable={onDisable} />;
+    case "error":
+      return <Refused state={state} message={outcome.message} code={outcome.code} />;
+    case "stats":
+      return <Stats stats={outcome.stats} />;
+  }
+});
+
+const Consent = ({ state, onDisable }: { state: FFScouterStatsState; onDisable(): void }) => (
+  <div className="k-none">
+    <Icon path={mdiShieldOutline} size="xl" />
+    <b>FFScouter requires your consent before use</b>
+    <p>Please review the terms, data policy and conditions before enabling</p>
+    <div className="k-line">
+      <Button
+        variant="contained"
+        startIcon={<Icon path={mdiInformationOutline} />}
+        onClick={() => unawaited(state.openInfo(false), "FFScouter")}
+      >
+        Review & Enable
+      </Button>
+      <Button
+        onClick={() => {
+          state.disable();
+          onDisable();
+        }}
+      >
+        Disable
+      </Button>
+    </div>
+  </div>
+);
+
+const Refused = ({ state, message, code }: { state: FFScouterStatsState; message: string; code: number | null }) => {
+  const openSetup = () => unawaited(state.openInfo(true), "FFScouter");
+  return (
+    <div className="k-none">
+      <b className="k-red" role="alert">
+        {message}
+      </b>
+      {code === errorCodes.keyNotRegistered ? (
+        <>
+          <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
+          <Button variant="contained" startIcon={<Icon path={mdiAccountPlusOutline} />} onClick={openSetup}>
+            Register Key
+          </Button>
+        </>
+      ) : (
+        <>
+          <p>Make sure you have registered your key with FFScouter.</p>
+          <p>
+            If you have, make sure you are using the correct key or that an alternative key has been provided in Zendra
+            Kuvo Settings.
+          </p>
+          <Button variant="outlined" startIcon={<Icon path={mdiCogOutline} />} onClick={openSetup}>
+            Open FFScouter Setup
+          </Button>
+        </>
+      )}
+    </div>
+  );
+};
+
+const daySeconds = 86_400;
+
+function Stats({ stats }: { stats: FFScouterPlayerStats }) {
+  const { bsEstimate, bsEstimateHuman, fairFight, lastUpdated, distribution } = stats;
+  const updated = lastUpdated === null ? null : new Date(lastUpdated * 1000);
+  return (
+    <>
+      <h3>BATTLE SCORE ESTIMATE</h3>
+      <div>
+        <b className="k-big">{bsEstimateHuman || (bsEstimate === null ? "N/A" : formatBigNumbers(bsEstimate))}</b>
+        {fairFight !== null && (
+          <p>
+            Fair Fight: <b>{fairFight.toFixed(2)}</b>
+          </p>
+        )}
+      </div>
+      {updated && (
+        <>
+          <h3>Last updated</h3>
+          <div className="k-quiet">
+            <b>
+              {new TimeFormatter(updated, "h24", "localTime").formatDayMonth} {updated.getFullYear()}
+            </b>
+            <p className="k-t12">{Math.trunc((clock.seconds() - lastUpdated!) / daySeconds)} days ago</p>
+          </div>
+        </>
+      )}
+      {distribution && hasDistribution(distribution) && <Distribution distribution={distribution} />}
+    </>
+  );
+}
+
+const labels = new Map([
+  ["strength", "Strength"],
+  ["speed", "Speed"],
+  ["defense", "Defense"],
+  ["defence", "Defense"],
+  ["dexterity", "Dexterity"],
+]);
+const statLabel = (stat: string) => labels.get(stat.toLowerCase()) ?? stat.charAt(0).toUpperCase() + stat.slice(1);
+
+function Distribution({
+  distribution: { distributionHuman, statsPercentage },
+}: {
+  distribution: FFScouterDistribution;
+}) {
+  const shares = [...(statsPercentage ?? [])].sort(([, one], [, other]) => other - one);
+  return (
+    <>
+      <h3>STAT DISTRIBUTION</h3>
+      <div>
+        {distributionHuman && <b>{distributionHuman}</b>}
+        {shares.map(([stat, share]) => (
+          <div key={stat} className="k-share">
+            <b>{statLabel(stat)}</b>
+            <span className="k-quiet">{share}%</span>
+            <FillBar size="thin" part={share / 100} color="var(--mui-palette-primary-main)" label={statLabel(stat)} />
+          </div>
+        ))}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,57 @@
+import { makeAutoObservable, observableRef } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+type Outcome =
+  | { is: "loading" }
+  /** The player has yet to agree to the service. */
+  | { is: "consent" }
+  /** The server keeps everybody from asking, or there is nobody to ask. */
+  | { is: "closed" }
+  | { is: "stats"; stats: FFScouterPlayerStats }
+  | { is: "error"; message: string; code: number | null };
+
+/** The battle score of one player, asked for anew each time that it is looked up. */
+export class FFScouterStatsState {
+  outcome: Outcome = { is: "loading" };
+  private readonly _playerId: number;
+  private _round = 0;
+
+  constructor(playerId: number) {
+    this._playerId = playerId;
+    makeAutoObservable(this, { outcome: observableRef }, { autoBind: true });
+    unawaited(this.fetchDetails(), "battle score");
+  }
+
+  async fetchDetails() {
+    const round = ++this._round;
+    if (!mayAskFFScouter()) {
+      const hasAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
+      this._show({ is: hasAgreed ? "closed" : "consent" });
+      return;
+    }
+    this._show({ is: "loading" });
+    const result = await FFScouterComm.getStats(the("UserController").alternativeFFScouterKey, [this._playerId]);
+    if (round !== this._round) return;
+    if (!result.success) this._show({ is: "error", message: result.errorMessage, code: result.errorCode });
+    else if (result.data[0]) this._show({ is: "stats", stats: result.data[0] });
+    else this._show({ is: "error", message: "Error fetching data from FFScouter", code: null });
+  }
+
+  /** Over the dialog that this stands in; what the player does there may change the answer. */
+  async openInfo(openKeySetup: boolean) {
+    await the("Navigation").ask("FFScouterInfoDialog", { openKeySetup });
+    await this.fetchDetails();
+  }
+
+  disable() {
+    the("SettingsProvider").ffScouterEnabledStatus = 0;
+  }
+
+  private _show(outcome: Outcome) {
+    this.outcome = outcome;
+  }
+}

@@ -1,0 +1,34 @@
+import { useEffect, useState } from "react";
+import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import type { Answers } from "../../providers/ffscouter/answers.ts";
+
+interface Answered<T> {
+  loading: boolean;
+  answer: T | null;
+}
+
+/**
+ * What the battle-score service says about one subject, asked for when the view appears and kept as long as it stays.
+ * For observers: nothing is asked, nor shown any more, while the service is switched off.
+ */
+export function useAnswer<T>(answers: Answers<T> | undefined, id: number, isWanted = true): Answered<T> {
+  const [known, setKnown] = useState<{ id: number; answer: T | null }>();
+  const mayAsk = isWanted && answers !== undefined && mayAskFFScouter();
+  useEffect(() => {
+    if (!mayAsk) return;
+    let isHere = true;
+    answers!.fetch(id).then(
+      (answer) => isHere && setKnown({ id, answer }),
+      () => isHere && setKnown({ id, answer: null }),
+    );
+    return () => {
+      isHere = false;
+      setKnown(undefined);
+    };
+  }, [answers, id, mayAsk]);
+  if (!mayAsk) return { loading: false, answer: null };
+  if (known?.id === id) return { loading: false, answer: known.answer };
+  // Who scrolls back sees it at once.
+  const answer = answers.get(id);
+  return { loading: answer === null, answer };
+}
