@@ -93,6 +93,7 @@ export class Engine {
   async create(id: string, options: NewView) {
     if (this.views.has(id)) throw new PlatformError("refused", "There is a view of this name already");
     const view = new View(id, options.settings, () => this.start(), this._asSecure);
+    view.isApart = options.isApart === true;
     view.onPage = () => {
       for (const listener of this._pageListeners) listener();
     };
@@ -174,7 +175,7 @@ export class Engine {
     return this._applyPauses();
   }
 
-  private _stops = (view: View) => this._allPaused || view.isPaused;
+  private _stops = (view: View) => (this._allPaused && !view.isApart) || view.isPaused;
 
   private async _applyPauses() {
     const running = await this._running;

@@ -34,6 +34,8 @@ export class View {
   scripts: readonly PageScript[] = [];
   /** The player's own pause; `pauseAll` is another. */
   isPaused = false;
+  /** Outside the browser's tabs, which rest together. */
+  isApart = false;
   settings: ViewSettings;
   page: Page | undefined;
   /** It has got another page. */

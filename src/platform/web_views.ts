@@ -25,6 +25,8 @@ export interface NewView {
   url?: string;
   /** Adopts a window that a page opened, instead of a fresh one. */
   windowId?: string;
+  /** It stands by itself, outside the browser's tabs: `pauseAll` doesn't mean it. */
+  isApart?: boolean;
   /** For this view alone; they come before those of all views. */
   scripts: PageScript[];
   settings: ViewSettings;

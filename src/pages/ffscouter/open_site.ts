@@ -1,7 +1,10 @@
+import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { openLink } from "../../services/open_link.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 /** The website of the battle-score service. */
 export const serviceSite = (): string => platform().config.services.ffscouter ?? "";
 
-export const openSite = (_title: string, url: string) => openLink(url);
+/** Over the app: what the player has typed into the page below stays. */
+export const openSite = (title: string, url: string) =>
+  unawaited(the("Navigation").ask("WebPageDialog", { title, url }), title);

@@ -30,6 +30,12 @@ declare module "../../config/pages.ts" {
     TabsHideReminderDialog: object;
     TabsLockDialog: object;
     TabsWipeDialog: object;
+    /**
+     * One page of the web over the app, apart from the browser's tabs: with a title, or with buttons to go back and
+     * forward in it. Only its own "Close" ends it. `untilSuccess`: the page's word of success does, too, and is what it
+     * closes with.
+     */
+    WebPageDialog: { url: string; title?: string; untilSuccess?: boolean };
     /** The browser's whole screen. */
     WebViewStackView: BrowserScreen;
     /** The player's shortcuts, to open in the given page or else in the current tab. */
@@ -63,6 +69,7 @@ export const browser: Feature = {
     TabsHideReminderDialog: () => import("./dialogs/tabs_hide_reminder_dialog.tsx"),
     TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),
     TabsWipeDialog: () => import("./dialogs/tabs_wipe_dialog.tsx"),
+    WebPageDialog: () => import("./dialogs/web_page_dialog.tsx"),
     WebViewStackView: browserScreen,
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),

@@ -6,6 +6,7 @@ import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { playerAnswers } from "./player_answers.ts";
 import { askForPage } from "./unasked.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -27,14 +28,7 @@ export class PageNavigation {
   readonly answers: WebViewController["answers"] = {
     "webView.navigate": (to) => !to.isMainFrame || this._mayNavigate(to.url),
     "webView.createWindow": (window) => this._createWindow(window),
-    "webView.login": async (request) => {
-      const login = await the("Navigation").ask("HttpAuthenticationDialog", request);
-      return (login as { user: string; password: string } | undefined) ?? null;
-    },
-    "webView.dialog": async (dialog) => {
-      const answer = await the("Navigation").ask("PageDialog", dialog);
-      return (answer as { accept: boolean; text?: string } | undefined) ?? { accept: false };
-    },
+    ...playerAnswers,
   };
 
   // Decisions. They never ask the page itself: it answers only when the decision is made.

@@ -1,0 +1,44 @@
+import "./web_page_dialog.css";
+import { mdiArrowLeft, mdiArrowRight, mdiWebOff } from "@mdi/js";
+import Dialog from "@mui/material/Dialog";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import type { Pages } from "../../../config/pages.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+import { Empty } from "../../common/states.tsx";
+import { PictureView } from "../picture/picture_view.tsx";
+import { WebPageState } from "./web_page_state.ts";
+
+const paper = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
+
+/** A page of the web over the app. Neither "back" nor a tap beside it loses what was typed there. */
+const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
+  const { close } = useOpenPage();
+  const [page] = useState(() => new WebPageState(url, untilSuccess ? () => close("success") : undefined));
+  useEffect(() => page.dispose, [page]);
+  const { controller, problem, progress } = page;
+  return (
+    <Dialog open aria-label={title ?? "Web page"} slotProps={{ paper: { className: "w-apart", sx: paper } }}>
+      {title && <h2 className="k-cut">{title}</h2>}
+      <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
+      <div>
+        {problem === null ? (
+          <PictureView id={controller.id} shown onRefresh={page.reload} onHeld={() => undefined} />
+        ) : (
+          <Empty icon={mdiWebOff} text="This page can't be shown">
+            <span style={{ whiteSpace: "pre-line" }}>{problem}</span>
+          </Empty>
+        )}
+      </div>
+      <p>
+        {!title && <IconButton path={mdiArrowLeft} label="Back in the page" onTap={page.back} />}
+        <button type="button" className="k-tap k-grow" onClick={() => close()}>
+          CLOSE
+        </button>
+        {!title && <IconButton path={mdiArrowRight} label="Forward in the page" onTap={page.forward} />}
+      </p>
+    </Dialog>
+  );
+});
+export default WebPageDialog;

@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { register } from "../../../config/registry.ts";
+import type { WebViewEvent } from "../../../platform/web_views.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { ThemeProvider } from "../../../providers/theme_provider.ts";
+import { forgetControllers } from "../../../providers/web_view/web_view_controller.ts";
+import { WebPageState } from "./web_page_state.ts";
+
+let platform: TestPlatform;
+const webViews = { missing: vi.fn(), create: vi.fn(), dispose: vi.fn(async () => undefined), html: vi.fn() };
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  platform = await testPlatform();
+  Object.defineProperty(platform, "webViews", { value: webViews });
+  webViews.missing.mockResolvedValue(null);
+  register("SettingsProvider", new SettingsProvider());
+  register("ThemeProvider", new ThemeProvider());
+});
+afterEach(async () => {
+  forgetControllers();
+  await platform.end();
+});
+
+test("a page that says success, not one that only speaks of it, tells whoever waits for it", async () => {
+  const succeeded = vi.fn();
+  const page = new WebPageState("https://game.test/captcha", succeeded);
+  const loaded = async (html: string | null) => {
+    webViews.html.mockResolvedValueOnce(html);
+    const event: WebViewEvent = { view: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };
+    platform.context.emit("webView", event);
+    await new Promise((done) => setTimeout(done));
+    return succeeded.mock.calls.length;
+  };
+  expect([await loaded(null), await loaded("<p>No success yet</p>"), await loaded('{"success":true}')]).toEqual([
+    0, 0, 1,
+  ]);
+  page.dispose();
+});
+
+test("a page closed before the engine was asked for it is never made; a missing engine says what to do", async () => {
+  new WebPageState("https://game.test/").dispose();
+  webViews.missing.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
+  const next = new WebPageState("https://game.test/");
+  const last = new WebPageState("https://game.test/");
+  await expect.poll(() => last.problem).toBe("Install Chromium");
+  expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([next.controller.id]);
+});

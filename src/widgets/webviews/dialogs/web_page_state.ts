@@ -1,0 +1,96 @@
+import { makeAutoObservable, runInAction } from "mobx";
+import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import type { WebViewEvent } from "../../../platform/web_views.ts";
+import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { secureAddress } from "../../../services/secure_address.ts";
+import { WebviewConfig } from "../../../services/webview_config.ts";
+import { errorText } from "../../../utils/log.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { playerAnswers } from "../page/player_answers.ts";
+
+/** A page of the web that stands by itself. It is gone for good once it is disposed, also with the app's own page. */
+export class WebPageState {
+  readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
+  /** 0 to 1. */
+  progress = 0;
+  /** Why there is none, in words for the player. */
+  problem: string | null = null;
+  private readonly _onSuccess: (() => void) | undefined;
+
+  /** `onSuccess`: called once, when a document of the page says "success". */
+  constructor(url: string, onSuccess?: () => void) {
+    this._onSuccess = onSuccess;
+    makeAutoObservable<WebPageState, "_onSuccess">(this, { controller: false, _onSuccess: false }, { autoBind: true });
+    this.controller.onEvent = this._onEvent;
+    this.controller.answers = {
+      ...playerAnswers,
+      "webView.navigate": ({ url }) => /^https?:/i.test(url),
+      // There is no room for a second page.
+      "webView.createWindow": ({ url, byTap }) => {
+        if (url && byTap) this._go(url);
+        return false;
+      },
+    };
+    unawaited(this._create(url), "web page");
+    window.addEventListener("pagehide", this.dispose);
+  }
+
+  dispose() {
+    window.removeEventListener("pagehide", this.dispose);
+    this.controller.dispose();
+  }
+
+  back() {
+    unawaited(this.controller.view.goBack(), "back");
+  }
+  forward() {
+    unawaited(this.controller.view.goForward(), "forward");
+  }
+  reload() {
+    unawaited(this.controller.view.reload(), "reload");
+  }
+
+  private _go(url: string) {
+    unawaited(this.controller.view.load(secureAddress(url)), "web page");
+  }
+
+  private async _create(url: string) {
+    const settings = the("SettingsProvider");
+    try {
+      const missing = await platform().webViews.missing();
+      if (missing !== null) throw new Error(missing);
+      if (this.controller.isGone) return;
+      await this.controller.create({
+        url: secureAddress(url),
+        isApart: true,
+        scripts: [],
+        settings: {
+          cache: true,
+          agentSuffix: WebviewConfig.agentSuffix,
+          textZoom: settings.androidBrowserTextZoom,
+          initialScale: settings.androidBrowserScale,
+          background: the("ThemeProvider").canvasColor,
+          allowDownloads: false,
+        },
+      });
+    } catch (error) {
+      runInAction(() => {
+        this.problem = errorText(error);
+      });
+    }
+  }
+
+  private _onEvent(event: WebViewEvent) {
+    if (event.is === "progress") this.progress = event.percent / 100;
+    else if (event.is === "loadStop") {
+      this.progress = 1;
+      if (this._onSuccess) unawaited(this._lookForSuccess(this._onSuccess), "success");
+    }
+  }
+
+  private async _lookForSuccess(onSuccess: () => void) {
+    const html = await this.controller.view.html();
+    if (html?.includes('"success"') && !this.controller.isGone) onSuccess();
+  }
+}
