@@ -35,7 +35,8 @@ test.each([
     await page.getByText("ERROR LOADING USER").waitFor();
 
     await page.getByRole("button", { name: "Use the local game's key" }).click();
-    await page.getByText("ZENDRA API USER LOADED").waitFor();
+    await page.getByRole("button", { name: "Profile", exact: true }).click();
+    await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
 
     // At the desk the drawer stands beside the page.
     if (name === "phone") await openMenu(page);

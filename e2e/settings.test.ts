@@ -1,5 +1,8 @@
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
+import type { HostContext } from "../host/context.ts";
+import { createSettings } from "../host/services/settings_file.ts";
+import type { SettingValue } from "../src/platform/stores.ts";
 import { phone, startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 
@@ -28,7 +31,46 @@ const shown = async (page: Page) => {
   });
 };
 
-test("every switch and choice of the settings does something, and still stands after a restart", async () => {
+/** What each control has stored after the sweep below, which takes every switch's other side and each list's end. */
+const stored: Record<string, [key: string, value: SettingValue]> = {
+  "Web browser": ["kuvo_defaultBrowser", "external"],
+  "Enable custom user scripts": ["kuvo_userScriptsEnabled", false],
+  "Notify for Script Updates": ["kuvo_userScriptsNotifyUpdates", false],
+  "Use Profile section shortcuts": ["kuvo_enableShortcuts", false],
+  "Profile shortcuts menu": ["kuvo_shortcutMenu", "gridcarousel"],
+  "Profile tile type": ["kuvo_shortcutTile", "text"],
+  "Show shortcuts edit icon": ["kuvo_showShortcutEditIcon", false],
+  "Time format": ["kuvo_defaultTimeFormat", "12"],
+  "Time zone": ["kuvo_defaultTimeZone", "zendra"],
+  "Show date in clock": ["kuvo_showDateInClockString", "monthfirst"],
+  "Seconds in clock": ["kuvo_showSecondsInClock", false],
+  "Highlight events": ["kuvo_zctClockHighlightsEvents", false],
+  "Discreet local notifications": ["kuvo_discreteNotifications", true],
+  "Remove notifications on launch": ["kuvo_removeNotificationsOnLaunch", false],
+  "Alerts vibration": ["kuvo_vibrationPattern", "long"],
+  "Manual alarm sound": ["kuvo_manualAlarmSound", false],
+  "Manual alarm vibration": ["kuvo_manualAlarmVibration", false],
+  "Allow auto rotation": ["kuvo_allowScreenRotation", true],
+  "Split screen": ["kuvo_splitScreenWebview", "right"],
+  "Split reverts to": ["kuvo_splitScreenRevertsToApp", false],
+  "Use Material theme": ["kuvo_useMaterial3Theme", true],
+  "Sync app with device theme": ["zendraVesk_syncDeviceTheme", true],
+  "Sync app and web themes": ["zendraVesk_syncTheme", false],
+  "Dark theme equivalent": ["zendraVesk_themeToSync", "extraDark"],
+  "Accesible text colors": ["kuvo_accesibilityNoTextColors", true],
+  "App bar position": ["kuvo_AppBarPosition", "bottom"],
+  "Default launch section": ["kuvo_defaultSection", "tips"],
+  "Back button exits app": ["kuvo_onBackButtonAppExit", "exit"],
+  "Disable update notification": ["kuvo_updateDialogDisabled", true],
+  "Display API call rate": ["kuvo_showApiRateInDrawer", true],
+  "Warn max. call rate": ["kuvo_showMaxCallWarning", true],
+  "Delay API calls": ["kuvo_delayApiCalls", true],
+  "Show memory in drawer menu": ["kuvo_showMemoryInDrawer", true],
+  "Show memory in browser": ["kuvo_showMemoryInWebview", true],
+  "Enable debug messages": ["kuvo_debugMessages", true],
+};
+
+test("every switch and choice of the settings does something, is stored, and still stands after a restart", async () => {
   const app = await known();
   const { page } = app;
   const before = await shown(page);
@@ -52,6 +94,12 @@ test("every switch and choice of the settings does something, and still stands a
   // The page would load anew by itself, in the middle of ours.
   await page.goto("about:blank");
   await app.kill();
+  const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
+  const keys = Object.keys(before).map((name) => [name, stored[name]?.[0] ?? "not in the table above"]);
+  expect(keys.map(([name, key]) => [name, key, settings.get(key!)])).toEqual(
+    keys.map(([name, key]) => [name, key, stored[name!]?.[1]]),
+  );
+
   await app.start();
   await page.goto(app.url);
   await button(page, "Menu").click();

@@ -11,7 +11,7 @@ const tips: [title: string, text: string][] = [
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
   ["Keep it at hand", 'Your browser can install the app: look for "Install" or "Add to home screen" in its menu.'],
-  ["Search the settings", "The magnifier finds a setting by any word of its name."],
+  ["Search the settings", "The magnifier finds a setting by any word of its name or explanation."],
 ];
 
 export default function TipsPage() {

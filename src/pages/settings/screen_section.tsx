@@ -65,12 +65,15 @@ export function screenConfigurationSection(): SearchableSection {
       },
     );
   }
-  rows.push({ label: "High refresh rate", view: <RefreshRateRow /> });
+  rows.push({
+    label: "High refresh rate",
+    view: <RefreshRateRow help="Your browser chooses the display's refresh rate itself." />,
+  });
   return { title: "SCREEN CONFIGURATION", rows };
 }
 
 /** A browser chooses its rate itself: the row tells the rate and says so, instead of a switch that does nothing. */
-const RefreshRateRow = observer(() => {
+const RefreshRateRow = observer(({ help }: { help: string }) => {
   const settings = the("SettingsProvider");
   const [rate, setRate] = useState<number>();
   useEffect(() => {
@@ -80,7 +83,7 @@ const RefreshRateRow = observer(() => {
     );
   }, [settings]);
   return (
-    <FormRow label="High refresh rate" help="Your browser chooses the display's refresh rate itself.">
+    <FormRow label="High refresh rate" help={help}>
       <span className="k-quiet">{rate ? `Current: ${Math.round(rate)} Hz` : "Current: Unknown"}</span>
     </FormRow>
   );

@@ -19,7 +19,7 @@ interface Props {
 /** As many as a phone shows at first; the others follow without holding anything up. */
 const firstSections = 1;
 
-/** A page of settings with a search through their names. */
+/** A page of settings with a search through their names and explanations. */
 export const SearchablePage = observer(({ title, sections, top, actions }: Props) => {
   const [all] = useState(() => sections.map((section) => computed(section)));
   const [drawn, setDrawn] = useState(firstSections);
@@ -29,22 +29,7 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
     if (drawn < all.length) startTransition(() => setDrawn(drawn + 1));
   }, [drawn, all]);
 
-  const hint = `Search ${title.toLowerCase()}`;
-  const bar = query !== null && (
-    <>
-      <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
-      <input
-        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
-        autoFocus
-        className="k-find"
-        placeholder={`${hint}...`}
-        aria-label={hint}
-        value={query}
-        onChange={(event) => search(event.target.value)}
-      />
-      {query && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={() => search("")} />}
-    </>
-  );
+  const bar = query !== null && <Search hint={`Search ${title.toLowerCase()}`} search={search} />;
   return (
     <PageFrame
       title={title}
@@ -63,3 +48,27 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
     </PageFrame>
   );
 });
+
+/** The letter comes first, what it finds right behind: a phone can't draw both before the player's next key. */
+function Search({ hint, search }: { hint: string; search(query: string | null): void }) {
+  const [text, setText] = useState("");
+  const type = (text: string) => {
+    setText(text);
+    startTransition(() => search(text));
+  };
+  return (
+    <>
+      <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+        autoFocus
+        className="k-find"
+        placeholder={`${hint}...`}
+        aria-label={hint}
+        value={text}
+        onChange={(event) => type(event.target.value)}
+      />
+      {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={() => type("")} />}
+    </>
+  );
+}

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { ReactNode } from "react";
+import { isValidElement, memo, type ReactNode } from "react";
 import { FormSection } from "../../widgets/common/form.tsx";
 
 /** One row of a settings page: what the search looks at, and what is shown. */
@@ -15,17 +15,24 @@ export interface SearchableSection {
   rows: readonly SearchableRow[];
 }
 
+/** What a row says beside its name: players may remember only that. */
+function wordsOf(node: ReactNode): string {
+  if (typeof node === "string") return node;
+  if (Array.isArray(node)) return node.map(wordsOf).join("");
+  if (!isValidElement<{ help?: ReactNode; children?: ReactNode }>(node)) return "";
+  return wordsOf(node.props.help) + wordsOf(node.props.children);
+}
+
 /** Which rows a search leaves; one that meets the section's title leaves them all. */
-export function visibleRows({ rows, title }: SearchableSection, query: string): Set<SearchableRow> {
+export function visibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
   const wanted = query.toLowerCase();
-  const inTitle = title.toLowerCase().includes(wanted);
+  const isIn = (text: string) => text.toLowerCase().includes(wanted);
   let above = false;
-  const visible = rows.filter(({ label, searchable = true }) => {
+  return rows.map(({ label, searchable = true, view }) => {
     if (query === "") return true;
-    if (searchable) above = inTitle || label.toLowerCase().includes(wanted);
+    if (searchable) above = isIn(title) || isIn(label) || isIn(wordsOf(view));
     return above;
   });
-  return new Set(visible);
 }
 
 interface Props {
@@ -44,28 +51,38 @@ export const Sections = observer(({ sections, query }: Props) => {
     const section = one.get();
     if (!section) return null;
     const visible = visibleRows(section, query);
-    if (visible.size > 0) count++;
-    return (
-      <div key={section.title} className="k-part" hidden={visible.size === 0}>
-        {count > 1 && <hr />}
-        <FormSection title={section.title}>
-          {section.rows.map((row) => (
-            <div key={row.label} hidden={!visible.has(row)}>
-              {row.view}
-            </div>
-          ))}
-        </FormSection>
-      </div>
-    );
+    const isFirst = count === 0;
+    if (visible.includes(true)) count++;
+    return <Part key={section.title} section={section} isFirst={isFirst} visible={visible.map(Number).join("")} />;
   });
   return (
     <>
       {shown}
       {count === 0 && (
         <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
-          No setting has "{query}" in its name
+          No setting mentions "{query}"
         </p>
       )}
     </>
   );
 });
+
+interface PartProps {
+  section: SearchableSection;
+  isFirst: boolean;
+  /** 1 or 0 for each row: a text, so that a key that leaves a section as it is costs nothing there. */
+  visible: string;
+}
+
+const Part = memo(({ section: { title, rows }, isFirst, visible }: PartProps) => (
+  <div className="k-part" hidden={!visible.includes("1")}>
+    {!isFirst && <hr />}
+    <FormSection title={title}>
+      {rows.map((row, place) => (
+        <div key={row.label} hidden={visible[place] === "0"}>
+          {row.view}
+        </div>
+      ))}
+    </FormSection>
+  </div>
+));

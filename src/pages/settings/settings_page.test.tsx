@@ -124,7 +124,7 @@ test("removing the key signs out everywhere, also when one step fails", async ()
   expect((screen.getByLabelText("API key") as HTMLInputElement).value).toBe("");
 });
 
-test("the search finds rows by their names and whole sections by their titles", async () => {
+test("the search finds rows by their names and explanations, and whole sections by their titles", async () => {
   await open();
   const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
   // The last ones follow the first picture.
@@ -138,9 +138,11 @@ test("the search finds rows by their names and whole sections by their titles", 
   search("aPi CALL");
   expect(sections()).toEqual(["API CALL RATE"]);
   expect(screen.getAllByRole("switch")).toHaveLength(3);
+  search("dns servers");
+  expect(sections()).toEqual(["TROUBLESHOOTING"]);
   // The note above the rows has no name of its own.
   search("theme");
-  expect(sections()).toEqual(["THEME"]);
+  expect(sections()).toContain("THEME");
   expect(screen.getByText(/main theme selector/).closest("[hidden]")).not.toBeNull();
   search("material theme ");
   expect(sections()).toEqual([]);

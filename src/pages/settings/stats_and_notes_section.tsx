@@ -21,7 +21,7 @@ const notesRow: SearchableRow = {
       help="View and edit all your player notes, including those from targets, friends, stakeouts, and war members."
     >
       <Button
-        variant="contained"
+        variant="outlined"
         onClick={() => unawaited(the("Navigation").ask("PlayerNotesListDialog", {}), "player notes")}
       >
         Manage Notes

@@ -56,7 +56,12 @@ export function troubleshootingSection(): SearchableSection {
     });
   }
   rows.push(
-    { label: "Test API", view: <PingRow /> },
+    {
+      label: "Test API",
+      view: (
+        <PingRow help="In case you are facing connection problems, this will ping Zendra's API and show whether it is reachable from your device. If it isn't, it might be due to your DNS servers (try switching from WiFi to mobile data)." />
+      ),
+    },
     {
       label: "API Error Log",
       view: (
@@ -114,7 +119,7 @@ const Memory = ({ text }: { text: string }) => (
   </span>
 );
 
-function PingRow() {
+function PingRow({ help }: { help: string }) {
   const [running, setRunning] = useState(false);
   const ping = async () => {
     setRunning(true);
@@ -132,10 +137,7 @@ function PingRow() {
     setRunning(false);
   };
   return (
-    <FormRow
-      label="Test API"
-      help="In case you are facing connection problems, this will ping Zendra's API and show whether it is reachable from your device. If it isn't, it might be due to your DNS servers (try switching from WiFi to mobile data)."
-    >
+    <FormRow label="Test API" help={help}>
       <Button variant="outlined" disabled={running} onClick={() => unawaited(ping(), "ping")}>
         PING
       </Button>
