@@ -33,7 +33,8 @@ async function enterKey(page: Page) {
 async function reloadToBars(page: Page): Promise<string> {
   await page.addInitScript(() => {
     const look = () => {
-      if (document.querySelector(".p-bar [role=meter]")) Object.assign(window, { barsAt: performance.now() });
+      if (document.querySelector(".p-slot:not([hidden]) .p-bar [role=meter]"))
+        Object.assign(window, { barsAt: performance.now() });
       else requestAnimationFrame(look);
     };
     requestAnimationFrame(look);

@@ -3,7 +3,7 @@ import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { addFeatures, startControllers } from "./config/features.ts";
-import { find, the } from "./config/registry.ts";
+import { find, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserHand } from "./platform/browser_hand.ts";
@@ -46,6 +46,7 @@ async function main() {
   window.addEventListener("online", () => link.hurry());
 
   setPlatform(await link.connect());
+  register("PageLink", link);
   startTicking();
   setToaster(drawToast);
 

@@ -2,11 +2,17 @@ import { expect, test } from "vitest";
 import { cardNames } from "./cards/cards.ts";
 import { inColumns } from "./columns.ts";
 
-test("the columns keep the player's order, and none is empty while another could share", () => {
-  for (const order of [cardNames, cardNames.toReversed(), ["Misc", "Bars", "Status"]]) {
-    const columns = inColumns(order);
-    expect(columns.flat()).toEqual(order);
-    expect(columns.map(({ length }) => length)).not.toContain(0);
+const heights: Record<string, number> = { Events: 1200, Misc: 400, Bars: 240 };
+const heightOf = (name: string) => heights[name] ?? 100;
+
+test("beside a long card the others share what is left, each column in the player's order", () => {
+  for (const order of [cardNames, cardNames.toReversed()]) {
+    const columns = inColumns(order, 3, heightOf);
+    for (const column of columns) expect(column).toEqual(order.filter((name) => column.includes(name)));
+    expect(columns.flat().toSorted()).toEqual(order.toSorted());
+    const counts = columns.map((column) => column.length);
+    expect(columns.findIndex((column) => column.includes("Events"))).toBe(counts.indexOf(Math.min(...counts)));
+    expect(Math.min(...counts)).toBeGreaterThan(0);
   }
-  expect(inColumns(["Misc"]).flat()).toEqual(["Misc"]);
+  expect(inColumns(cardNames, 1, heightOf)).toEqual([cardNames]);
 });

@@ -1,18 +1,19 @@
-import { cardOf } from "./cards/cards.ts";
+/** From which width of the page on there are so many columns. */
+const widths = [0, 640, 900];
+const gap = 8;
 
-const heightOf = (cards: readonly string[]) => cards.reduce((sum, name) => sum + (cardOf(name)?.height ?? 1), 0);
+export const columnsIn = (width: number): number => widths.filter((from) => width >= from).length;
 
 /**
- * The cards in three columns of about one height, in the player's order. It doesn't ask how high they are right now:
- * a card that grows must not push others into the next column.
+ * The cards in the player's order, each in the column that is the shortest so far. Their heights are what they usually
+ * are: what a card gets to show later, or a fold, moves none into another column.
  */
-export function inColumns(order: readonly string[]): string[][] {
-  let best = [[...order], [], []] as string[][];
-  for (let first = 1; first < order.length; first++) {
-    for (let second = first + 1; second <= order.length; second++) {
-      const columns = [order.slice(0, first), order.slice(first, second), order.slice(second)];
-      if (Math.max(...columns.map(heightOf)) < Math.max(...best.map(heightOf))) best = columns;
-    }
+export function inColumns(cards: readonly string[], count: number, heightOf: (card: string) => number): string[][] {
+  const columns = Array.from({ length: count }, () => ({ height: 0, cards: [] as string[] }));
+  for (const card of cards) {
+    const shortest = columns.reduce((least, column) => (column.height < least.height ? column : least));
+    shortest.cards.push(card);
+    shortest.height += heightOf(card) + gap;
   }
-  return best;
+  return columns.map((column) => column.cards);
 }

@@ -2,7 +2,7 @@ import "./profile.css";
 import { mdiCog } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
@@ -19,8 +19,9 @@ import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import type { CardProps } from "./cards/card_props.ts";
 import { cardNames, cardOf } from "./cards/cards.ts";
 import { HeaderStrip } from "./cards/header_strip.tsx";
-import { inColumns } from "./columns.ts";
-import { ProfileFab } from "./profile_fab.tsx";
+import { columnsIn, inColumns } from "./columns.ts";
+import { GamePages } from "./game_pages.tsx";
+import { Outage, useOutage } from "./outage.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
 import { statsHistory } from "./stats_chart_download.ts";
 
@@ -54,25 +55,28 @@ const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNames));
   const scroll = useRef<HTMLDivElement>(null);
   useLife(page);
-  const { loaded, goodData, launchBrowser } = page;
+  const { settled, goodData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
-  const isShown = goodData && !isCovered && the("DrawerPageState").section === "profile";
+  const isInFront = !isCovered && the("DrawerPageState").section === "profile" && the("Navigation").pages.length === 0;
+  const isShown = settled && goodData && isInFront;
   useEffect(() => {
     if (!isShown) return;
     const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
     return () => window.clearTimeout(timer);
   }, [isShown]);
   const refresh = () => (goodData ? page.resetApiTimer({ initCall: true }) : unawaited(page.fetchApi(), "dashboard"));
+  const outage = useOutage(page);
 
   return (
-    <div className="p-page">
+    <div className={`p-page ${outage ? "p-old" : ""}`}>
       <PageFrame
         title="Profile"
         scrollRef={scroll}
         actions={
           <>
+            {!hideProfileFab && <GamePages launch={launchBrowser} />}
             <ZctClock />
             {hasPage("ProfileOptionsPage") && (
               <IconButton
@@ -83,11 +87,11 @@ const Dashboard = observer(() => {
             )}
           </>
         }
+        fixed={outage && isInFront && <Outage page={page} reason={outage} />}
       >
         <PullToRefresh scroll={scroll} onRefresh={refresh} />
-        {!loaded ? <Fetching page={page} /> : goodData ? <Cards page={page} /> : <Failed page={page} />}
+        <Cards page={page} />
       </PageFrame>
-      {!hideProfileFab && <ProfileFab launch={launchBrowser} />}
     </div>
   );
 });
@@ -116,66 +120,91 @@ function useLife(page: ProfilePageState) {
   }, [page, isInFront]);
 }
 
-interface ColumnsProps {
-  order: readonly string[];
-  /** Above the first card. */
-  top: ReactNode;
-  card(name: string): ReactNode;
+/** What stands above the columns at the desk; on a phone it is a card like the others. */
+const wide = "Shortcuts";
+
+const Cards = observer(({ page }: CardProps) => {
+  const box = useRef<HTMLDivElement>(null);
+  const known = useColumnCount(box);
+  const count = known ?? 1;
+  const { profileSectionOrder } = the("SettingsProvider");
+  const { loaded, goodData, settled } = page;
+  const order = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
+    (name) => cardOf(name) && cardOf(name)?.isShown?.() !== false,
+  );
+  const isWide = count > 1;
+  const names = isWide ? order.filter((name) => name !== wide) : order;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each order: what the cards show later moves none
+  const columns = useMemo(() => inColumns(names, count, (name) => cardOf(name)?.height?.() ?? 0), [count, `${names}`]);
+  const card = (name: string) => <Slot key={name} name={name} page={page} />;
+  return (
+    <div ref={box} className={`p-cards ${isWide ? "wide" : ""}`}>
+      {known && (
+        <>
+          {loaded && !goodData ? null : settled ? (
+            <HeaderStrip page={page} />
+          ) : (
+            <p className="p-fetching k-quiet" role="status">
+              Fetching data...
+            </p>
+          )}
+          {isWide && order.includes(wide) && card(wide)}
+          {loaded && !goodData && (
+            <>
+              {!isWide && order.includes(wide) && card(wide)}
+              <Failed page={page} />
+            </>
+          )}
+          {(!loaded || goodData) && (
+            <div className="p-columns" style={{ "--columns": count } as CSSProperties}>
+              {columns.map((column, place) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a column is nothing but its place
+                <div key={place}>{column.map(card)}</div>
+              ))}
+            </div>
+          )}
+        </>
+      )}
+    </div>
+  );
+});
+
+/** Follows the page's width, also when the drawer docks; null until it is known. */
+function useColumnCount(box: RefObject<HTMLElement | null>): number | null {
+  const [count, setCount] = useState<number | null>(null);
+  useLayoutEffect(() => {
+    const element = box.current!;
+    // While another section is in front it has none.
+    const measure = () => element.offsetWidth > 0 && setCount(columnsIn(element.offsetWidth));
+    measure();
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [box]);
+  return count;
 }
 
-const Columns = ({ order, top, card }: ColumnsProps) => (
-  <div className="p-cards">
-    {inColumns(order).map((names, column) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: always the same three
-      <div key={column}>
-        {column === 0 && top}
-        {names.map(card)}
-      </div>
-    ))}
-  </div>
-);
-
-const Cards = observer(({ page }: CardProps) => (
-  <Columns
-    order={the("SettingsProvider").profileSectionOrder}
-    top={<HeaderStrip page={page} />}
-    card={(name) => {
-      const { View } = cardOf(name) ?? {};
-      return (
-        View && (
-          <Guard key={name} name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
+/** A card's place: its shape until the page has settled. The player's shortcuts need nothing from the game. */
+const Slot = observer(({ name, page }: CardProps & { name: string }) => {
+  const { View, height } = cardOf(name)!;
+  const isReady = page.settled || !height;
+  return (
+    <>
+      {!isReady && (
+        <div className="p-ghost" style={{ height: `${height() / 16}rem` }}>
+          <Card title={name}>
+            <Ghost rows={Math.max(1, Math.floor((height() - 40) / 44))} />
+          </Card>
+        </div>
+      )}
+      {(page.goodData || !height) && (
+        <div className="p-slot" hidden={!isReady}>
+          <Guard name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
             <View page={page} />
           </Guard>
-        )
-      );
-    }}
-  />
-));
-
-/** The shape of what comes. The player's shortcuts need nothing from the game. */
-const Fetching = observer(({ page }: CardProps) => {
-  const { profileSectionOrder } = the("SettingsProvider");
-  return (
-    <Columns
-      order={profileSectionOrder.length > 0 ? profileSectionOrder : cardNames}
-      top={
-        <p className="p-fetching k-quiet" role="status">
-          Fetching data...
-        </p>
-      }
-      card={(name) => {
-        const card = cardOf(name);
-        if (!card || card.isShown?.() === false) return null;
-        if (card.rows === 0) return <card.View key={name} page={page} />;
-        return (
-          <div key={name} className={`p-ghost ${card.tall ? "tall" : ""}`}>
-            <Card title={name}>
-              <Ghost rows={card.rows} />
-            </Card>
-          </div>
-        );
-      }}
-    />
+        </div>
+      )}
+    </>
   );
 });
 

@@ -23,6 +23,8 @@ const profileSeconds = 20;
 const miscSeconds = 60;
 /** So many failed readings in a row leave the page as it was. */
 const failuresBorne = 8;
+/** So long the first picture waits for what else it shows, so that nothing in it jumps. */
+const settleMs = 500;
 
 const noChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
@@ -49,6 +51,10 @@ export class ProfilePageState {
   /** False before the first good reading, and again once the game has failed too often. */
   goodData = false;
   error = new ApiError();
+  /** Why readings fail again and again while the last good one is still shown. */
+  outage: ApiError | null = null;
+  /** What the page gets to know one after the other is here, or late: until then its cards keep their places free. */
+  settled = false;
 
   // Folded as the player likes them to begin.
   eventsOpen = false;
@@ -67,6 +73,7 @@ export class ProfilePageState {
   private _applied = 0;
   private _slowWork: Promise<void> | null = null;
   private readonly _cards: readonly string[];
+  private readonly _firstAnswers: Promise<void>[] = [];
   private readonly _questions = new Map<Question<unknown>, number>();
   private readonly _answers = observable.map<Question<unknown>, unknown>([], { deep: false });
   private _stopTicking: (() => void) | undefined;
@@ -90,6 +97,7 @@ export class ProfilePageState {
       virus: observableRef,
       rankedWar: observableRef,
       error: observableRef,
+      outage: observableRef,
       alerts: false,
     } as const;
     const own = {
@@ -101,6 +109,7 @@ export class ProfilePageState {
       _applied: false,
       _slowWork: false,
       _cards: false,
+      _firstAnswers: false,
       _questions: false,
       _answers: false,
       answer: false,
@@ -201,22 +210,33 @@ export class ProfilePageState {
       chainModel: chain,
       goodData: true,
       loaded: true,
+      outage: null,
     });
     this._tellOthers(profile);
     if (!this.miscLoaded) {
-      unawaited(this._slowUpdate(), "dashboard");
-      unawaited(this.getEvents(), "events");
+      const rest = Promise.all([this._slowUpdate(), this.getEvents()]);
+      unawaited(rest, "dashboard");
+      if (!this.settled) unawaited(this._settle(rest), "dashboard");
     }
     await this.alerts.reminders.check();
   }
 
   private _fail(error: ApiError) {
     if (this.goodData && this._failures < failuresBorne) {
-      this._failures++;
+      // A single one is soon forgotten.
+      if (++this._failures > 1) this._set({ outage: error });
       return;
     }
     this._failures = 0;
-    this._set({ goodData: false, error, loaded: true });
+    this._set({ goodData: false, error, loaded: true, outage: null });
+  }
+
+  private async _settle(rest: Promise<unknown>) {
+    const late = new Promise((done) => setTimeout(done, settleMs));
+    // The cards have asked their own questions by then.
+    const all = rest.then(() => Promise.all(this._firstAnswers));
+    await Promise.race([all, late]).catch(() => undefined);
+    this._set({ settled: true });
   }
 
   private async _fetchChain(): Promise<ChainModel> {
@@ -296,7 +316,9 @@ export class ProfilePageState {
     if (!this._questions.has(one)) {
       this._questions.set(one, 0);
       // Not while the card is being drawn.
-      queueMicrotask(() => unawaited(this.ask(question), "dashboard"));
+      const asked = Promise.resolve().then(() => this.ask(question));
+      unawaited(asked, "dashboard");
+      if (!this.settled) this._firstAnswers.push(asked);
     }
     return (this._answers.get(one) as T | undefined) ?? null;
   }

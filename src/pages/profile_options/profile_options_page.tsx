@@ -298,7 +298,7 @@ const Panels = observer(() => {
           label="Hide navigation FAB"
           value={settings.hideProfileFab}
           onChange={(on) => change("hideProfileFab", on)}
-          help="Hides the floating action button in the Profile page that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"
+          help="Hides the button in the Profile page's bar that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"
         />
       </FormSection>
     </>

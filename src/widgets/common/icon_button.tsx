@@ -15,8 +15,8 @@ interface Props {
   pressed?: boolean;
   /** Small beside text instead of a 44 px square; it still answers in 44 x 44. */
   small?: boolean;
-  /** In an app bar: its label stands beside the icon where the bar is wide enough. */
-  word?: boolean;
+  /** In an app bar: its label, or this shorter word, stands beside the icon where the bar is wide enough. */
+  word?: boolean | string;
   className?: string;
 }
 
@@ -37,7 +37,7 @@ export function IconButton(props: Props) {
       {...hold}
     >
       <Icon path={props.path} size={props.size} color={props.color} />
-      {props.word && <b aria-hidden="true">{props.label}</b>}
+      {props.word && <b aria-hidden="true">{props.word === true ? props.label : props.word}</b>}
     </button>
   );
 }

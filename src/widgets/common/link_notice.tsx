@@ -1,6 +1,21 @@
 import { useSyncExternalStore } from "react";
+import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    PageLink: PageLink;
+  }
+}
+
+const never = () => () => undefined;
+
+/** The line to the host is broken. */
+export function useHostIsLost(): boolean {
+  const state = find("PageLink")?.state;
+  return useSyncExternalStore(state ? (tell) => state.listen(tell) : never, () => state?.value === "lost");
+}
 
 /** Says what keeps the page from working; nothing while all is well. */
 export function LinkNotice({ link }: { link: PageLink }) {

@@ -13,29 +13,44 @@ import { TravelCard } from "./travel_card.tsx";
 
 interface DashboardCard {
   View: CardView;
-  /** Rows that stand there until the first reading, so that little moves then. 0: it needs nothing from the game. */
-  rows: number;
-  /** Its rows are high. */
-  tall?: boolean;
-  /** How much of a column it usually takes, compared with the others; 1 when absent. */
-  height?: number;
+  /**
+   * How high it usually is, in px: the room that it gets until it is there, and what its column is chosen by. Without
+   * it the card needs nothing from the game.
+   */
+  height?(): number;
   /** Without it the card always has its place. */
   isShown?(): boolean;
 }
 
+const folded = 62;
+const listed = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : folded);
+
 /** The dashboard's cards in their standard order, by the names that the player's own order has. */
 const table = {
-  Shortcuts: { View: ShortcutsCard, rows: 0 },
-  Status: { View: StatusCard, rows: 3, height: 3 },
-  Travel: { View: TravelCard, rows: 1, height: 2, isShown: () => the("SettingsProvider").dedicatedTravelCard },
-  Bars: { View: BarsCard, rows: 4, tall: true, height: 5 },
-  Cooldowns: { View: CooldownsCard, rows: 2, tall: true, height: 3 },
-  Events: { View: EventsCard, rows: 1 },
-  Messages: { View: MessagesCard, rows: 1 },
-  "Basic Info": { View: BasicInfoCard, rows: 2, height: 2 },
-  Misc: { View: MiscCard, rows: 4, height: 8 },
-  Networth: { View: NetworthCard, rows: 1 },
+  Shortcuts: { View: ShortcutsCard },
+  Status: { View: StatusCard, height: () => 172 },
+  Travel: { View: TravelCard, height: () => 62, isShown: () => the("SettingsProvider").dedicatedTravelCard },
+  Bars: { View: BarsCard, height: () => 220 },
+  Cooldowns: { View: CooldownsCard, height: () => 220 },
+  Events: {
+    View: EventsCard,
+    height: () => listed(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
+  },
+  Messages: {
+    View: MessagesCard,
+    height: () => listed(the("SettingsProvider").expandMessages, the("SettingsProvider").messagesShowNumber),
+  },
+  "Basic Info": { View: BasicInfoCard, height: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98) },
+  Misc: { View: MiscCard, height: heightOfMisc },
+  Networth: { View: NetworthCard, height: () => (the("SettingsProvider").expandNetworth ? 400 : 70) },
 } satisfies Record<string, DashboardCard>;
+
+function heightOfMisc(): number {
+  const { zendraStatsChartEnabled, zendraStatsChartInCollapsedMiscCard, zendraStatsChartShowBoth } =
+    the("SettingsProvider");
+  const chart = zendraStatsChartEnabled && zendraStatsChartInCollapsedMiscCard;
+  return 190 + (chart ? (zendraStatsChartShowBoth ? 450 : 250) : 0);
+}
 
 export const cardNames = Object.keys(table);
 

@@ -33,7 +33,7 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
 });
 
 const NoShortcuts = ({ canEdit }: { canEdit: boolean }) => (
-  <section className="s-none k-orange" aria-label="Shortcuts">
+  <section className="s-none" aria-label="Shortcuts">
     <p>
       No shortcuts configured, add some!
       <small>{canEdit ? "Tap the icon to configure" : "Use the profile options to configure them"}</small>

@@ -1,0 +1,72 @@
+import {
+  mdiBagPersonal,
+  mdiCity,
+  mdiDumbbell,
+  mdiFingerprint,
+  mdiHandshake,
+  mdiHome,
+  mdiNavigationVariantOutline,
+} from "@mdi/js";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { useState } from "react";
+import { gameUrl } from "../../services/open_link.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useLongPress } from "../../widgets/common/use_long_press.ts";
+import type { ProfilePageState } from "./profile_page_state.ts";
+
+const places = [
+  ["City", "city.php", mdiCity],
+  ["Trades", "trade.php", mdiHandshake],
+  ["Items", "item.php", mdiBagPersonal],
+  ["Crimes", "crimes.php#/step=main", mdiFingerprint],
+  ["Gym", "gym.php", mdiDumbbell],
+  ["Home", "", mdiHome],
+] as const;
+
+/** Short ways to the pages that players need all day, from the bar. */
+export function GamePages({ launch }: { launch: ProfilePageState["launchBrowser"] }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const close = () => setAnchor(null);
+  return (
+    <>
+      <IconButton
+        path={mdiNavigationVariantOutline}
+        label="Pages of the game"
+        word="Pages"
+        onTap={(event) => setAnchor(event.currentTarget)}
+      />
+      <Menu open={anchor !== null} anchorEl={anchor} onClose={close}>
+        {places.map(([name, path, icon]) => (
+          <Place
+            key={name}
+            name={name}
+            icon={icon}
+            onOpen={(shortTap) => {
+              close();
+              launch({ url: gameUrl(path), shortTap });
+            }}
+          />
+        ))}
+      </Menu>
+    </>
+  );
+}
+
+interface PlaceProps {
+  name: string;
+  icon: string;
+  onOpen(shortTap: boolean): void;
+}
+
+/** The menu hands each of its items what the keyboard needs. */
+function Place({ name, icon, onOpen, ...ofMenu }: PlaceProps) {
+  const hold = useLongPress(() => onOpen(false));
+  return (
+    <MenuItem {...ofMenu} sx={{ gap: 2, minHeight: 44 }} onClick={() => onOpen(true)} {...hold}>
+      <Icon path={icon} className="k-quiet" />
+      {name}
+    </MenuItem>
+  );
+}
