@@ -36,7 +36,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
     await player.goTo(title);
   }
   await tabs.nth(1).dblclick();
-  await page.getByRole("menuitem", { name: "Name" }).click();
+  await page.getByRole("menuitem", { name: "Rename" }).click();
   await page.getByRole("textbox", { name: "Tab name" }).fill("Muscles");
   await player.button("Save").click();
   await tabs.nth(2).dblclick();

@@ -5,7 +5,6 @@ import { type ReactNode, useEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import { theme } from "./config/theme.ts";
 import { DrawerPage } from "./drawer.tsx";
-import { runFlags } from "./utils/run_flags.ts";
 import { cssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { FaultBar, FaultPage } from "./widgets/common/faults.tsx";
@@ -13,6 +12,7 @@ import { type Fault, Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { OpenPageContext } from "./widgets/common/open_page.ts";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
+import { useRoomForBoth } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
@@ -20,9 +20,6 @@ const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
 
 /** No page of the navigation: the browser lies over them all. */
 const overApp = -1;
-
-/** From this width on the browser may stand beside the app. */
-export const wideFrom = 800;
 
 /** The root view: the app and the browser, side by side or one over the other. */
 export function MyApp() {
@@ -83,7 +80,7 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
 const Layout = observer(() => {
   const browser = find("WebViewProvider");
   const [loaded, setLoaded] = useState(false);
-  const wide = useWide();
+  const wide = useRoomForBoth();
 
   useEffect(() => {
     const load = async () => {
@@ -180,21 +177,6 @@ function BrokenBrowser({ fault }: { fault: Fault }) {
       <FaultPage fault={fault} />
     </OpenPageContext.Provider>
   );
-}
-
-function useWide() {
-  const [wide, setWide] = useState(() => window.innerWidth >= wideFrom);
-  useEffect(() => {
-    const measure = () => {
-      setWide(window.innerWidth >= wideFrom);
-      const inset = getComputedStyle(document.documentElement).getPropertyValue("--inset-top");
-      runFlags.screenHasTopInset = Number.parseFloat(inset) > 0;
-    };
-    measure();
-    window.addEventListener("resize", measure);
-    return () => window.removeEventListener("resize", measure);
-  }, []);
-  return wide;
 }
 
 /** The chain watcher's alert colour around everything. */

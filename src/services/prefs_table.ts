@@ -259,6 +259,7 @@ export const settings = {
   kuvo_browserShowNavArrowsAppbar: "wide",
   kuvo_defaultBrowser: "app",
   kuvo_fullLockedTabsNavigationExceptions: "",
+  kuvo_splitScreenSide: "left",
   kuvo_splitScreenWebview: "off",
   kuvo_userScriptsGlobalDisableState: "",
   kuvo_userScriptsList: "",

@@ -10,7 +10,6 @@ export const runFlags = {
   exactAlarmsAllowed: false,
   /** Shows debug messages as toasts. */
   debugMessagesEnabled: false,
-  screenHasTopInset: false,
   /** Sent with every version 2 request, so that the game keeps an old form of some selections. */
   apiV2LegacyRequests: "",
 };

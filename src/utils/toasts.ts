@@ -26,6 +26,8 @@ export interface ToastRequest {
   action?: { text: string; run(): void };
   /** A view of its own in place of the text. */
   content?: unknown;
+  /** It speaks of the browser: where both are on screen, it lies over that one instead of the app. */
+  ofBrowser?: boolean;
 }
 
 let draw: ((request: ToastRequest) => () => void) | undefined;
@@ -41,3 +43,6 @@ export function showToast(request: ToastRequest): () => void {
   log(`Toast: ${request.title ?? ""}${request.text}`);
   return () => undefined;
 }
+
+/** The same for what the player does in the browser. */
+export const showBrowserToast = (request: ToastRequest) => showToast({ ...request, ofBrowser: true });

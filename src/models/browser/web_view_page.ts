@@ -16,16 +16,28 @@ export interface WebViewFull {
   chainingPayload: ChainingPayload | null;
 }
 
+/** A page in whatever browser of the app, as the dialogs over it know it. */
+export interface BrowsedPage {
+  /** The present address and title, which may be newer than what was last reported. */
+  readonly currentUrl: string;
+  readonly pageTitle: string;
+  /** Goes to an address as the player would. */
+  load(url: string): void;
+  /** Only the tabs of the main browser have them. */
+  readonly tabTools?: {
+    find(wasFullScreen: boolean): void;
+    /** Percent; 0 is the engine's own. */
+    setInitialScale(scale: number): void;
+  };
+}
+
 /**
  * The live page of an awake tab, as the tab manager sees it. The manager makes it with the tab, through `WebViewPages`,
  * and disposes of it when the tab is removed, put to sleep or rebuilt; the views only draw it. The engine's view has the
  * page's `key` as its id, so that a rebuilt page never meets the view of the one before.
  */
-export interface WebViewPage {
+export interface WebViewPage extends BrowsedPage {
   readonly widget: WebViewFull;
-  /** The page's present address and title, which may be newer than what was last reported. */
-  readonly currentUrl: string;
-  readonly pageTitle: string;
   chatRemovalActive: boolean;
   /** The player's own choice while full screen hides all chats. */
   chatRemovalWhileFullScreen: boolean;

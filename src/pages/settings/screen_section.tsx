@@ -35,13 +35,7 @@ export function screenConfigurationSection(): SearchableSection {
               ["left", "Browser left"],
               ["right", "Browser right"],
             ]}
-            onChange={(position) => {
-              browser.splitScreenPosition = position;
-              if (position !== "off") return;
-              // Split screen ends first: while it lasts, the browser can't be hidden and would cover the app.
-              browser.webViewSplitActive = false;
-              browser.browserShowInForeground = false;
-            }}
+            onChange={(position) => browser.chooseSplitScreen(position)}
             help="If enabled, the device screen will be split to show the main app and the browser simultaneously. A minimum width of 800 dpi is required."
           />
         ),

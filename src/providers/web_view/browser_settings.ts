@@ -76,6 +76,14 @@ const rows = {
     prefs.setSplitScreenWebview,
     "splitScreenPosition",
   ),
+  /** The side that the player last had it on. */
+  splitScreenSide: choice<Exclude<WebViewSplitPosition, "off">, "splitScreenSide">(
+    "left",
+    ["right", "left"],
+    prefs.getSplitScreenSide,
+    prefs.setSplitScreenSide,
+    "splitScreenSide",
+  ),
   /** Without room for both, the app stays in front. */
   splitScreenRevertsToApp: row("kuvo_splitScreenRevertsToApp", "splitScreenRevertsToApp"),
 

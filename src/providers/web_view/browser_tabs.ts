@@ -10,7 +10,7 @@ import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
@@ -178,12 +178,12 @@ export class BrowserTabs extends BrowserSettings {
     const tab = this.tabList[index];
     if (!tab) return;
     if (tab.isChainingBrowser) {
-      showToast({ text: "Chaining tabs can't be duplicated!", color: toastColors.orange, seconds: 1 });
+      showBrowserToast({ text: "Chaining tabs can't be duplicated!", color: toastColors.orange, seconds: 1 });
       return;
     }
     const { url, pageTitle, chatRemovalActive, historyBack, historyForward } = tab;
     this.addTab({ url, pageTitle, chatRemovalActive, historyBack, historyForward, sleepTab: true });
-    showToast({ text: "Added duplicated tab!", color: toastColors.blue, seconds: 1 });
+    showBrowserToast({ text: "Added duplicated tab!", color: toastColors.blue, seconds: 1 });
   }
 
   /** Gives a tab, else the current one, a new page in place of one that doesn't answer. */
@@ -307,7 +307,7 @@ export class BrowserTabs extends BrowserSettings {
     if (tab.isLocked !== there.isLocked) {
       if (!the("SettingsProvider").showTabLockWarnings) return;
       const borderColor = tab.isLockFull || there.isLockFull ? toastColors.red : toastColors.orange;
-      showToast({ text: "A locked tab cannot be exchanged with an unlocked one!", borderColor });
+      showBrowserToast({ text: "A locked tab cannot be exchanged with an unlocked one!", borderColor });
       return;
     }
     this.tabList = this.tabList.toSpliced(from, 1).toSpliced(to, 0, tab);
@@ -387,7 +387,7 @@ export class BrowserTabs extends BrowserSettings {
     tab?.webView?.tellVisits?.();
     const url = tab?.[list].at(-1);
     if (!tab || url === undefined) {
-      showToast({ text: `Can't go ${word.toLowerCase()}!`, seconds: 1 });
+      showBrowserToast({ text: `Can't go ${word.toLowerCase()}!`, seconds: 1 });
       return false;
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
@@ -396,7 +396,7 @@ export class BrowserTabs extends BrowserSettings {
     tab.url = url;
     tab.webView?.loadFromExterior(true, url);
     this._saveTabs();
-    showToast({ text: word, seconds: 1 });
+    showBrowserToast({ text: word, seconds: 1 });
     return true;
   }
 

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log, withoutSecrets } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isOnGameSite } from "./game_address.ts";
 
@@ -49,12 +49,12 @@ export async function assessNativeAuth(url: string) {
   if (auth.authErrorCount < failuresBeforeErasing) {
     auth.authErrorCount++;
     const text = "Authentication error, please check your username and password in Settings!";
-    showToast({ text, color: toastColors.red, seconds: 4 });
+    showBrowserToast({ text, color: toastColors.red, seconds: 4 });
     return;
   }
   auth.authErrorCount = 0;
   unawaited(user.eraseUserPreferences(), "native login");
   const text =
     "Too many authentication errors, your username and password have been erased in Zendra Kuvo settings as a precaution!";
-  showToast({ text, color: toastColors.red, seconds: 4 });
+  showBrowserToast({ text, color: toastColors.red, seconds: 4 });
 }

@@ -456,6 +456,20 @@ test("pages rest behind the app and go on when the browser is back", async () =>
   expect(browser.browserShowInForeground).toBe(true);
 });
 
+test("ending split screen leaves the app alone in front; it comes back on the same side, also after a restart", async () => {
+  await openTabs("a");
+  browser.chooseSplitScreen("right");
+  browser.webViewSplitActive = true;
+  browser.browserForegroundWithSplitTransition();
+  browser.setCurrentUiMode("fullScreen");
+  browser.chooseSplitScreen("off");
+  expect(browser).toMatchObject({ isOnScreen: false, currentUiMode: "window", splitScreenPosition: "off" });
+  await later();
+  const next = new WebViewProvider();
+  await next.restorePreferences();
+  expect(next.splitScreenSide).toBe("right");
+});
+
 test("no page is ever paused when the player wants them to run", async () => {
   await openTabs("a");
   browser.browserDoNotPauseWebview = true;

@@ -12,8 +12,9 @@ import { prefs } from "../../services/prefs.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import type { WebViewSplitPosition } from "./browser_settings.ts";
 import { BrowserTabs } from "./browser_tabs.ts";
 import { hideChats, showChats } from "./chat_scripts.ts";
 import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";
@@ -215,6 +216,18 @@ export class WebViewProvider extends BrowserTabs {
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
+  /** The player's choice. "Off" leaves the app alone on the screen. */
+  chooseSplitScreen(position: WebViewSplitPosition) {
+    const side = position === "off" ? this.splitScreenPosition : position;
+    if (side !== "off") this.splitScreenSide = side;
+    this.splitScreenPosition = position;
+    if (position !== "off") return;
+    this.setCurrentUiMode("window");
+    // While it lasts the browser can't be hidden, and would then cover the app.
+    this.webViewSplitActive = false;
+    this.browserShowInForeground = false;
+  }
+
   splitScreenAndBrowserLeft(): boolean {
     return this.webViewSplitActive && this.splitScreenPosition === "left";
   }
@@ -309,7 +322,7 @@ export class WebViewProvider extends BrowserTabs {
   showEnergyWarningMessage(text: string, key: string) {
     if (!this.getTabFromKey(key)?.webView || isWithin(energyWarningMs, this._lastEnergyWarning)) return;
     this._lastEnergyWarning = clock.now();
-    showToast({ text, color: toastColors.blue });
+    showBrowserToast({ text, color: toastColors.blue });
   }
 
   /** Closes the developer tools for so many seconds. */

@@ -35,7 +35,7 @@ export function KuvoDialog(props: Props) {
       )}
       <DialogContent sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
         {title && (
-          <h2 id={titleId} style={{ textAlign: "center", fontSize: "1rem", marginBottom: 10 }}>
+          <h2 id={titleId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
             {title}
           </h2>
         )}

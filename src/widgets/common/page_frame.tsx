@@ -6,6 +6,7 @@ import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
 import { useOpenPage } from "./open_page.ts";
+import { SplitScreenButton } from "./split_screen_button.tsx";
 
 interface Props {
   title: ReactNode;
@@ -51,6 +52,7 @@ export const PageFrame = observer((props: Props) => {
               <IconButton path={mdiArrowLeft} label="Back" onTap={() => back()} />
             )}
             {id === undefined && <KuvoBrowserIcon />}
+            {id === undefined && <SplitScreenButton />}
             <h1 className="k-grow k-cut">{title}</h1>
             {id === undefined && <NotificationBell onlyNews />}
             {actions}

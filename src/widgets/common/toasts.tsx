@@ -1,7 +1,10 @@
+import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, useEffect } from "react";
 import { Toaster, toast } from "sonner";
+import { find } from "../../config/registry.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { browserBarsBelow } from "../webviews/screen/sizes.ts";
 import { Guard } from "./guard.tsx";
 
 let tellMounted: () => void;
@@ -34,6 +37,7 @@ export function drawToast(request: ToastRequest): () => void {
     action,
     textColor,
     closesOnTap = true,
+    ofBrowser = false,
   } = request;
   const id = toast.custom(
     (own) =>
@@ -64,7 +68,11 @@ export function drawToast(request: ToastRequest): () => void {
           )}
         </div>
       ),
-    { duration: Number.POSITIVE_INFINITY, position: position === "top" ? "top-center" : "bottom-center" },
+    {
+      duration: Number.POSITIVE_INFINITY,
+      position: position === "top" ? "top-center" : "bottom-center",
+      className: ofBrowser ? "k-of-browser" : "k-of-app",
+    },
   );
   if (seconds !== null) closeLater(id, (seconds ?? 3) * 1000);
   return () => void toast.dismiss(id);
@@ -72,18 +80,29 @@ export function drawToast(request: ToastRequest): () => void {
 
 export const dismissToasts = () => void toast.dismiss();
 
-/** Where the toasts appear: bottom centre, above the bars. */
-export default function Toasts() {
+/** The bars of the app's own pages. */
+const appBarsBelow = 50;
+
+/** Where the toasts appear: above the bars, in the middle of what they speak of. */
+const Toasts = observer(() => {
   useEffect(() => tellMounted(), []);
+  const browser = find("WebViewProvider");
+  const split = browser?.webViewSplitActive ?? false;
+  const bottom = Math.max(appBarsBelow, browserBarsBelow()) + 8;
+  const style = {
+    "--width": `min(440px, calc(${split ? 50 : 100}vw - 16px))`,
+    "--app-side": !split ? "0px" : browser?.splitScreenPosition === "left" ? "25vw" : "-25vw",
+  } as CSSProperties;
   return (
     <Toaster
       position="bottom-center"
-      offset={{ bottom: 58 }}
-      mobileOffset={{ bottom: 58, left: 8, right: 8 }}
+      offset={{ bottom }}
+      mobileOffset={{ bottom, left: 8, right: 8 }}
       visibleToasts={5}
       expand
       gap={8}
-      style={{ "--width": "min(440px, calc(100vw - 16px))" } as CSSProperties}
+      style={style}
     />
   );
-}
+});
+export default Toasts;

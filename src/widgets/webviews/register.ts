@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { provide } from "../../config/registry.ts";
 import type { TabDetails } from "../../models/browser/tab_details.ts";
-import type { WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
+import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
 import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 
 declare module "../../config/registry.ts" {
@@ -39,9 +39,9 @@ declare module "../../config/pages.ts" {
     /** The browser's whole screen. */
     WebViewStackView: BrowserScreen;
     /** The player's shortcuts, to open in the given page or else in the current tab. */
-    WebviewShortcutsDialog: { page?: WebViewPage };
-    /** Address, search and more for a tab's page. */
-    WebviewUrlDialog: { page: WebViewPage };
+    WebviewShortcutsDialog: { page?: BrowsedPage };
+    /** Address, search and more for a page. */
+    WebviewUrlDialog: { page: BrowsedPage };
   }
 }
 

@@ -6,7 +6,7 @@ import type { BrowserScreen } from "../../providers/web_view/web_view_provider.t
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { cssColor } from "../../utils/stored_color.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { Guard } from "../common/guard.tsx";
 import { Loading } from "../common/states.tsx";
@@ -72,7 +72,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
 export default WebViewStackView;
 
 function closeWithError() {
-  showToast({ text: "Something went wrong, please try again.", color: toastColors.orange, seconds: 6 });
+  showBrowserToast({ text: "Something went wrong, please try again.", color: toastColors.orange, seconds: 6 });
   the("WebViewProvider").browserShowInForeground = false;
 }
 

@@ -28,11 +28,14 @@ const mostAtOnce = 280;
 /** As many paragraphs as can be taken in at once, at least the first. */
 function firstOf(paragraphs: readonly string[]): readonly string[] {
   let length = 0;
-  const end = paragraphs.findIndex((text) => {
+  let end = paragraphs.findIndex((text) => {
     length += text.length;
     return length > mostAtOnce;
   });
-  return end < 0 ? paragraphs : paragraphs.slice(0, Math.max(1, end));
+  if (end < 0) return paragraphs;
+  // A heading stays with what it stands over.
+  while (paragraphs[end - 1]?.endsWith(":")) end--;
+  return paragraphs.slice(0, Math.max(1, end));
 }
 
 /** Explains something once; a tap beside it doesn't close it. */

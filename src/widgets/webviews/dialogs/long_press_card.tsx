@@ -4,7 +4,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { downloadImage } from "../page/downloads.ts";
@@ -15,9 +15,9 @@ const isWebAddress = (url: string) => /^https?:/i.test(url);
 async function copyLink(link: string) {
   try {
     await platform().hand.copy(link);
-    showToast({ text: `Link copied to the clipboard: ${link}` });
+    showBrowserToast({ text: `Link copied to the clipboard: ${link}` });
   } catch {
-    showToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange });
+    showBrowserToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange });
   }
 }
 
@@ -28,7 +28,7 @@ function openInNewTab(url: string, inFront: boolean) {
 }
 
 function addShortcut(link: string) {
-  if (!isWebAddress(link)) showToast({ text: "URL error!", color: toastColors.orange });
+  if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });
   else unawaited(the("Navigation").ask("CustomShortcutDialog", { name: "", url: secureAddress(link) }), "shortcut");
 }
 

@@ -4,9 +4,10 @@ import { observer } from "mobx-react-lite";
 import { hasPage, type Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { IconButton } from "../../common/icon_button.tsx";
+import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
+import { Empty } from "../../common/states.tsx";
 import { idOf } from "../../shortcuts/shortcut_id.ts";
 import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
@@ -16,42 +17,32 @@ type Props = Pages["WebviewShortcutsDialog"];
 const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const { close } = useOpenPage();
   const { activeShortcuts } = the("ShortcutsProvider");
-  const { useTabsFullBrowser } = the("SettingsProvider");
+  const opensTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabTools !== undefined);
 
   const open = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");
     close();
-    if (!shortTap && useTabsFullBrowser) {
+    if (!shortTap && opensTabs) {
       browser.addTab({ url });
       browser.activateTab(browser.tabList.length - 1);
-    } else if (page) page.loadFromExterior(false, url);
+    } else if (page) page.load(url);
     else browser.loadCurrentTabUrl(url);
   };
 
   return (
-    <KuvoDialog onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
+    <KuvoDialog title="Shortcuts" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       {activeShortcuts.length === 0 ? (
-        <div className="s-none k-orange">
-          <p>
-            No shortcuts configured, add some!
-            {hasPage("ShortcutsPage") && <small>Tap the icon to configure</small>}
-          </p>
-          {hasPage("ShortcutsPage") && (
-            <IconButton
-              path={mdiHeartPlusOutline}
-              label="Open shortcuts menu"
-              onTap={() => {
-                close();
-                unawaited(configure(page), "shortcuts");
-              }}
-            />
-          )}
-        </div>
+        <NoShortcuts
+          onConfigure={() => {
+            close();
+            unawaited(configure(page), "shortcuts");
+          }}
+        />
       ) : (
         <>
           <p className="k-t11 k-quiet" style={{ textAlign: "center", marginBottom: 12 }}>
             TAP: load in current tab
-            {useTabsFullBrowser && (
+            {opensTabs && (
               <>
                 <br />
                 LONG PRESS: open a new tab
@@ -69,6 +60,18 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
   );
 });
 export default WebviewShortcutsDialog;
+
+function NoShortcuts({ onConfigure }: { onConfigure(): void }) {
+  const text = "No shortcuts configured, add some!";
+  if (!hasPage("ShortcutsPage")) return <Empty icon={mdiHeartPlusOutline} text={text} />;
+  return (
+    <button type="button" className="k-tap k-none" style={{ width: "100%" }} onClick={onConfigure}>
+      <Icon path={mdiHeartPlusOutline} size="xl" />
+      <p>{text}</p>
+      <b>Tap the icon to configure</b>
+    </button>
+  );
+}
 
 /** The shortcuts' own page lies in the app. From there the way leads back here, unless the player goes on elsewhere. */
 async function configure(page: Props["page"]) {

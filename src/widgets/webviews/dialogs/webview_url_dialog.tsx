@@ -18,21 +18,20 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { hasPage, type Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
-import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
+import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { typedAddress } from "../../../services/secure_address.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
-import { WebViewFullState } from "../page/web_view_full_state.ts";
 
 /** Where to go from a page, and what to do with it. */
-const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
+const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   const { close } = useOpenPage();
   const [url] = useState(page.currentUrl);
   const [typed, setTyped] = useState("");
@@ -48,30 +47,31 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
   const go = () => {
     const address = typedAddress(typed);
     if (address === null) setFault("Cannot be empty!");
-    else then(() => page.loadFromExterior(false, address))();
+    else then(() => page.load(address))();
   };
 
   const copy = then(() => {
     if (url === "") {
-      showToast({ text: "This page has no address yet." });
+      showBrowserToast({ text: "This page has no address yet." });
       return;
     }
     const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
-    const tell = () => showToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
+    const tell = () => showBrowserToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
     unawaited(platform().hand.copy(url).then(tell), "copy address");
   });
 
+  const { tabTools } = page;
   const search = then(() => {
     const browser = the("WebViewProvider");
     const full = browser.currentUiMode === "fullScreen";
     if (full) browser.setCurrentUiMode("window");
-    if (page instanceof WebViewFullState) page.find.open(full);
+    tabTools?.find(full);
   });
 
-  const scripts = find("UserScriptsProvider");
   return (
     <KuvoDialog
       badge={{ path: mdiWeb }}
+      title="Options"
       onClose={() => close()}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
@@ -89,7 +89,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
         />
         <IconButton path={mdiSend} label="Go" onTap={go} />
       </div>
-      <Row icon={mdiHome} text="Zendra Home" run={then(() => page.loadFromExterior(false, gameUrl("")))} />
+      <Row icon={mdiHome} text="Zendra Home" run={then(() => page.load(gameUrl("")))} />
       <Row icon={mdiContentCopy} text="Copy URL" run={copy} />
       {hasPage("WebviewShortcutsDialog") && (
         <Row icon={mdiHeart} text="Browse shortcuts" run={open("WebviewShortcutsDialog", { page })} />
@@ -101,14 +101,14 @@ const WebviewUrlDialog = observer(({ page }: { page: WebViewPage }) => {
           run={open("CustomShortcutDialog", { name: page.pageTitle, url })}
         />
       )}
-      <Row icon={mdiMagnify} text="Find in page" run={search} />
+      {tabTools && <Row icon={mdiMagnify} text="Find in page" run={search} />}
       <Row
         icon={mdiOpenInNew}
         text="External browser"
         run={then(() => platform().hand.canOpen(url) && platform().hand.openOutside(url))}
       />
-      <Zoom page={page} />
-      {scripts && hasPage("UserScriptsPage") && (
+      {tabTools && <Zoom apply={tabTools.setInitialScale} />}
+      {tabTools && find("UserScriptsProvider") && hasPage("UserScriptsPage") && (
         <Row
           icon={mdiScript}
           text="User Scripts"
@@ -133,21 +133,19 @@ export default WebviewUrlDialog;
 function Row({ icon, text, run }: { icon: string; text: string; run(): void }) {
   return (
     <button type="button" className="k-tap k-line" style={{ minHeight: 44, width: "100%", gap: 16 }} onClick={run}>
-      <Icon path={icon} />
+      <Icon path={icon} className="k-quiet" />
       {text}
     </button>
   );
 }
 
 /** How large pages start. */
-const Zoom = observer(({ page }: { page: WebViewPage }) => {
+const Zoom = observer(({ apply }: { apply(scale: number): void }) => {
   const settings = the("SettingsProvider");
   const scale = settings.androidBrowserScale;
   const set = (next: number) => {
     settings.setAndroidBrowserScale(next);
-    if (page instanceof WebViewFullState) {
-      unawaited(async () => page.controller?.view.setSettings({ initialScale: next }), "zoom");
-    }
+    apply(next);
   };
   return (
     <div className="k-line" style={{ minHeight: 44 }}>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cornerInside, fanMove, fanSpots } from "./fan.ts";
+import { cornerInside, fanMove, fanSpots, wordEnd } from "./fan.ts";
 
 const phone = { width: 400, height: 800 };
 
@@ -32,9 +32,10 @@ test.each([
   }
 });
 
-test("in each corner and direction the whole fan can be reached, and elsewhere it doesn't move", () => {
+test("in each corner and direction the whole fan can be reached and read, and elsewhere it doesn't move", () => {
   for (const direction of ["center", "left", "right"]) {
-    const spots = fanSpots(6, direction);
+    const buttons = fanSpots(6, direction);
+    const spots = [...buttons, ...buttons.map((spot) => wordEnd(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {
         const move = fanMove({ x, y }, spots, phone);

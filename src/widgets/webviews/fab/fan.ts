@@ -11,6 +11,8 @@ export interface Size {
 export const buttonSize = 40;
 /** The tab strip keeps the lowest part of the screen. */
 const keptBelow = 40;
+/** With its distance from the button. */
+const wordHeight = 30;
 
 const angles: Record<number, { center: number; aside: number }> = {
   2: { center: 60, aside: 60 },
@@ -19,7 +21,7 @@ const angles: Record<number, { center: number; aside: number }> = {
 const wideAngles = { center: 140, aside: 120 };
 
 /** How far the actions travel. */
-export function fanRadius(count: number, direction: string): number {
+function fanRadius(count: number, direction: string): number {
   if (direction === "center") return count === 6 ? 100 : 75;
   return count === 6 ? 120 : count === 5 ? 100 : 90;
 }
@@ -53,4 +55,18 @@ export function fanMove(corner: Spot, spots: readonly Spot[], size: Size): Spot 
     return Math.max(0, -Math.min(...places)) || Math.min(0, room - buttonSize - Math.max(...places));
   };
   return { x: move("x", size.width), y: move("y", size.height - keptBelow) };
+}
+
+/** Where an action's word stands: on the fan's outer side, over the buttons in the middle of one that opens upwards. */
+export function wordSide({ x }: Spot, direction: string): "left" | "right" | "over" {
+  if (direction !== "center") return direction === "right" ? "right" : "left";
+  if (Math.abs(x) < buttonSize) return "over";
+  return x < 0 ? "left" : "right";
+}
+
+/** Where a button would stand that ends where an action's word does. */
+export function wordEnd(spot: Spot, direction: string, width: number): Spot {
+  const side = wordSide(spot, direction);
+  if (side === "over") return { x: spot.x, y: spot.y - wordHeight };
+  return { x: spot.x + (side === "left" ? -width : width), y: spot.y };
 }

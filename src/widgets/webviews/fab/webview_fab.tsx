@@ -7,10 +7,11 @@ import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { useTaps } from "../screen/use_taps.ts";
 import { FabSettings, fabActionLooks } from "./fab_settings.ts";
-import { cornerInside, fanMove, fanRadius, fanSpots, type Size, type Spot } from "./fan.ts";
+import { cornerInside, fanMove, fanSpots, type Size, type Spot, wordEnd, wordSide } from "./fan.ts";
 
 /** From there on a finger drags; a long press has ended by then. */
 const slop = 10;
+const wordGap = 4;
 
 /** The floating button over the pages, when the player has it on. */
 export const WebviewFab = observer(() => {
@@ -93,7 +94,13 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   }, [inside.x, inside.y, x, y]);
 
   const { corner, isDragged, handlers } = useDrag(inside, size, save);
-  const toggle = () => setOpen((now) => !now);
+  const fan = useRef<HTMLDivElement>(null);
+  const [words, setWords] = useState<number[]>([]);
+  const toggle = () => {
+    const found = fan.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
+    setWords(Array.from(found, (word) => word.offsetWidth + wordGap));
+    setOpen(!isOpen);
+  };
   const onTap = useTaps((taps) => {
     if (taps === 1) toggle();
     else FabSettings.getCallbackForAction(taps === 2 ? browser.fabDoubleTapAction : browser.fabTripleTapAction)?.();
@@ -101,45 +108,57 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const hold = useLongPress(() => {
     browser.fabShownNow = false;
   });
+  const wasOpen = useRef(isOpen);
+  useEffect(() => {
+    if (wasOpen.current === isOpen) return;
+    wasOpen.current = isOpen;
+    // The button that had the focus has given way to the other one.
+    fan.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
+  }, [isOpen]);
 
   const spots = fanSpots(count, direction);
-  const move = isOpen ? fanMove(corner, spots, size) : { x: 0, y: 0 };
+  const ends = spots.map((spot, slot) => wordEnd(spot, direction, words[slot] ?? 0));
+  const move = isOpen ? fanMove(corner, [...spots, ...ends], size) : { x: 0, y: 0 };
   return (
-    <div
-      className={`w-fab ${isOpen ? "out" : ""} ${isDragged ? "dragged" : ""}`}
-      style={{ "--x": `${corner.x + move.x}px`, "--y": `${corner.y + move.y}px` } as CSSProperties}
-      {...handlers}
-    >
-      <div inert={!isOpen}>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
-        <div className="w-fab-cover" style={{ inset: -fanRadius(count, direction) }} onClick={toggle} />
-        <button type="button" className="k-tap w-round w-fab-close" aria-label="Close the actions" onClick={onTap}>
-          <Icon path={mdiClose} size="l" />
-        </button>
-        {FabSettings.actions.map((action, slot) => (
-          <Action
-            // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
-            key={slot}
-            {...fabActionLooks[action]}
-            spot={spots[slot]!}
-            run={FabSettings.getCallbackForAction(action)}
-            onDisabled={toggle}
-          />
-        ))}
-      </div>
-      <button
-        type="button"
-        className="k-tap w-round w-fab-main"
-        aria-label="Browser actions"
-        aria-expanded={isOpen}
-        inert={isOpen}
-        onClick={onTap}
-        {...hold}
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
+      {isOpen && <div className="w-dim" onClick={toggle} />}
+      <div
+        ref={fan}
+        className={`w-fab ${isOpen ? "out" : ""} ${isDragged ? "dragged" : ""}`}
+        style={{ "--x": `${corner.x + move.x}px`, "--y": `${corner.y + move.y}px` } as CSSProperties}
+        {...handlers}
       >
-        <Icon path={mdiTab} size="l" />
-      </button>
-    </div>
+        <div inert={!isOpen}>
+          <button type="button" className="k-tap w-round w-fab-close" aria-label="Close the actions" onClick={onTap}>
+            <Icon path={mdiClose} size="l" />
+          </button>
+          {FabSettings.actions.map((action, slot) => (
+            <Action
+              // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
+              key={slot}
+              {...fabActionLooks[action]}
+              spot={spots[slot]!}
+              side={wordSide(spots[slot]!, direction)}
+              run={FabSettings.getCallbackForAction(action)}
+              onDisabled={toggle}
+            />
+          ))}
+        </div>
+        <button
+          type="button"
+          className="k-tap w-round w-fab-main"
+          aria-label="Browser actions"
+          aria-expanded={isOpen}
+          inert={isOpen}
+          onClick={onTap}
+          {...hold}
+        >
+          <Icon path={mdiTab} size="l" />
+        </button>
+      </div>
+    </>
   );
 });
 
@@ -147,22 +166,28 @@ interface ActionProps {
   icon: string;
   label: string;
   spot: Spot;
+  side: string;
   run: (() => void) | undefined;
   onDisabled(): void;
 }
 
-function Action({ icon, label, spot, run, onDisabled }: ActionProps) {
+function Action({ icon, label, spot, side, run, onDisabled }: ActionProps) {
   return (
     <button
       type="button"
       className="k-tap w-round w-fab-action"
-      style={{ "--dx": `${spot.x}px`, "--dy": `${spot.y}px` } as CSSProperties}
-      aria-label={label}
+      style={
+        {
+          "--dx": `${spot.x}px`,
+          "--dy": `${spot.y}px`,
+          "--outwards": Math.sign(Math.round(spot.x)),
+        } as CSSProperties
+      }
       aria-disabled={run === undefined}
-      title={label}
       onClick={run ?? onDisabled}
     >
       <Icon path={icon} size="l" />
+      <span className={`w-word ${side}`}>{label}</span>
     </button>
   );
 }

@@ -4,7 +4,7 @@ import type { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { fromBase64 } from "../../../utils/base64.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { type Fields, isFields, isInt, refusal, success } from "./arguments.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { addPageHandler } from "./page_rights.ts";
@@ -49,7 +49,7 @@ function launch(url: unknown) {
   } catch (error) {
     problem = errorText(error);
   }
-  showToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
+  showBrowserToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
   return failed(problem);
 }
 
@@ -64,7 +64,7 @@ async function share({ base64Data, fileName }: Fields) {
     if ((await hand.shareFile(name, bytes, type)) === "unavailable") await hand.saveFile(name, bytes, type);
     return success("File shared successfully");
   } catch (error) {
-    showToast({ text: `Script share file error: ${errorText(error)}` });
+    showBrowserToast({ text: `Script share file error: ${errorText(error)}` });
     return refusal(errorText(error));
   }
 }
@@ -111,10 +111,10 @@ export const WebviewHandlers = {
     addPageHandler(controller, "loadoutChangeHandler", ([reply]) => {
       if (typeof reply !== "string") throw new Error("The reply must be a text");
       const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
-      if (loadout) showToast({ text: `Loadout ${loadout} activated!`, color: toastColors.blue, seconds: 1 });
+      if (loadout) showBrowserToast({ text: `Loadout ${loadout} activated!`, color: toastColors.blue, seconds: 1 });
       else {
         const text = "There was a problem activating the loadout, are you already using it?";
-        showToast({ text, color: toastColors.red, seconds: 2 });
+        showBrowserToast({ text, color: toastColors.red, seconds: 2 });
       }
     });
   },
@@ -141,7 +141,7 @@ export const WebviewHandlers = {
       if (typeof text !== "string" || text.trim() === "") {
         return refusal('Toast requires a non-empty "text" parameter');
       }
-      showToast({
+      showBrowserToast({
         text,
         closesOnTap: clickClose === true,
         seconds: isInt(seconds) ? seconds : 3,

@@ -3,7 +3,7 @@ import { platform } from "../../../platform/platform.ts";
 import { channelOf, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 
 export const pageNotifications = "webview";
 /** Stands between the time and the address in a notification's payload. */
@@ -77,7 +77,7 @@ export const WebviewNotificationsHelper = {
     });
     if (wanted.launchNativeToast) {
       const color = wanted.toastColor.toLowerCase();
-      showToast({
+      showBrowserToast({
         text: wanted.toastMessage || `Notification scheduled for ${dateTimeText(timestamp)}`,
         color: toastColors[color === "red" || color === "green" ? color : "blue"],
         seconds: wanted.toastDurationSeconds,

@@ -2,7 +2,7 @@ import { mdiChat, mdiChatRemove } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
@@ -32,8 +32,8 @@ const HideChat = observer(({ page }: { page: ToolPage }) => {
     browser.reportChatRemovalChange(!hidden, asDefault);
     browser.verticalMenuClose();
     if (!asDefault) return;
-    if (hidden) showToast({ text: "Default chat hide disabled", seconds: 2 });
-    else showToast({ text: "Default chat hide enabled (new tabs)", color: toastColors.blue, seconds: 2 });
+    if (hidden) showBrowserToast({ text: "Default chat hide disabled", seconds: 2 });
+    else showBrowserToast({ text: "Default chat hide enabled (new tabs)", color: toastColors.blue, seconds: 2 });
   };
   return (
     <IconButton

@@ -6,7 +6,7 @@ import { platform } from "../../../platform/platform.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
@@ -125,7 +125,7 @@ async function take(file: string): Promise<Uint8Array> {
 async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Uint8Array>) {
   const { name } = transfer;
   log(`Downloading file ${name}`);
-  const hide = showToast({
+  const hide = showBrowserToast({
     text: name,
     content: createElement(DownloadProgressToast, { transfer, onHide: () => hide() }),
     seconds: null,
@@ -139,7 +139,7 @@ async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Ui
     hide();
     await handOver(name, bytes, mime);
   } catch (error) {
-    showToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
+    showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
   } finally {
     transfer.end();
   }
@@ -152,7 +152,7 @@ async function handOver(name: string, bytes: Uint8Array, mime: string) {
   if (the("SettingsProvider").downloadActionShare && (await hand.shareFile(name, bytes, type)) !== "unavailable")
     return;
   await hand.saveFile(name, bytes, type);
-  showToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
+  showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
 }
 
 const escaped = (text: string) =>

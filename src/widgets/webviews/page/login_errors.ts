@@ -2,7 +2,7 @@ import { the } from "../../../config/registry.ts";
 import { hasNativeLogin } from "../../../providers/web_view/native_login_check.ts";
 import { clock } from "../../../utils/clock.ts";
 import { keepOutOfLogs } from "../../../utils/log.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
 const tellEveryMs = 5000;
@@ -41,7 +41,7 @@ export class LoginErrors {
 
   async assess() {
     const seen = await this._look();
-    if (seen?.refused) showToast({ text: wrongLogin, color: toastColors.red, seconds: 6 });
+    if (seen?.refused) showBrowserToast({ text: wrongLogin, color: toastColors.red, seconds: 6 });
     else if (seen?.form && the("NativeAuthProvider").tryAutomaticLogins) await this._logIn();
   }
 
@@ -55,7 +55,11 @@ export class LoginErrors {
   private async _logIn() {
     const browser = the("WebViewProvider");
     if (browser.browserShowInForeground && clock.now() - this._lastAttemptMs >= tellEveryMs) {
-      showToast({ text: "Trying to log back into Zendra\n\nPlease wait...!", color: toastColors.blue, seconds: 4 });
+      showBrowserToast({
+        text: "Trying to log back into Zendra\n\nPlease wait...!",
+        color: toastColors.blue,
+        seconds: 4,
+      });
     }
     this._lastAttemptMs = clock.now();
     browser.autoLoginAttempts++;
@@ -66,8 +70,8 @@ export class LoginErrors {
     const request = { playerId: the("UserController").playerId, sToken: the("NativeUserProvider").playerSToken };
     const reply = await the("NativeAuthProvider").requestZendraRecurrentInitData(request);
     if (!reply.success) {
-      if (reply.retryable) showToast({ text: laterPerhaps, color: toastColors.orange, seconds: 4 });
-      else showToast({ text: notAtAll, color: toastColors.red, seconds: 4 });
+      if (reply.retryable) showBrowserToast({ text: laterPerhaps, color: toastColors.orange, seconds: 4 });
+      else showBrowserToast({ text: notAtAll, color: toastColors.red, seconds: 4 });
       return;
     }
     keepOutOfLogs(reply.authUrl);

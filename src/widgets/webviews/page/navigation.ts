@@ -4,7 +4,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { playerAnswers } from "./player_answers.ts";
 import { askForPage } from "./unasked.ts";
@@ -66,7 +66,7 @@ export class PageNavigation {
     const text = scheme
       ? `Cannot find a compatible app for link ${scheme}`
       : "Cannot find a compatible app for this link!";
-    showToast({ text, color: toastColors.orange, seconds: 4 });
+    showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
   }
 
   /** A script file opens where scripts are added, not as a page. */
@@ -76,7 +76,7 @@ export class PageNavigation {
     if (!scripts) return false;
     const known = scripts.userScriptList.find((script) => script.url === target);
     const text = known ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
-    showToast({ text, color: toastColors.blue });
+    showBrowserToast({ text, color: toastColors.blue });
     unawaited(the("Navigation").ask("UserScriptsAddDialog", { script: known, url: target }), "add script");
     return true;
   }
@@ -132,7 +132,7 @@ export class PageNavigation {
   }
 
   private _warn(target: string) {
-    showToast({
+    showBrowserToast({
       text: "This tab is locked!",
       action: {
         text: "Override!",

@@ -1,5 +1,5 @@
 import { clock } from "../../../utils/clock.ts";
-import { showToast } from "../../../utils/toasts.ts";
+import { showBrowserToast } from "../../../utils/toasts.ts";
 
 const seconds = 15;
 const standing = new WeakMap<object, number>();
@@ -13,7 +13,7 @@ export function askForPage(page: object, text: string, button: string): Promise<
   if (now < (standing.get(page) ?? 0)) return Promise.resolve(false);
   standing.set(page, now + seconds * 1000);
   return new Promise((done) => {
-    showToast({ text, seconds, action: { text: button, run: () => done(true) } });
+    showBrowserToast({ text, seconds, action: { text: button, run: () => done(true) } });
     setTimeout(() => done(false), seconds * 1000);
   });
 }

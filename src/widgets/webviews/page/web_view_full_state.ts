@@ -14,7 +14,7 @@ import { WebviewConfig } from "../../../services/webview_config.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
 import { pageScript } from "../../../utils/page_script.ts";
-import { showToast } from "../../../utils/toasts.ts";
+import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { tabContext } from "../page_scripts/tab_context.ts";
 import { FindInPage } from "./find_in_page.ts";
@@ -69,6 +69,11 @@ export class WebViewFullState implements ToolPage {
   firstLoadStopped = false;
 
   readonly find = new FindInPage(this);
+  readonly tabTools = {
+    find: (wasFullScreen: boolean) => this.find.open(wasFullScreen),
+    setInitialScale: (initialScale: number) =>
+      unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
+  };
   readonly navigation = new PageNavigation(this);
   readonly logins = new LoginErrors(this);
   readonly visits: Visits;
@@ -95,6 +100,7 @@ export class WebViewFullState implements ToolPage {
         controller: false,
         chainingPayload: false,
         find: false,
+        tabTools: false,
         navigation: false,
         logins: false,
         visits: false,
@@ -409,7 +415,6 @@ export class WebViewFullState implements ToolPage {
     unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
-  /** Goes to an address as the player would. */
   load(url: string) {
     unawaited(this._loadUrl(url), "load");
   }
@@ -443,7 +448,7 @@ export class WebViewFullState implements ToolPage {
     this._scroll = await controller.view.scroll().catch(() => this._scroll);
     this._scrollRestorePending = true;
     await this.reload();
-    showToast({ text: "Reloading...", seconds: 1 });
+    showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
   async clearCacheAndReload() {

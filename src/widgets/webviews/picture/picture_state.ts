@@ -9,7 +9,7 @@ import {
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { readClipboard } from "../../../services/read_clipboard.ts";
-import { showToast } from "../../../utils/toasts.ts";
+import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
 import { modifiersOf, Typing } from "./typing.ts";
@@ -223,7 +223,7 @@ export class PictureState {
 
   private async _keep(text: string | Promise<string>) {
     await platform().hand.copy(text);
-    showToast({ text: "Copied!", seconds: 1 });
+    showBrowserToast({ text: "Copied!", seconds: 1 });
   }
 
   async paste() {

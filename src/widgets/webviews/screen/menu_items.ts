@@ -72,7 +72,7 @@ export function tabItems(tab: TabDetails, place: number): MenuItem[] {
     },
     {
       icon: mdiText,
-      label: "Name",
+      label: "Rename",
       run: closing(() => ask("EditTabDialog", { tab })),
       glyph: named ? lime : undefined,
       glow: named ? lime : undefined,

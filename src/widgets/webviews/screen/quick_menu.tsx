@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
@@ -34,55 +34,74 @@ interface Props {
   bottom: number;
 }
 
-/** The open quick menu, straight above its tile. */
+const edge = 4;
+const half = 20;
+
+/** The open quick menu, straight above its tile, with its words where there is more room. */
 export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
   const menu = useRef<HTMLDivElement>(null);
-  const [left, setLeft] = useState<number | null>(null);
+  const [place, setPlace] = useState<CSSProperties | null>(null);
+  const close = () => the("WebViewProvider").verticalMenuClose();
 
   useLayoutEffect(() => {
     const frame = menu.current?.parentElement?.getBoundingClientRect();
     const tile = document.querySelector(menuOwner(owner))?.getBoundingClientRect();
     if (!frame || !tile) return;
     const middle = tile.left + tile.width / 2 - frame.left;
-    setLeft(Math.min(Math.max(middle, 30), frame.width - 30));
+    const aside = (room: number) => Math.max(room - half, edge);
+    setPlace(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
+  }, [owner]);
+
+  useEffect(() => {
+    if (!place) return;
     // The lowest item is the nearest to the finger.
     menu.current?.scrollTo(0, menu.current.scrollHeight);
-  }, [owner]);
+    menu.current?.focus({ preventScroll: true });
+  }, [place]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const all = [...(menu.current?.children ?? [])] as HTMLElement[];
+    const at = all.indexOf(document.activeElement as HTMLElement);
+    if (event.key === "ArrowUp") all.at(at < 0 ? -1 : at - 1)?.focus();
+    else if (event.key === "ArrowDown") all[(at + 1) % all.length]?.focus();
+    else if (event.key === "Escape") {
+      close();
+      document.querySelector<HTMLElement>(menuOwner(owner))?.focus();
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
 
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
-      <div className="k-menu-cover" style={{ bottom }} onClick={() => the("WebViewProvider").verticalMenuClose()} />
+      <div className="w-dim k-menu-cover" style={{ bottom }} onClick={close} />
       <div
         ref={menu}
-        className="k-menu"
+        className={`k-menu ${place?.right === undefined ? "" : "left"}`}
         role="menu"
-        style={{ bottom, left: left ?? 0, visibility: left === null ? "hidden" : "visible" }}
+        tabIndex={-1}
+        style={{ bottom, maxHeight: `calc(100% - ${bottom}px)`, ...(place ?? { visibility: "hidden" }) }}
+        onKeyDown={onKeyDown}
       >
         {items.map((item) => (
-          <Round key={item.label} item={item} />
+          <Item key={item.label} item={item} />
         ))}
       </div>
     </>
   );
 });
 
-function Round({ item }: { item: MenuItem }) {
+function Item({ item }: { item: MenuItem }) {
   const hold = useLongPress(item.hold);
   const { disc, glyph, glow } = item;
   return (
-    <button
-      type="button"
-      role="menuitem"
-      aria-label={item.label}
-      title={item.label}
-      className="k-tap w-round"
-      style={{ "--disc": disc, "--glyph": glyph, "--glow": glow } as CSSProperties}
-      onClick={item.run}
-      {...hold}
-    >
-      <Icon path={item.icon} size="l" />
+    <button type="button" role="menuitem" className="k-tap" onClick={item.run} {...hold}>
+      <span className="w-round" style={{ "--disc": disc, "--glyph": glyph, "--glow": glow } as CSSProperties}>
+        <Icon path={item.icon} size="l" />
+      </span>
+      <span className="w-word">{item.label}</span>
     </button>
   );
 }

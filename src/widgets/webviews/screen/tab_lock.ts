@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { prefs } from "../../../services/prefs.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { dismissToasts } from "../../common/toasts.tsx";
 
@@ -15,7 +15,7 @@ async function explainOnce() {
 function tell(text: string, color: number) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
   dismissToasts();
-  showToast({ text, color, seconds: 1.5 });
+  showBrowserToast({ text, color, seconds: 1.5 });
 }
 
 /** Keeps the tab's place, or lets go of it. */
@@ -38,7 +38,7 @@ export function holdLock(tab: TabDetails) {
 /** Why a locked tab stays when it is asked to close. */
 export function showLockedTabWarning(tab: TabDetails) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
-  showToast({
+  showBrowserToast({
     text: "This tab is locked",
     color: tab.isLockFull ? toastColors.red : toastColors.orange,
     seconds: 2,
