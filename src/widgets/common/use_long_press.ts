@@ -19,7 +19,10 @@ function swallowClick() {
     window.removeEventListener("pointercancel", end, true);
     if (type === "pointercancel") return;
     window.addEventListener("click", swallow, { capture: true, once: true });
-    window.setTimeout(() => window.removeEventListener("click", swallow, true), clickMs);
+    const stop = () => window.removeEventListener("click", swallow, true);
+    window.setTimeout(stop, clickMs);
+    // The next tap has a click of its own.
+    window.addEventListener("pointerdown", stop, { capture: true, once: true });
   };
   window.addEventListener("pointerup", end, true);
   window.addEventListener("pointercancel", end, true);
