@@ -1,13 +1,13 @@
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { chainingTabs } from "../chaining/tabs.ts";
 import "./ffscouter.css";
 import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { KeySetup, SiteLink } from "./key_setup.tsx";
@@ -126,7 +126,7 @@ const Conditions = () => (
         <i>Limited and Full keys also work, but Custom is recommended.</i>
       </p>
     </FormSection>
-    {hasPage("section:chaining") && <Integration />}
+    {chainingTabs.length > 0 && <Integration />}
     <hr />
     {platform().config.localGame && (
       <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>

@@ -48,12 +48,12 @@ export default function AlternativeKeysPage() {
             <ServiceKey service={service} />
           </div>
         ))}
-        <p className="k-help">
-          Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info dialog (tap the{" "}
+        <p className="k-help" style={{ marginTop: 8 }}>
+          Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info page (tap the{" "}
           <span style={{ display: "inline-block", verticalAlign: "text-bottom" }}>
             <Icon path={mdiInformationOutline} size="s" />
           </span>{" "}
-          icon in the FFScouter page or stats tab).
+          icon beside "Use FFScouter" in the settings).
         </p>
       </div>
     </PageFrame>

@@ -1,11 +1,11 @@
 import Slider from "@mui/material/Slider";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { chainingTabs } from "../chaining/tabs.ts";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
 /** Where estimates of other players' strength come from. */
@@ -14,7 +14,7 @@ export function battleScoreRows(): SearchableRow[] {
   const rows = [ffscouterRow()];
   const isOn = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
   // Only the cards of the Chaining section choose between estimates.
-  if (isOn && hasPage("section:chaining")) rows.push({ label: "Prefer FFScouter battle score", view: <Preference /> });
+  if (isOn && chainingTabs.length > 0) rows.push({ label: "Prefer FFScouter battle score", view: <Preference /> });
   rows.push(ovikRow());
   return rows;
 }
@@ -36,9 +36,10 @@ function ffscouterRow(): SearchableRow {
     if (isOn) settings.ffScouterEnabledStatus = 0;
     else open();
   };
-  const help = hasPage("section:chaining")
-    ? "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section"
-    : "Enable FFScouter battle stats estimations of other players";
+  const help =
+    chainingTabs.length > 0
+      ? "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section"
+      : "Enable FFScouter battle stats estimations of other players";
   return { label, view: <SwitchRow label={label} help={help} onInfo={open} value={isOn} onChange={change} /> };
 }
 

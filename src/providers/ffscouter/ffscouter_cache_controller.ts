@@ -23,10 +23,17 @@ function formatBigNumber(value: number): string {
 /** What the service said about a player, and when. */
 export class FFScouterCacheEntry {
   readonly stored: StoredEstimate;
+  private _json: string | undefined;
+
   constructor(stored: StoredEstimate) {
     this.stored = stored;
   }
 
+  /** Made once: all entries are written again whenever one is new. */
+  get json(): string {
+    this._json ??= writeJson(StoredEstimate.toJson(this.stored));
+    return this._json;
+  }
   get fairFight() {
     return this.stored.fairFight;
   }
@@ -66,7 +73,7 @@ export class FFScouterCacheController {
   /** Players whom the service is still to be asked about, or is being asked about: each once, however many cards ask. */
   private readonly _questions = new Map<number, PromiseWithResolvers<boolean>>();
   private _isAsking = false;
-  private _restored: Promise<void> = Promise.resolve();
+  private _restoring: Promise<void> | undefined;
   private readonly _pace: { gatherMs: number; pauseMs: number };
 
   /** The service wants `pauseMs` between two requests; cards that appear within `gatherMs` share the first one. */
@@ -74,13 +81,16 @@ export class FFScouterCacheController {
     this._pace = pace;
   }
 
-  onInit() {
-    this._restored = this._restore().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
+  /** Thousands of scores take a phone a moment: they are read when the first card wants one, not at the start. */
+  private get _restored(): Promise<void> {
+    this._restoring ??= this._restore().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
+    return this._restoring;
   }
 
   /** The estimate, however old. Nothing while the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
     if (!this._mayAsk.get()) return undefined;
+    void this._restored;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
   }
@@ -174,7 +184,7 @@ export class FFScouterCacheController {
       });
     }
     const worthy = [...this._entries.values()].filter((entry) => entry.hasEstimate || entry.isFresh);
-    await prefs.setFFScouterStatsCache(writeJson(worthy.map(({ stored }) => StoredEstimate.toJson(stored))));
+    await prefs.setFFScouterStatsCache(`[${worthy.map(({ json }) => json).join()}]`);
   }
 
   private async _restore() {
