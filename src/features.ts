@@ -5,6 +5,7 @@ export { profile } from "./pages/profile/register.ts";
 export { profileOptions } from "./pages/profile_options/register.ts";
 export { help } from "./pages/register.ts";
 export { settings } from "./pages/settings/register.ts";
+export { settingsBrowser } from "./pages/settings_browser/register.ts";
 export { shortcuts } from "./pages/shortcuts/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";

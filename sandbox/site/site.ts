@@ -50,7 +50,7 @@ const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE 
 <script src="site.js" defer></script>
 </head>
 <body>
-<header><a class="mark" href="index.php">ZENDRA</a>
+<header id="topHeaderBanner"><div class="header-wrapper-top"><a class="mark" href="index.php">ZENDRA</a></div>
 ${
   player &&
   html`<nav><a href="index.php">Home</a><a href="item.php">Items</a><a href="city.php">City</a><a href="gym.php">Gym</a>

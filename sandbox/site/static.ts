@@ -3,6 +3,7 @@ export const styleSheet = `
 * { box-sizing: border-box; }
 body { margin: 0; background: #1b1b19; color: #e9e6dc; font: 15px/1.45 Verdana, "DejaVu Sans", sans-serif; }
 header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; justify-content: space-between; padding: 8px 12px; background: #11110f; border-bottom: 2px solid var(--gold); }
+.header-wrapper-top { flex: 1; padding: 8px 0; }
 .mark { font-weight: 700; letter-spacing: 3px; color: var(--gold); text-decoration: none; }
 nav { display: flex; gap: 10px; font-size: 14px; order: 1; flex-basis: 100%; overflow-x: auto; }
 nav a { padding: 8px 0; text-decoration: none; }

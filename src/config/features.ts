@@ -1,6 +1,7 @@
 import { errorText, log } from "../utils/log.ts";
 import { type LoadPage, type Pages, registerPage } from "./pages.ts";
 import { type Known, provide, register } from "./registry.ts";
+import { type PageTool, registerTool } from "./tools.ts";
 
 /**
  * What a feature brings into the app, told in its `register.ts` and listed in `src/features.ts`. The types of its pages,
@@ -13,6 +14,8 @@ export interface Feature {
   providers?: { [N in keyof Known]?: () => Known[N] };
   /** Made and started with the app, in the order of `controllerOrder`. */
   controllers?: { [N in keyof Known]?: () => Known[N] };
+  /** What it does on the game's pages that has settings: they show from now on. */
+  tools?: readonly PageTool[];
   /** The app is back in front of the player; its settings are loaded. */
   resumed?(): void | Promise<void>;
   /** The player no longer sees the app. */
@@ -47,9 +50,10 @@ let features: readonly Feature[] = [];
 /** Announces pages and providers; nothing of them runs yet. */
 export function addFeatures(all: readonly Feature[]) {
   features = all;
-  for (const { pages = {}, providers = {} } of all) {
+  for (const { pages = {}, providers = {}, tools = [] } of all) {
     for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as LoadPage<object>);
     for (const [name, make] of Object.entries(providers)) provide(name as keyof Known, make as () => never);
+    for (const tool of tools) registerTool(tool);
   }
 }
 

@@ -12,7 +12,6 @@ export interface Pages {
   /** What discreet notifications look like. */
   DiscreetInfo: object;
   ForeignStockPage: object;
-  SettingsBrowserPage: { highlight?: string };
   TravelOptionsAndroid: object;
 }
 

@@ -11,6 +11,7 @@ import type {
   StakeoutsControllerLike,
   WarSettingsLike,
 } from "./still_to_come.ts";
+import { clearTools } from "./tools.ts";
 
 /** What stands here is still to come: until its class is there, calls to it do nothing. */
 export interface Known {
@@ -63,4 +64,5 @@ export function clearRegistry() {
   made.clear();
   makers.clear();
   clearPages();
+  clearTools();
 }

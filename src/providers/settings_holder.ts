@@ -52,6 +52,11 @@ type Methods<R extends Rows> = {
   [F in keyof R as R[F]["setter"] extends F ? never : NonNullable<R[F]["setter"]>]: (value: R[F]["start"]) => void;
 };
 
+/** The fields that are switches. */
+export type SwitchOf<R extends Rows> = {
+  [F in keyof R & string]: R[F]["start"] extends boolean ? (R[F]["setter"] extends string ? F : never) : never;
+}[keyof R & string];
+
 /** The values of a table. Views are redrawn only for the fields that they read. */
 export class SettingsHolder<R extends Rows> {
   protected readonly _values: Record<string, unknown>;
@@ -77,6 +82,14 @@ export class SettingsHolder<R extends Rows> {
   protected _keep<F extends keyof R & string>(field: F, value: R[F]["start"]) {
     this._hold(field, value);
     unawaited(this._rows[field]!.write(value), field);
+  }
+
+  /** For rows of a page that stand in a table themselves: the same as the switch's own setter. */
+  turn(field: SwitchOf<R>, on: boolean) {
+    const setter = this._rows[field]!.setter as string;
+    const self = this as unknown as Record<string, unknown>;
+    if (setter === field) self[field] = on;
+    else (self[setter] as (on: boolean) => void).call(this, on);
   }
 
   /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */

@@ -8,10 +8,11 @@ import { asObject, asText } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { holderOf } from "./settings_holder.ts";
+import { holderOf, type SwitchOf } from "./settings_holder.ts";
 import { remoteRows, rows } from "./settings_rows.ts";
 
 type Field = keyof typeof rows;
+export type AppSwitchField = SwitchOf<typeof rows>;
 type Held<F extends Field> = (typeof rows)[F]["start"];
 type Remote = { [F in keyof typeof remoteRows]: (typeof remoteRows)[F][0] extends boolean ? boolean : string };
 

@@ -7,6 +7,9 @@ export const analytics = {
   event(name: string, fields: Record<string, string | number> = {}) {
     if (runFlags.cloudServicesReady) unawaited(platform().telemetry.event(name, fields), "analytics");
   },
+  userProperty(name: string, value: string) {
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.userProperty(name, value), "analytics");
+  },
   screen(name: string) {
     if (runFlags.cloudServicesReady) unawaited(platform().telemetry.screen(name), "analytics");
   },

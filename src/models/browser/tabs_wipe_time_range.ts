@@ -11,3 +11,15 @@ export const tabsWipeDays = {
 } as const;
 
 export type TabsWipeTimeRange = keyof typeof tabsWipeDays;
+
+/** As the player chooses them. */
+export const tabsWipeChoices: readonly (readonly [TabsWipeTimeRange, string])[] = [
+  ["any", "Any"],
+  ["oneDay", "1 day"],
+  ["twoDays", "2 days"],
+  ["threeDays", "3 days"],
+  ["fiveDays", "5 days"],
+  ["sevenDays", "7 days"],
+  ["fifteenDays", "15 days"],
+  ["oneMonth", "1 month"],
+];

@@ -48,7 +48,8 @@ export interface WebViewPage extends BrowsedPage {
   tellVisits?(): void;
   reloadFromOutside(): Promise<void>;
   closeBrowserFromOutside(): Promise<void>;
-  clearCacheAndReload(): Promise<void>;
+  /** Forgets what the page has stored, and goes to the game's home page. */
+  startOver(): Promise<void>;
   /** Runs a script in the page; its failure is no one's business. */
   runScript(source: string): Promise<unknown>;
 
@@ -63,7 +64,6 @@ export interface WebViewPage extends BrowsedPage {
   /** Looks for the game's login errors, and logs in again when the player has that set up. */
   assessErrorCases?(): Promise<void>;
 
-  setBrowserTextZoom(percent: number): Promise<void>;
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
   /** Ends a search in the page; false: there was none. */

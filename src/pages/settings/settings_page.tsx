@@ -1,6 +1,5 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { analytics } from "../../services/analytics.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
@@ -20,11 +19,9 @@ import { statsAndNotesSection } from "./stats_and_notes_section.tsx";
 import { themeSection } from "./theme_section.tsx";
 import { timeSection } from "./time_section.tsx";
 import { troubleshootingSection } from "./troubleshooting_section.tsx";
-import { userScriptsSection } from "./user_scripts_section.tsx";
 
 const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   browserSection,
-  () => (hasPage("SettingsBrowserPage") ? null : userScriptsSection()),
   shortcutsSection,
   timeSection,
   notificationsSection,

@@ -1,13 +1,14 @@
 import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
-import type { WebviewFabAction } from "../../models/browser/webview_fab_action.ts";
+import { type WebviewFabAction, webviewFabActions } from "../../models/browser/webview_fab_action.ts";
 import { prefs } from "../../services/prefs.ts";
-import { choice, holderOf, own, row } from "../settings_holder.ts";
+import { choice, holderOf, own, row, type SwitchOf } from "../settings_holder.ts";
 
 /** On which side of the app the browser stands when there is room for both. */
 export type WebViewSplitPosition = "right" | "left" | "off";
 
-const clampCount = (count: number) => Math.min(6, Math.max(2, count));
+const mostFabButtons = 6;
+const clampCount = (count: number) => Math.min(mostFabButtons, Math.max(2, count));
 const ranges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
 const rows = {
@@ -48,8 +49,12 @@ const rows = {
     "fabButtonCount",
   ),
   fabButtonActions: own<readonly WebviewFabAction[], "fabButtonActions">(
-    [],
-    prefs.getFabButtonActions,
+    webviewFabActions.slice(0, mostFabButtons),
+    async () => {
+      const actions = await prefs.getFabButtonActions();
+      // A shorter list leaves the slots behind it as they are at first.
+      return [...actions, ...webviewFabActions.slice(actions.length, mostFabButtons)];
+    },
     prefs.setFabButtonActions,
     "fabButtonActions",
   ),
@@ -100,6 +105,8 @@ const rows = {
   /** The tab strip is hidden. */
   hideTabs: row("kuvo_hideTabs", "hideTabs"),
 };
+
+export type BrowserSwitchField = SwitchOf<typeof rows>;
 
 /** The browser's settings. Setting one stores it; nobody waits for that. */
 export class BrowserSettings extends holderOf(rows) {

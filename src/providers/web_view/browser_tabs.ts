@@ -247,6 +247,8 @@ export class BrowserTabs extends BrowserSettings {
   }
   /** The player switched the daily removal or changed its terms: it runs at once, or no more. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
+    // Tabs that aren't back yet are looked at once they are.
+    if (enable && !this.tabsRestored) return;
     if (enable) this._registerRemoval(true);
     else unawaited(the("PeriodicExecutionController").cancelTask(removalTask), removalTask);
   }
@@ -255,16 +257,19 @@ export class BrowserTabs extends BrowserSettings {
     unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
   }
 
-  /** Leaves the main tab on the game's home page, logged out and with an empty cache. */
+  /** Leaves the main tab on the game's home page, logged out and with an empty cache; so too if none is open yet. */
   async clearCacheAndTabs() {
     const [main] = this.tabList;
-    if (!main) return;
     this.activateTab(0);
     this._drop((tab) => tab !== main);
     this.cancelChainingBrowser();
+    if (!main) await prefs.setWebViewMainTab(tabSaveModelToJson([]));
     await prefs.setWebViewSecondaryTabs(tabSaveModelToJson([]));
     await prefs.setWebViewSessionCookie("");
-    await main.webView?.clearCacheAndReload();
+    const { webViews } = platform();
+    await webViews.clearCache();
+    await webViews.deleteAllCookies();
+    await main?.webView?.startOver();
   }
 
   // The chain of attacks, which only the main tab walks.

@@ -45,7 +45,7 @@ function fakePage(widget: WebViewFull) {
     lockedTabShouldCancelsNavigation: (target: string) => target === page.forbids,
     convertToChainingBrowser: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
-    clearCacheAndReload: vi.fn(async () => undefined),
+    startOver: vi.fn(async () => undefined),
     dispose: () => become("gone"),
   };
   function become(state: typeof page.state) {
@@ -80,6 +80,8 @@ async function launch(folder?: string) {
       cookies.splice(at, 1);
     },
     setCookie: async (_url: string, cookie: Cookie) => void cookies.push(cookie),
+    deleteAllCookies: async () => void cookies.splice(0),
+    clearCache: async () => undefined,
   };
   Object.defineProperty(platform, "webViews", { value: { ...engine, ...cookieStore } });
   provide("SettingsProvider", () => new SettingsProvider());
@@ -274,15 +276,22 @@ test.each([
   expect([titles(), current().pageTitle]).toEqual([shown ? ["", "b"] : [""], shown]);
 });
 
-test("clearing all leaves the main tab, also at the next start", async () => {
+test.each(["open", "not open yet"])("clearing all leaves the main tab at home, with the browser %s", async (state) => {
   await openTabs("a");
   browser.activateTab(1);
+  visit(gameUrl("gym.php"), browser.tabList[0]);
   await prefs.setWebViewSessionCookie("secret");
+  if (state !== "open") await relaunch();
+  engine.cookies.push({ name: "PHPSESSID", value: "secret" });
   await browser.clearCacheAndTabs();
-  expect(pageOf(0).clearCacheAndReload).toHaveBeenCalled();
+  expect(engine.cookies).toEqual([]);
+  if (state === "open") {
+    expect(pageOf(0).startOver).toHaveBeenCalled();
+    visit(gameUrl(""));
+  }
   await relaunch();
   await buildScreen();
-  expect([titles(), await prefs.getWebViewSessionCookie()]).toEqual([[""], ""]);
+  expect([titles(), current().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
 });
 
 test("locked tabs form one block after the main tab, whatever is on screen", async () => {
@@ -471,14 +480,21 @@ test("ending split screen leaves the app alone in front; it comes back on the sa
 });
 
 test("no page is ever paused when the player wants them to run", async () => {
-  await openTabs("a");
-  browser.browserDoNotPauseWebview = true;
+  await openTabs("a", "b");
+  browser.activateTab(2);
+  await later();
+  expect(pageOf(0).state).toBe("paused");
+  browser.keepPagesRunning(true);
+  await later();
+  expect(pageOf(0).state).toBe("running");
   browser.activateTab(1);
   browser.browserShowInForeground = true;
   browser.browserShowInForeground = false;
   await later();
   expect([engine.pauseAll, pageOf(0).state]).toEqual([expect.anything(), "running"]);
   expect(engine.pauseAll).not.toHaveBeenCalled();
+  browser.keepPagesRunning(false);
+  expect(engine.pauseAll).toHaveBeenCalled();
 });
 
 test("chats that full screen hid are back in a window, but for those that the player hides", async () => {

@@ -232,6 +232,17 @@ export class WebViewProvider extends BrowserTabs {
     return this.webViewSplitActive && this.splitScreenPosition === "left";
   }
 
+  /** The player wants that all pages run, or no longer: they do so from now on. */
+  keepPagesRunning(always: boolean) {
+    this.browserDoNotPauseWebview = always;
+    if (always) {
+      const waiting = this.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
+      for (const { webView } of waiting) unawaited(() => webView?.resumeThisWebview({ publish: false }), "resume");
+    }
+    if (always || this.isOnScreen) this.resumeAllWebviews();
+    else this.pauseAllWebviews();
+  }
+
   /** Only the page on screen runs. */
   resumeAllWebviews() {
     if (this.tabList.length === 0) return;
@@ -309,10 +320,6 @@ export class WebViewProvider extends BrowserTabs {
   }
   openUrlDialog() {
     this.currentPage?.openUrlDialog();
-  }
-  /** Percent. Sleeping tabs take it when they wake. */
-  changeTextZoom(percent: number) {
-    for (const page of this._livePages) unawaited(page.setBrowserTextZoom(percent), "text zoom");
   }
   updatePullToRefresh(method: BrowserRefreshSetting) {
     for (const page of this._livePages) page.updatePullToRefresh(method);

@@ -13,10 +13,6 @@ const BrowserTextLivePanel = observer(() => {
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");
   const zoom = settings.androidBrowserTextZoom;
-  const change = (percent: number) => {
-    settings.changeAndroidBrowserTextZoom(percent);
-    the("WebViewProvider").changeTextZoom(percent);
-  };
   return (
     <section
       aria-label="Browser text size"
@@ -50,7 +46,7 @@ const BrowserTextLivePanel = observer(() => {
           step={step}
           aria-label="Zoom"
           sx={{ color: "#ef6c00" }}
-          onChange={(_, value) => change(value as number)}
+          onChange={(_, value) => settings.changeAndroidBrowserTextZoom(value as number)}
         />
         <span className="k-t12" style={{ minWidth: 36, textAlign: "right" }}>
           {Math.round(zoom)}%

@@ -1,6 +1,6 @@
 import { mdiArrowLeft, mdiArrowRight, mdiClose, mdiDeleteForeverOutline, mdiHome, mdiRefresh, mdiTab } from "@mdi/js";
 import { the } from "../../../config/registry.ts";
-import { type WebviewFabAction, webviewFabActions } from "../../../models/browser/webview_fab_action.ts";
+import type { WebviewFabAction } from "../../../models/browser/webview_fab_action.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { toggleMenu } from "../screen/quick_menu.tsx";
 import { showLockedTabWarning } from "../screen/tab_lock.ts";
@@ -19,10 +19,10 @@ const browser = () => the("WebViewProvider");
 
 /** What the floating button does for the player. */
 export const FabSettings = {
-  /** The actions in their slots. A stored list may be shorter than the player's number of buttons. */
+  /** The actions in their slots. */
   get actions(): WebviewFabAction[] {
     const { fabButtonCount, fabButtonActions } = browser();
-    return webviewFabActions.slice(0, fabButtonCount).map((standard, slot) => fabButtonActions[slot] ?? standard);
+    return fabButtonActions.slice(0, fabButtonCount);
   },
 
   /** Nothing: the action has no sense now. */

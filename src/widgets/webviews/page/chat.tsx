@@ -1,4 +1,5 @@
 import { mdiChat, mdiChatRemove } from "@mdi/js";
+import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
@@ -9,16 +10,25 @@ import type { PageModule, ToolPage } from "./page_module.ts";
 
 /** A page that hides the game's chat does so again whenever it loads, as soon as the chat is there. */
 export function chatModule(page: ToolPage): PageModule {
+  const browser = the("WebViewProvider");
   const hide = async () => {
-    const browser = the("WebViewProvider");
     const wanted = (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
     if (wanted) await page.runScript(hideChats);
   };
+  // Without the icon nothing would bring a hidden chat back.
+  const stop = reaction(
+    () => browser.chatRemovalEnabledGlobal,
+    (canHide) => {
+      if (!page.chatRemovalActive || browser.fullScreenChatsRemoved) return;
+      unawaited(page.runScript(canHide ? hideChats : showChats), "chat");
+    },
+  );
   return {
-    Icon: observer(() => the("WebViewProvider").chatRemovalEnabledGlobal && <HideChat page={page} />),
+    Icon: observer(() => browser.chatRemovalEnabledGlobal && <HideChat page={page} />),
     onLoadStart: hide,
     onProgress: hide,
     onLoadStop: hide,
+    dispose: stop,
   };
 }
 

@@ -5,7 +5,8 @@ test("only the honour bar of an open mini profile leads to a new tab", () => {
   const callHandler = vi.fn();
   Reflect.set(window, "app", { callHandler });
   const site = "https://a.test/";
-  watchMiniProfiles("app", "open", `${site}profiles.php?`, `${site}images/honors`);
+  const on = new AbortController();
+  watchMiniProfiles(on.signal, "app", `${site}profiles.php?`, `${site}images/honors`);
   document.body.innerHTML = `
     <a href="${site}profiles.php?XID=7"><img id="honor" src="${site}images/honors/1.png"></a>
     <a href="${site}profiles.php?XID=7"><img id="face" src="${site}face.png"></a>
@@ -17,5 +18,7 @@ test("only the honour bar of an open mini profile leads to a new tab", () => {
   expect(tap("honor")).toBe(true);
   document.getElementById("mini")!.className = "profile-mini-_wrapper_1x";
   expect([tap("face"), tap("city"), tap("honor")]).toEqual([true, true, false]);
-  expect(callHandler.mock.calls).toEqual([["open", `${site}profiles.php?XID=7`]]);
+  expect(callHandler.mock.calls).toEqual([["KUVO_openProfileInNewTab", `${site}profiles.php?XID=7`]]);
+  on.abort();
+  expect(tap("honor")).toBe(true);
 });

@@ -2,14 +2,11 @@ import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { pageScript } from "../../../utils/page_script.ts";
 import { addPageHandler } from "../handlers/page_rights.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
-
-const name = "KUVO_openProfileInNewTab";
+import { whileOn } from "./while_on.ts";
 
 /** Runs in the game's pages. A tap on the honour bar of a player's mini profile leads to the app, not to the profile. */
-export function watchMiniProfiles(object: string, handler: string, profiles: string, honors: string) {
+export function watchMiniProfiles(signal: AbortSignal, object: string, profiles: string, honors: string) {
   document.addEventListener(
     "click",
     (event) => {
@@ -20,14 +17,17 @@ export function watchMiniProfiles(object: string, handler: string, profiles: str
       if (!document.querySelector("[class*='profile-mini-_wrapper_']")) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      (Reflect.get(window, object) as { callHandler(...args: string[]): unknown }).callHandler(handler, link.href);
+      (Reflect.get(window, object) as { callHandler(...args: string[]): unknown }).callHandler(
+        "KUVO_openProfileInNewTab",
+        link.href,
+      );
     },
-    true,
+    { capture: true, signal },
   );
 }
 
 export function addMiniProfileHandler(controller: WebViewController) {
-  addPageHandler(controller, name, ([url]) => {
+  addPageHandler(controller, "KUVO_openProfileInNewTab", ([url]) => {
     const browser = the("WebViewProvider");
     if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
     browser.addTab({ url });
@@ -38,13 +38,11 @@ export function addMiniProfileHandler(controller: WebViewController) {
 }
 
 /** Profiles that are opened from a mini profile get a tab of their own, when the player has that on. */
-export function miniProfileModule(page: ToolPage): PageModule {
-  return {
-    async onLoadStop() {
-      if (!page.isOnGame || !the("SettingsProvider").hitInMiniProfileOpensNewTab) return;
-      const { object } = platform().config.bridge;
-      const addresses = [gameUrl("profiles.php?"), gameUrl("images/honors")] as const;
-      await page.runScript(`${pageScript(watchMiniProfiles, object, name, ...addresses)} 123;`);
-    },
-  };
-}
+export const miniProfileModule = whileOn({
+  name: "miniProfiles",
+  given: () =>
+    the("SettingsProvider").hitInMiniProfileOpensNewTab
+      ? [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")]
+      : null,
+  run: watchMiniProfiles,
+});

@@ -1,10 +1,12 @@
 import { chatModule } from "./chat.tsx";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
+import { headerTapModule } from "./header_tap.ts";
 import { loginModule } from "./login_errors.ts";
 import { miniProfileModule } from "./mini_profile.ts";
 import type { MakePageModule } from "./page_module.ts";
 import { sessionModule, themeModule } from "./session.ts";
+import { centerFieldsModule, roomForKeyboardModule } from "./text_fields.ts";
 
 export const pageModules: readonly MakePageModule[] = [
   chatModule,
@@ -12,6 +14,9 @@ export const pageModules: readonly MakePageModule[] = [
   themeModule,
   loginModule,
   miniProfileModule,
+  centerFieldsModule,
+  roomForKeyboardModule,
+  headerTapModule,
   downloadsModule,
   fileChooserModule,
 ];

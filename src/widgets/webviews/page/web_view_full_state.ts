@@ -1,4 +1,4 @@
-import { makeAutoObservable, reaction } from "mobx";
+import { compareStructural, makeAutoObservable, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../../models/browser/browser_refresh_setting.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
@@ -29,11 +29,6 @@ import { Visits } from "./visits.ts";
 
 const createdWithinMs = 2500;
 const mostRebuilds = 2;
-
-const centerFieldsScript = `document.addEventListener("focusin", ({ target }) => {
-  if (target.tagName !== "INPUT" || String(target.className).includes("checkbox")) return;
-  setTimeout(() => target.scrollIntoView({ behavior: "smooth", block: "center" }), 300);
-}); 123;`;
 
 /** True once in each document: when the app was loaded anew, its pages still have all that it put into them. */
 const isFreshScript = `(() => {
@@ -123,6 +118,11 @@ export class WebViewFullState implements ToolPage {
       reaction(
         () => browser.currentUiMode === "fullScreen",
         (isFull) => isFull && this._each((module) => module.onFullScreen?.()),
+      ),
+      reaction(
+        () => this._engineSettings(),
+        (settings) => unawaited(() => this.controller?.view.setSettings(settings), "page settings"),
+        { equals: compareStructural },
       ),
     ];
     unawaited(this._start(takeOver), "web view");
@@ -338,19 +338,13 @@ export class WebViewFullState implements ToolPage {
     log(`Load stop: ${url}`, "WEBVIEW FULL");
     const { controller } = this;
     if (!controller) return;
-    const settings = the("SettingsProvider");
     this.firstLoadStopped = true;
     this.progress = 1;
     this.currentUrl = url;
     this.visits.completed(url);
     try {
       await this._readTitle();
-      if (await this.runScript(isFreshScript)) {
-        if (settings.browserCenterEditingTextField && settings.browserCenterEditingTextFieldRemoteConfigAllowed) {
-          unawaited(this.runScript(centerFieldsScript), "center fields");
-        }
-        this._each((module) => module.onLoadStop?.(url));
-      }
+      if (await this.runScript(isFreshScript)) this._each((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -451,12 +445,9 @@ export class WebViewFullState implements ToolPage {
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
-  async clearCacheAndReload() {
-    const { webViews, config } = platform();
-    await webViews.clearCache();
-    await webViews.deleteAllCookies();
-    await this.runScript(`localStorage.clear(); console.log("Cleared cache and local storage!"); 123;`);
-    await this._loadUrl(`${config.gameSite}/`);
+  async startOver() {
+    await this.runScript("localStorage.clear(); 123;");
+    await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
   // What the tab manager asks
@@ -527,10 +518,6 @@ export class WebViewFullState implements ToolPage {
 
   async assessErrorCases() {
     await this.logins.assess();
-  }
-
-  async setBrowserTextZoom(percent: number) {
-    await this.controller?.view.setSettings({ textZoom: percent });
   }
 
   updatePullToRefresh(method: BrowserRefreshSetting) {

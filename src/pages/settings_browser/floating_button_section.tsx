@@ -1,0 +1,127 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { WebviewFabAction } from "../../models/browser/webview_fab_action.ts";
+import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { SliderRow } from "../../widgets/common/slider_row.tsx";
+import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { browserSwitch, type Texts } from "./rows.tsx";
+
+const actions: [WebviewFabAction, string][] = [
+  ["home", "Home"],
+  ["back", "Back"],
+  ["forward", "Forward"],
+  ["reload", "Reload"],
+  ["openTabsMenu", "Open tab menu"],
+  ["closeCurrentTab", "Close current tab"],
+  ["closeBrowser", "Close browser"],
+];
+
+interface ActionProps {
+  label: string;
+  value(): WebviewFabAction;
+  onChange(action: WebviewFabAction): void;
+}
+
+const Action = observer(({ label, value, onChange }: ActionProps) => (
+  <SelectRow<WebviewFabAction> label={label} value={value()} options={actions} onChange={onChange} />
+));
+
+const actionRow = (props: ActionProps): SearchableRow => ({ label: props.label, view: <Action {...props} /> });
+
+const ButtonCount = observer((texts: Texts) => {
+  const browser = the("WebViewProvider");
+  return (
+    <SliderRow
+      {...texts}
+      value={browser.fabButtonCount}
+      shown={String(browser.fabButtonCount)}
+      min={2}
+      max={6}
+      step={1}
+      onChange={(count) => {
+        browser.fabButtonCount = count;
+      }}
+    />
+  );
+});
+
+/** A button that was off starts where it is surely seen. */
+function enable(on: boolean) {
+  const browser = the("WebViewProvider");
+  browser.fabEnabled = on;
+  if (!on) return;
+  browser.fabSavedPositionXY = [100, 100];
+  browser.fabShownNow = true;
+}
+
+/** The button that floats over the browser's pages. */
+export function floatingButtonSection(): SearchableSection {
+  const browser = the("WebViewProvider");
+  const rows: SearchableRow[] = [
+    {
+      label: "Enabled",
+      view: (
+        <SwitchRow
+          label="Enabled"
+          value={browser.fabEnabled}
+          onChange={enable}
+          help="Shows a Floating Action Button while using the browser, which adds several action buttons and gestures to enhance navigation. NOTE: it is highly recommended that you read about how to use this button in the Tips section!"
+        />
+      ),
+    },
+  ];
+  if (browser.fabEnabled) {
+    rows.push(
+      {
+        label: "Expand direction",
+        view: (
+          <SelectRow
+            label="Expand direction"
+            value={browser.fabDirection}
+            options={[
+              ["center", "Top"],
+              ["left", "Left"],
+              ["right", "Right"],
+            ]}
+            onChange={(direction) => {
+              browser.fabDirection = direction;
+            }}
+            help="Dictates where to expand the option buttons when the FAB is tapped"
+          />
+        ),
+      },
+      browserSwitch("fabOnlyFullScreen", "Only in fullscreen", "Only show the FAB when in full screen mode"),
+      {
+        label: "Number of buttons",
+        view: (
+          <ButtonCount
+            label="Number of buttons"
+            help="Adjust the number of action buttons displayed when the FAB is expanded."
+          />
+        ),
+      },
+      ...Array.from({ length: browser.fabButtonCount }, (_, slot) =>
+        actionRow({
+          label: `FAB Button ${slot + 1} action`,
+          value: () => browser.fabButtonActions[slot]!,
+          onChange: (action) => browser.updateFabButtonAction(slot, action),
+        }),
+      ),
+      actionRow({
+        label: "FAB Double tap action",
+        value: () => browser.fabDoubleTapAction,
+        onChange: (action) => {
+          browser.fabDoubleTapAction = action;
+        },
+      }),
+      actionRow({
+        label: "FAB Triple tap action",
+        value: () => browser.fabTripleTapAction,
+        onChange: (action) => {
+          browser.fabTripleTapAction = action;
+        },
+      }),
+    );
+  }
+  return { title: "FLOATING ACTION BUTTON", rows };
+}

@@ -1,0 +1,137 @@
+import { observer } from "mobx-react-lite";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { AppSwitch, appSwitch, heading, note, type Texts } from "./rows.tsx";
+
+/** Without it a player may find no way out of full screen, so that giving it up is asked for once more. */
+const HeaderDoubleTap = observer((texts: Texts) => {
+  const settings = the("SettingsProvider");
+  const change = async (on: boolean) => {
+    if (on || (await the("Navigation").ask("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {
+      settings.fullScreenHeaderDoubleTap = on;
+    }
+  };
+  return (
+    <SwitchRow
+      {...texts}
+      value={settings.fullScreenHeaderDoubleTap}
+      onChange={(on) => unawaited(change(on), "header double tap")}
+    />
+  );
+});
+
+const chainingHelp = "Defaults to OFF. You can still access the chaining controls by double tapping the main tab.";
+
+/** The same switches for another browser: the small line above tells them apart. */
+const chainingSwitch = (
+  field: "fullScreenByShortChainingTap" | "fullScreenByLongChainingTap",
+  label: string,
+  help: string,
+): SearchableRow => ({
+  label: `${label} (Chaining)`,
+  view: (
+    <>
+      <p className="k-t11 k-quiet">[CHAINING BROWSER]</p>
+      <AppSwitch field={field} label={label} help={`${help} ${chainingHelp}`} />
+    </>
+  ),
+});
+
+/** What full screen covers and hides, how it ends, and what opens in it. */
+export function fullScreenSection(): SearchableSection {
+  const rows = [
+    note(
+      "Full screen note",
+      <p className="k-help">NOTE: full screen mode is only accessible if using tabs and through the quick menu tab!</p>,
+    ),
+    appSwitch(
+      "fullScreenRemovesWidgets",
+      "Full screen removes widgets",
+      "Dictates whether full screen mode should also remove all Zendra Kuvo widgets",
+    ),
+    appSwitch(
+      "fullScreenRemovesChat",
+      "Full screen removes chat",
+      "Dictates whether full screen mode should also remove all Zendra chat bubbles",
+    ),
+    appSwitch(
+      "fullScreenExtraReloadButton",
+      "Add reload button to tab bar",
+      "When in full screen mode, adds an additional tab with a reload button for quicker access",
+    ),
+    appSwitch(
+      "fullScreenExtraCloseButton",
+      "Add close button to tab bar",
+      "When in full screen mode, replaces the 'X' close button with an additional tab for quicker access",
+    ),
+    {
+      label: "Exit full screen by header double tap",
+      view: (
+        <HeaderDoubleTap
+          label="Exit via header double tap"
+          help="Allows exiting full screen mode by double-tapping on Zendra's top header bar (where the Zendra logo is shown). Defaults to ON."
+        />
+      ),
+    },
+    heading("FULL SCREEN POSITIONING"),
+    appSwitch(
+      "fullScreenOverNotch",
+      "Full screen extends to top",
+      "Determines if full screen mode should extend to the top (including sensor area)",
+    ),
+    appSwitch(
+      "fullScreenOverBottom",
+      "Full screen extends to bottom",
+      "Determines if full screen mode should extend to the bottom (might affect accessibility of corner tabs)",
+    ),
+    appSwitch(
+      "fullScreenOverSides",
+      "Full screen extends to sides",
+      "Determines if full screen mode should extend to the sides, useful for landscape mode",
+    ),
+    heading("FULL SCREEN INTERACTION"),
+    appSwitch(
+      "fullScreenByShortTap",
+      "Short tap opens full screen",
+      "Opens full screen mode when an item is short-tapped. Defaults to OFF.",
+    ),
+    appSwitch(
+      "fullScreenByLongTap",
+      "Long tap opens full screen",
+      "Opens full screen mode when an item is long-tapped. Defaults to ON.",
+    ),
+    appSwitch(
+      "fullScreenIncludesKUVOButtonTap",
+      "Short/long tap affect KUVO icon",
+      "When activated, the KUVO icon will toggle the browser mode instead of restoring its previous state. Defaults to OFF.",
+    ),
+    appSwitch(
+      "fullScreenByNotificationTap",
+      "Notifications open full screen",
+      "Opens full screen mode when a notification is tapped",
+    ),
+    appSwitch(
+      "fullScreenByQuickItemTap",
+      "Quick items open full screen",
+      "Opens full screen mode when a quick item is tapped",
+    ),
+  ];
+  if (hasPage("section:chaining")) {
+    rows.push(
+      chainingSwitch(
+        "fullScreenByShortChainingTap",
+        "Short tap opens full screen",
+        "Opens full screen mode when a target is short-tapped in the Chaining section.",
+      ),
+      chainingSwitch(
+        "fullScreenByLongChainingTap",
+        "Long tap opens full screen",
+        "Opens full screen mode when a target is long-pressed in the Chaining section.",
+      ),
+    );
+  }
+  return { title: "FULL SCREEN BEHAVIOR", rows };
+}

@@ -1,0 +1,137 @@
+import { the } from "../../config/registry.ts";
+import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
+import { analytics } from "../../services/analytics.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { SelectRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch, browserSwitch } from "./rows.tsx";
+
+type Style = "default" | "bottom_bar" | "dialog";
+
+function currentStyle(): Style {
+  const { bottomBarStyleEnabled, bottomBarStyleType } = the("WebViewProvider");
+  if (!bottomBarStyleEnabled) return "default";
+  return bottomBarStyleType === 2 ? "dialog" : "bottom_bar";
+}
+
+function changeStyle(style: Style) {
+  const browser = the("WebViewProvider");
+  analytics.userProperty("browser_style", style);
+  browser.bottomBarStyleEnabled = style !== "default";
+  if (style !== "default") browser.bottomBarStyleType = style === "dialog" ? 2 : 1;
+}
+
+function changeRefreshMethod(method: BrowserRefreshSetting) {
+  the("SettingsProvider").changeBrowserRefreshMethod(method);
+  the("WebViewProvider").updatePullToRefresh(method);
+}
+
+/** From this width on the arrows always have room beside the page's title. */
+const roomForArrows = 500;
+
+function changeArrows(where: string) {
+  the("SettingsProvider").browserShowNavArrowsAppbar = where;
+  if (where !== "narrow" || window.innerWidth >= roomForArrows) return;
+  showToast({
+    text: `Please note that your current screen configuration (${Math.round(window.innerWidth)} DPI) might not be wide enough to display the navigation arrows in all circumstances (e.g. when other icons are present, such as when chaining).\n\nRemember you can always swipe left or right in the page title to navigate.`,
+    color: toastColors.blue,
+    seconds: 15,
+  });
+}
+
+/** How the browser looks and behaves. */
+export function generalSection(): SearchableSection {
+  const settings = the("SettingsProvider");
+  const style = currentStyle();
+  const rows: (SearchableRow | false)[] = [
+    {
+      label: "Browser style",
+      view: (
+        <SelectRow<Style>
+          label="Browser style"
+          value={style}
+          options={[
+            ["default", "Default"],
+            ["bottom_bar", "Bottom bar"],
+            ["dialog", "Dialog"],
+          ]}
+          onChange={changeStyle}
+          help="There are three browser styles available, all sharing the same functionality. Please have a look at the Tips section for more information, or try them for yourself!"
+        />
+      ),
+    },
+    style !== "default" &&
+      browserSwitch(
+        "browserBottomBarStylePlaceTabsAtBottom",
+        "Tabs below navigation bar",
+        'If enabled, browser tabs will be placed at the very bottom of the browser window (below the "close" button and navigation controls)',
+      ),
+    appSwitch("loadBarBrowser", "Show load bar"),
+    appSwitch(
+      "restoreScrollAfterReload",
+      "Restore scroll on reload",
+      "When reloading a page, the browser will return to the same scroll position it was at before the reload",
+    ),
+    {
+      label: "Refresh method",
+      view: (
+        <SelectRow<BrowserRefreshSetting>
+          label="Refresh method"
+          value={settings.browserRefreshMethod}
+          options={[
+            ["icon", "Icon"],
+            ["pull", "Pull to refresh"],
+            ["both", "Both"],
+          ]}
+          onChange={changeRefreshMethod}
+          help="The browser has pull to refresh functionality. However, you can get an extra refresh icon if it's useful for certain situations (e.g. jail or hospital)"
+        />
+      ),
+    },
+    style === "default" && {
+      label: "Show navigation arrows",
+      view: (
+        <SelectRow
+          label="Show navigation arrows"
+          value={settings.browserShowNavArrowsAppbar}
+          options={[
+            ["off", "Off"],
+            ["narrow", "Always"],
+            ["wide", "Wide screen"],
+          ]}
+          onChange={changeArrows}
+          help="When using the default browser style, forward and backward navigation arrows will be shown by default when using a wide enough screen. You can disable them or make them also visible on narrower screens (bear in mind that this might interfere with the space available for page title)"
+        />
+      ),
+    },
+    browserSwitch(
+      "dismissKeyboardOnBrowserClose",
+      "Dismiss keyboard on close",
+      "Automatically dismiss the keyboard when the browser is sent to the background",
+    ),
+  ];
+  return { title: "GENERAL", rows: rows.filter((row) => row !== false) };
+}
+
+/** What becomes of a file that a page gives. */
+export function downloadsSection(): SearchableSection {
+  const settings = the("SettingsProvider");
+  const row = {
+    label: "Download action",
+    view: (
+      <SelectRow
+        label="Download action"
+        value={settings.downloadActionShare ? "share" : "save"}
+        options={[
+          ["share", "Share"],
+          ["save", "Save"],
+        ]}
+        onChange={(action) => {
+          settings.downloadActionShare = action === "share";
+        }}
+        help={`"Share" lets you choose for each file where it goes, such as to another app; where that isn't possible, the file is saved. "Save" puts it into your downloads at once.`}
+      />
+    ),
+  };
+  return { title: "DOWNLOADS", rows: [row] };
+}

@@ -1,0 +1,49 @@
+import Button from "@mui/material/Button";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow } from "../../widgets/common/form.tsx";
+import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "./rows.tsx";
+
+/** How links from outside open. */
+export function deepLinksSection(): SearchableSection {
+  const rows = [
+    appSwitch(
+      "fullScreenByDeepLinkTap",
+      "Deep links open full screen",
+      "Opens full screen mode when triggered by a deep link.",
+    ),
+    appSwitch(
+      "newTabByDeepLinkTap",
+      "Deep links open in new tab",
+      "Opens deep links in a new tab instead of the main tab",
+    ),
+  ];
+  return { title: "DEEP LINKS", rows };
+}
+
+/** In split screen the player can press again while the panel is there. */
+function openLiveTextPanel() {
+  const navigation = the("Navigation");
+  the("WebViewProvider").browserShowInForeground = true;
+  if (navigation.dialogs.some(({ name }) => name === "BrowserTextLivePanel")) return;
+  unawaited(navigation.ask("BrowserTextLivePanel", {}), "text size");
+}
+
+/** The size of the pages' text, with the page in view. */
+export function textScaleSection(): SearchableSection {
+  const row = {
+    label: "Adjust text size live",
+    view: (
+      <FormRow
+        label="Adjust text size live"
+        help="Opens the browser with a panel to adjust the text zoom while you see the result. Tap the X in the panel when you are done."
+      >
+        <Button variant="contained" onClick={openLiveTextPanel}>
+          Set
+        </Button>
+      </FormRow>
+    ),
+  };
+  return { title: "TEXT SCALE", rows: [row] };
+}

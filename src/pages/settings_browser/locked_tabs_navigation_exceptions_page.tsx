@@ -1,0 +1,132 @@
+import { mdiDeleteOutline, mdiPencilOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { type FormEvent, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { FormSection } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+
+type Pair = readonly string[];
+
+const empty: Pair = ["", ""];
+
+/** Pairs of pages between which a fully locked tab may move. */
+const LockedTabsNavigationExceptionsPage = observer(() => {
+  const settings = the("SettingsProvider");
+  const pairs = settings.lockedTabsNavigationExceptions;
+  const [typed, setTyped] = useState(empty);
+  const [error, setError] = useState("");
+  const [edited, setEdited] = useState<Pair | null>(null);
+
+  const edit = (pair: Pair | null) => {
+    setEdited(pair);
+    setTyped(pair ?? empty);
+    setError("");
+  };
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    const [first = "", second = ""] = typed.map((url) => url.trim());
+    if (first === "" || second === "") {
+      setError("Both URLs must be provided.");
+      return;
+    }
+    // Others may have been removed since.
+    const place = edited ? pairs.indexOf(edited as string[]) : -1;
+    if (place >= 0) settings.removeLockedTabNavigationException(place);
+    settings.addLockedTabNavigationException(first, second);
+    edit(null);
+  };
+
+  return (
+    <PageFrame title="Locked Tabs Exceptions" actions={<KuvoBrowserIcon />}>
+      <div className="k-form">
+        <Explanation />
+        <form onSubmit={save} style={{ display: "grid", gap: 12, margin: "16px 0" }}>
+          {["URL 1", "URL 2"].map((label, place) => (
+            <TextField
+              key={label}
+              label={label}
+              value={typed[place]}
+              onChange={(event) => setTyped(typed.with(place, event.target.value))}
+              slotProps={{
+                htmlInput: { inputMode: "url", autoComplete: "off", autoCapitalize: "off", spellCheck: false },
+              }}
+            />
+          ))}
+          {error && (
+            <p className="k-red" role="alert">
+              {error}
+            </p>
+          )}
+          <div className="k-line" style={{ justifyContent: "center" }}>
+            <Button type="submit" variant="contained">
+              {edited ? "Update Exception" : "Add Exception"}
+            </Button>
+            {edited && <Button onClick={() => edit(null)}>Cancel</Button>}
+          </div>
+        </form>
+        <hr />
+        <FormSection title="EXCEPTIONS">
+          {pairs.map((pair, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two pairs may be alike in everything
+            <div key={place} className="k-row" style={{ padding: "6px 0", borderBottom: "1px solid var(--line)" }}>
+              <dl className="k-grow k-t12" style={{ margin: 0, overflowWrap: "anywhere" }}>
+                {pair.map((url, side) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: two sides that never move
+                  <div key={side}>
+                    <dt>
+                      <b>URL {side + 1}</b>
+                    </dt>
+                    <dd className="k-blue" style={{ margin: 0 }}>
+                      {url}
+                    </dd>
+                  </div>
+                ))}
+              </dl>
+              <IconButton path={mdiPencilOutline} label="Edit" onTap={() => edit(pair)} />
+              <IconButton
+                path={mdiDeleteOutline}
+                label="Delete"
+                className="k-red"
+                onTap={() => {
+                  if (pair === edited) edit(null);
+                  settings.removeLockedTabNavigationException(place);
+                }}
+              />
+            </div>
+          ))}
+          {pairs.length === 0 && (
+            <p className="k-quiet" style={{ textAlign: "center" }}>
+              None: locked tabs stay where they are
+            </p>
+          )}
+        </FormSection>
+      </div>
+    </PageFrame>
+  );
+});
+
+export default LockedTabsNavigationExceptionsPage;
+
+function Explanation() {
+  const { host } = new URL(platform().config.gameSite);
+  const page = `${host}/factions.php?step=your`;
+  return (
+    <div className="k-t12">
+      <p>
+        By adding URL pairs, you can allow navigation between both in a locked tab. Note: the browser will look for
+        matching patterns between URLs (e.g., if you just input 'item' in both, browsing between URLs containing 'item'
+        will be allowed). You can be as specific or as general as you prefer.
+      </p>
+      <p style={{ marginTop: 12, overflowWrap: "anywhere" }}>
+        IMPORTANT: bear in mind that Zendra will sometimes change URLs during navigation (the URL you browse to is not
+        the same one you can copy after the page finishes loading). To mitigate this, you can also use '*' as a
+        wildcard. For example, {page}* will match {page} (navigation attempt) and {page}&type=1 (final URL shown).
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { errorText } from "../../utils/log.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { HighlightedRow } from "./highlighted_row.tsx";
+import { AppSwitch, appSwitch, type Texts } from "./rows.tsx";
+
+const heldClosed = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
+
+interface RemoteProps extends Texts {
+  field: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
+}
+
+/** A switch that the server may hold closed; what the player chose holds again afterwards. */
+const RemoteSwitch = observer(({ field, label, help }: RemoteProps) => {
+  const settings = the("SettingsProvider");
+  const allowed = settings[`${field}RemoteConfigAllowed`];
+  return (
+    <SwitchRow
+      label={label}
+      help={allowed ? help : heldClosed}
+      value={allowed && settings[field]}
+      disabled={!allowed}
+      onChange={(on) => settings.turn(field, on)}
+    />
+  );
+});
+
+const remoteSwitch = (row: RemoteProps) => ({ label: row.label, view: <RemoteSwitch {...row} /> });
+
+/** What fingers and the keyboard do to a page. */
+export function gesturesSection(): SearchableSection {
+  const rows = [
+    appSwitch(
+      "browserReverseNavigationSwipe",
+      "Reverse navigation swipe",
+      "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
+    ),
+    remoteSwitch({
+      field: "browserCenterEditingTextField",
+      label: "Center text field when editing",
+      help: "Automatically scrolls to keep the text field visible when editing.",
+    }),
+    remoteSwitch({
+      field: "browserExtendHeightForKeyboard",
+      label: "Extend page height for keyboard",
+      help: "Adds extra scroll room when pages are shorter than the screen to avoid the keyboard covering inputs.",
+    }),
+  ];
+  return { title: "GESTURES & SCROLL", rows };
+}
+
+/** Who decides on the cache: the player, or the server for all. */
+const Cache = observer((texts: Texts) => {
+  const who = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
+  if (who === "user") return <AppSwitch field="webviewCacheEnabled" {...texts} />;
+  const on = who === "on";
+  return (
+    <SwitchRow
+      label={texts.label}
+      help={`Cache is ${on ? "enabled" : "disabled"} from Kuvo and can't be changed right now`}
+      value={on}
+      disabled
+      onChange={() => undefined}
+    />
+  );
+});
+
+const KeepRunning = observer((texts: Texts) => {
+  const browser = the("WebViewProvider");
+  return <SwitchRow {...texts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
+});
+
+async function clear() {
+  try {
+    await the("WebViewProvider").clearCacheAndTabs();
+    showToast({ text: "Browser cache and tabs have been reset!" });
+  } catch (error) {
+    showToast({ text: `The browser couldn't be reset: ${errorText(error)}`, color: toastColors.red, seconds: 6 });
+  }
+}
+
+/** For when the browser doesn't work as it should. */
+export function maintenanceSection(highlight?: string): SearchableSection {
+  const rows = [
+    {
+      label: "Cache enabled",
+      view: (
+        <Cache
+          label="Cache enabled"
+          help="Enable webview cache to improve performance (recommended). Disabling this might be useful if you experience issues with Zendra's website cache, such as images loading incorrectly, increased app cached data, chat issues, etc."
+        />
+      ),
+    },
+    {
+      label: "Browser cache",
+      view: (
+        <HighlightedRow on={highlight === "clear-cache"}>
+          <FormRow
+            label="Browser cache"
+            help="Note: this will clear your browser's cache and current tabs. It can be useful in case of errors (sections not loading correctly, etc.). You'll be logged out from Zendra and all other sites"
+          >
+            <Button variant="contained" onClick={() => unawaited(clear(), "browser cache")}>
+              Clear
+            </Button>
+          </FormRow>
+        </HighlightedRow>
+      ),
+    },
+    appSwitch(
+      "restoreSessionCookie",
+      "Restore session cookie",
+      "Enable this option if you are getting logged out from Zendra consistently; Zendra Kuvo will try to reestablish your session ID when the browser opens",
+    ),
+    {
+      label: "Do not pause webviews",
+      view: (
+        <KeepRunning
+          label="Do not pause webviews"
+          help="This will prevent the browser from pausing when the app or browser are in the background. NOTE: it is NOT recommended to activate this setting, as it will consume more battery and resources"
+        />
+      ),
+    },
+    appSwitch(
+      "androidFastKeyboard",
+      "Fast keyboard",
+      "Prevents the browser from resizing when the keyboard appears, which can improve keyboard speed on some devices. The keyboard will overlay the bottom of the page instead",
+    ),
+  ];
+  return { title: "MAINTENANCE", rows };
+}

@@ -1,0 +1,16 @@
+import type { Feature } from "../../config/features.ts";
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    /** With a row's id it leads there and lights it up. */
+    SettingsBrowserPage: { highlight?: string };
+    LockedTabsNavigationExceptionsPage: object;
+  }
+}
+
+export const settingsBrowser: Feature = {
+  pages: {
+    SettingsBrowserPage: () => import("./settings_browser_page.tsx"),
+    LockedTabsNavigationExceptionsPage: () => import("./locked_tabs_navigation_exceptions_page.tsx"),
+  },
+};

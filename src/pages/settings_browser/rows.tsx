@@ -1,0 +1,42 @@
+import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
+import { the } from "../../config/registry.ts";
+import type { AppSwitchField } from "../../providers/settings_provider.ts";
+import type { BrowserSwitchField } from "../../providers/web_view/browser_settings.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow } from "../settings/searchable_rows.tsx";
+
+export interface Texts {
+  label: string;
+  help?: string;
+  /** Belongs to the row above it. */
+  inner?: boolean;
+}
+
+/** A switch of the app's settings. Each row draws itself anew, not its whole section. */
+export const AppSwitch = observer(({ field, ...row }: Texts & { field: AppSwitchField }) => {
+  const settings = the("SettingsProvider");
+  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.turn(field, on)} />;
+});
+
+/** A switch of the browser's own. */
+const BrowserSwitch = observer(({ field, ...row }: Texts & { field: BrowserSwitchField }) => {
+  const browser = the("WebViewProvider");
+  return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.turn(field, on)} />;
+});
+
+export const appSwitch = (field: AppSwitchField, label: string, help?: string, inner?: boolean): SearchableRow => ({
+  label,
+  view: <AppSwitch field={field} label={label} help={help} inner={inner} />,
+});
+
+export const browserSwitch = (field: BrowserSwitchField, label: string, help?: string): SearchableRow => ({
+  label,
+  view: <BrowserSwitch field={field} label={label} help={help} />,
+});
+
+/** Words that belong to the rows around them; a search keeps them with the row before. */
+export const note = (label: string, view: ReactNode): SearchableRow => ({ label, searchable: false, view });
+
+/** A title within a section. */
+export const heading = (text: string) => note(text, <h3 className="k-sub">{text}</h3>);

@@ -1,0 +1,30 @@
+import "./settings_browser.css";
+import { useEffect, useState } from "react";
+import { analytics } from "../../services/analytics.ts";
+import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { SearchablePage } from "../settings/searchable_page.tsx";
+import { floatingButtonSection } from "./floating_button_section.tsx";
+import { fullScreenSection } from "./full_screen_section.tsx";
+import { downloadsSection, generalSection } from "./general_sections.tsx";
+import { deepLinksSection, textScaleSection } from "./links_and_text_sections.tsx";
+import { gesturesSection, maintenanceSection } from "./maintenance_sections.tsx";
+import { tabsSection } from "./tabs_section.tsx";
+import { userScriptsSection } from "./user_scripts_section.tsx";
+
+/** All that the player can set for the in-app browser. `highlight`: the id of the row that a link leads to. */
+export default function SettingsBrowserPage({ highlight }: { highlight?: string }) {
+  const [sections] = useState(() => [
+    generalSection,
+    userScriptsSection,
+    tabsSection,
+    floatingButtonSection,
+    downloadsSection,
+    fullScreenSection,
+    deepLinksSection,
+    textScaleSection,
+    gesturesSection,
+    () => maintenanceSection(highlight),
+  ]);
+  useEffect(() => analytics.screen("settings_browser"), []);
+  return <SearchablePage title="Browser Settings" sections={sections} actions={<KuvoBrowserIcon />} />;
+}

@@ -1,0 +1,161 @@
+import { mdiSwapHorizontal } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/tabs_wipe_time_range.ts";
+import { ColorRow } from "../../widgets/common/color_row.tsx";
+import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { AppSwitch, appSwitch, browserSwitch, note, type Texts } from "./rows.tsx";
+
+const ages = tabsWipeChoices.filter(([range]) => range !== "any");
+
+const RemoveUnused = observer((texts: Texts) => {
+  const browser = the("WebViewProvider");
+  return (
+    <>
+      <SwitchRow
+        {...texts}
+        value={browser.removeUnusedTabs}
+        onChange={(on) => {
+          browser.removeUnusedTabs = on;
+          browser.togglePeriodicUnusedTabsRemovalRequest(on);
+        }}
+      />
+      {browser.removeUnusedTabs && (
+        <>
+          <SwitchRow
+            label="Include locked tabs"
+            inner
+            value={browser.removeUnusedTabsIncludesLocked}
+            onChange={(on) => {
+              browser.removeUnusedTabsIncludesLocked = on;
+              browser.togglePeriodicUnusedTabsRemovalRequest(true);
+            }}
+          />
+          <SelectRow<TabsWipeTimeRange>
+            label="Inactive for"
+            inner
+            value={browser.removeUnusedTabsRangeDays}
+            options={ages}
+            onChange={(range) => {
+              browser.removeUnusedTabsRangeDays = range;
+              browser.togglePeriodicUnusedTabsRemovalRequest(true);
+            }}
+          />
+        </>
+      )}
+    </>
+  );
+});
+
+const HideBarColor = observer(() => {
+  const settings = the("SettingsProvider");
+  return (
+    <ColorRow
+      label="Select hide bar color"
+      value={settings.tabsHideBarColor}
+      onChange={(color) => settings.changeTabsHideBarColor(color)}
+    />
+  );
+});
+
+/** Tabs that can't be hidden any more are shown. */
+function showTabsUnless(on: boolean) {
+  if (!on) the("WebViewProvider").hideTabs = false;
+}
+
+/** Whether the browser has tabs, and what becomes of them. */
+export function tabsSection(): SearchableSection {
+  const settings = the("SettingsProvider");
+  const { useTabsFullBrowser, useTabsHideFeature } = settings;
+  const rows: SearchableRow[] = [
+    note(
+      "Tabs description",
+      <p className="k-help">
+        Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips
+        section). It is highly recommended to use tabs to improve your Zendra Kuvo experience.
+      </p>,
+    ),
+    {
+      label: "Use tabs in browser",
+      view: (
+        <SwitchRow
+          label="Use tabs in browser"
+          value={useTabsFullBrowser}
+          onChange={(on) => {
+            settings.changeUseTabsFullBrowser(on);
+            showTabsUnless(on);
+          }}
+        />
+      ),
+    },
+  ];
+  if (!useTabsFullBrowser) return { title: "TABS", rows };
+  rows.push(
+    browserSwitch(
+      "automaticChangeToNewTabFromURL",
+      "Automatically change to new tab from link",
+      "By default, when you open a new tab via the 'open in new tab' option, when long-pressing a link, the browser will change to the newly created tab. If you disable this, the new tab will be created but you will remain in the current page",
+    ),
+    {
+      label: "Remove unused tabs",
+      view: (
+        <RemoveUnused
+          label="Remove unused tabs"
+          help="Removes unused tabs periodically (checks are performed when the app starts and then once every 24 hours)"
+        />
+      ),
+    },
+    browserSwitch(
+      "onlyLoadTabsWhenUsed",
+      "Only load tabs when used",
+      "If active (recommended) not all tabs will load in memory upon browser initialization. Instead, they will retrieve the web content when first used (tapped). This could add a small delay when the tab is pressed the first time, but should improve overall browser performance. Also, tabs that have not been used for 24 hours will be deactivated to reduce memory consumption, and will be reactivated when you switch back to them.",
+    ),
+    {
+      label: "Allow hiding tabs",
+      view: (
+        <SwitchRow
+          label="Allow hiding tabs"
+          help="Allow to temporarily hide tabs by swiping up/down in the title bar"
+          value={useTabsHideFeature}
+          onChange={(on) => {
+            settings.changeUseTabsHideFeature(on);
+            showTabsUnless(on);
+          }}
+        />
+      ),
+    },
+  );
+  if (useTabsHideFeature) rows.push({ label: "Select hide bar color", view: <HideBarColor /> });
+  rows.push(
+    {
+      label: "Tab locks: show tab lock warnings",
+      view: (
+        <>
+          <h3 className="k-sub">TAB LOCKS</h3>
+          <AppSwitch
+            field="showTabLockWarnings"
+            label="Show tab lock warnings"
+            help="If enabled, a short message with a lock icon will appear whenever the lock status of a tab is changed or when the app is impeding navigation or tab movement due to its lock condition. NOTE: without warning, you will NOT be able to override navigation with full locks!"
+          />
+        </>
+      ),
+    },
+    appSwitch(
+      "fullLockNavigationAttemptOpensNewTab",
+      "Full lock navigation opens a new tab",
+      "If enabled, a navigation attempt from a tab with a full lock will open a new tab in the background (the tab will be added but the browser will not switch to it automatically)",
+    ),
+    {
+      label: "Navigation exceptions for locked tabs",
+      view: (
+        <OpenRow
+          label="Navigation exceptions for locked tabs"
+          icon={mdiSwapHorizontal}
+          open={() => the("Navigation").open("LockedTabsNavigationExceptionsPage", {})}
+        />
+      ),
+    },
+  );
+  return { title: "TABS", rows };
+}

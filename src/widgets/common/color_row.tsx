@@ -1,0 +1,137 @@
+import "./color_row.css";
+import { mdiPalette } from "@mdi/js";
+import Button from "@mui/material/Button";
+import {
+  amber,
+  blue,
+  blueGrey,
+  brown,
+  cyan,
+  deepOrange,
+  deepPurple,
+  green,
+  grey,
+  indigo,
+  lightBlue,
+  lightGreen,
+  lime,
+  orange,
+  pink,
+  purple,
+  red,
+  teal,
+  yellow,
+} from "@mui/material/colors";
+import { useId, useState } from "react";
+import { cssColor } from "../../utils/stored_color.ts";
+import { FormRow } from "./form.tsx";
+import { Icon } from "./icon.tsx";
+import { KuvoDialog } from "./kuvo_dialog.tsx";
+
+interface Props {
+  label: string;
+  help?: string;
+  /** 32-bit ARGB; how much shines through it is not for the player to choose. */
+  value: number;
+  onChange(color: number): void;
+}
+
+const opaque = (color: number) => (color | 0xff000000) >>> 0;
+const fromHex = (hex: string) => opaque(Number.parseInt(hex.slice(1), 16));
+const toHex = (color: number) => `#${(color & 0xffffff).toString(16).padStart(6, "0")}`;
+
+/** Black or white, whichever is read on this colour. */
+function inkOn(color: number): string {
+  const [r = 0, g = 0, b = 0] = [16, 8, 0].map((shift) => (color >>> shift) & 255);
+  return r * 0.299 + g * 0.587 + b * 0.114 > 150 ? "#000" : "#fff";
+}
+
+/** A row with a colour, which a dialog changes. */
+export function ColorRow({ label, help, value, onChange }: Props) {
+  const [open, setOpen] = useState(false);
+  const id = useId();
+  return (
+    <FormRow label={label} help={help} labelId={id}>
+      <button
+        type="button"
+        className="k-tap k-hit k-swatch"
+        aria-labelledby={id}
+        style={{ background: cssColor(opaque(value)), color: inkOn(value) }}
+        onClick={() => setOpen(true)}
+      >
+        <Icon path={mdiPalette} />
+      </button>
+      <KuvoDialog
+        open={open}
+        title="Pick a color!"
+        onClose={() => setOpen(false)}
+        actions={<Button onClick={() => setOpen(false)}>Got it</Button>}
+      >
+        <ColorPicker value={opaque(value)} onChange={onChange} />
+      </KuvoDialog>
+    </FormRow>
+  );
+}
+
+const hues = {
+  Red: red,
+  Pink: pink,
+  Purple: purple,
+  "Deep purple": deepPurple,
+  Indigo: indigo,
+  Blue: blue,
+  "Light blue": lightBlue,
+  Cyan: cyan,
+  Teal: teal,
+  Green: green,
+  "Light green": lightGreen,
+  Lime: lime,
+  Yellow: yellow,
+  Amber: amber,
+  Orange: orange,
+  "Deep orange": deepOrange,
+  Brown: brown,
+  Grey: grey,
+  "Blue grey": blueGrey,
+};
+type Hue = keyof typeof hues;
+
+/** The hue that has this colour among its shades. */
+const hueOf = (color: number) =>
+  (Object.keys(hues) as Hue[]).find((name) => Object.values<string>(hues[name]).includes(toHex(color)));
+
+function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
+  const hue = hueOf(value);
+  const swatch = (name: string, hex: string, chosen: boolean) => (
+    <button
+      key={name}
+      type="button"
+      className="k-tap k-hit k-swatch"
+      aria-label={name}
+      aria-pressed={chosen}
+      title={name}
+      style={{ background: hex, color: inkOn(fromHex(hex)) }}
+      onClick={() => onChange(fromHex(hex))}
+    />
+  );
+  return (
+    <div className="k-swatches">
+      <h3>Select color</h3>
+      <div>{(Object.keys(hues) as Hue[]).map((name) => swatch(name, hues[name][500], name === hue))}</div>
+      {hue && (
+        <>
+          <h3>Select color shade</h3>
+          <div>
+            {Object.entries<string>(hues[hue]).map(([shade, hex]) =>
+              swatch(`${hue} ${shade}`, hex, hex === toHex(value)),
+            )}
+          </div>
+        </>
+      )}
+      <label>
+        Any other color
+        <input type="color" value={toHex(value)} onChange={(event) => onChange(fromHex(event.target.value))} />
+      </label>
+    </div>
+  );
+}

@@ -1,0 +1,22 @@
+import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import { whileOn } from "./while_on.ts";
+
+/** A double tap on the game's own header leaves full screen. */
+export const headerTapModule = whileOn({
+  name: "headerTap",
+  given() {
+    const isWanted = the("SettingsProvider").fullScreenHeaderDoubleTap;
+    return isWanted && the("WebViewProvider").currentUiMode === "fullScreen" ? [platform().config.bridge.object] : null;
+  },
+  run: (signal, object: string) => {
+    const leave = ({ target }: Event) => {
+      if (!(target as Element).closest("#topHeaderBanner > div.header-wrapper-top")) return;
+      (Reflect.get(window, object) as { callHandler(...args: string[]): unknown }).callHandler(
+        "zendraKuvoExitFullScreen",
+        "exit",
+      );
+    };
+    document.addEventListener("dblclick", leave, { signal });
+  },
+});

@@ -1,0 +1,35 @@
+import { compareStructural, reaction } from "mobx";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { MakePageModule } from "./page_module.ts";
+
+interface Options<A extends unknown[]> {
+  name: string;
+  /** False: on all pages, not only on the game's. */
+  onlyGame?: boolean;
+  /** What the script is given; null: the player has it off. */
+  given(): Readonly<NoInfer<A>> | null;
+  /** Runs in the page: its text is taken, so it is no method and uses nothing from outside itself. Its signal ends it. */
+  run: (signal: AbortSignal, ...given: A) => void;
+}
+
+/** Something small that runs in pages while a setting is on: from each load on, and in open pages with each change. */
+export function whileOn<A extends unknown[]>({ name, onlyGame = true, given, run }: Options<A>): MakePageModule {
+  const script = (values: A | null) => `(() => {
+    const running = ((window.__zendrakuvo ??= {}).running ??= {});
+    running.${name}?.abort();
+    ${values && `(${run})((running.${name} = new AbortController()).signal, ...${JSON.stringify(values)});`}
+  })(); 123;`;
+  return (page) => {
+    const apply = async (values: A | null) => {
+      if (page.isOnGame || !onlyGame) await page.runScript(script(values));
+    };
+    const stop = reaction(given, (values) => unawaited(apply(values), name), { equals: compareStructural });
+    return {
+      async onLoadStop() {
+        const values = given();
+        if (values) await apply(values);
+      },
+      dispose: stop,
+    };
+  };
+}
