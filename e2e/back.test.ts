@@ -22,6 +22,7 @@ test("back closes what lies on top, and only that", async () => {
     await visible(shown).waitFor({ state: "hidden" });
     await page.getByRole("button", { name: below }).waitFor();
   };
+  await button("Advanced browser settings").tap();
   await button("Manage scripts").tap();
   await button("Add").tap();
   await page.getByLabel("Script name").fill("Mine");
@@ -29,6 +30,7 @@ test("back closes what lies on top, and only that", async () => {
   expect(await page.getByLabel("Script name").inputValue()).toBe("Mine");
   await button("Cancel").tap();
   await button("Discard").tap();
+  await button("Back").tap();
   await button("Back").tap();
 
   await button("Menu").tap();

@@ -291,8 +291,10 @@ test("each page has each script once, however it is reached and however often th
   for (let start = 0; start < 4; start++) {
     await page.reload();
     if (start === 0) {
+      await player.button("Advanced browser settings").tap();
       await player.button("Manage scripts").tap();
       for (const name of ["Old", "Old last"]) await page.getByRole("switch", { name, exact: true }).tap();
+      await player.button("Back").tap();
       await player.button("Back").tap();
       // The next start would bring them back if it came before they are stored.
       await expect
@@ -323,6 +325,7 @@ test("a script's address typed into the browser adds it, and a damaged list come
 
   await player.startAgain({ kuvo_userScriptsList: "KUVO_B64:damaged" });
   await page.getByText("Scripts were recovered from backup").waitFor();
+  await player.button("Advanced browser settings").tap();
   await player.button("Manage scripts").tap();
   await page.getByRole("switch", { name: "Custom Gym Ratios" }).waitFor();
 }, 60_000);
