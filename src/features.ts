@@ -15,4 +15,5 @@ export { drawer } from "./widgets/drawer/register.ts";
 export { noteDialogs } from "./widgets/notes/register.ts";
 export { notifications } from "./widgets/notifications/register.ts";
 export { spyDialogs } from "./widgets/spies/register.ts";
+export { stats } from "./widgets/stats/register.ts";
 export { browser } from "./widgets/webviews/register.ts";

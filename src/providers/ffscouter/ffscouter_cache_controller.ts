@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import { type FFScouterPlayerStats, StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readStoredList } from "../../services/stored_list.ts";
+import { type StrengthTone, toneOf } from "../../services/strength_tone.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -54,12 +55,8 @@ export class FFScouterCacheEntry {
   }
 
   /** Red: clearly stronger than who has `totalStats`; green: clearly weaker; orange: about the same, or unknown. */
-  ffsColor(totalStats: number): "red" | "orange" | "green" {
-    const { bsEstimate } = this.stored;
-    if (bsEstimate === null || totalStats < 1) return "orange";
-    const margin = bsEstimate * 0.1;
-    if (bsEstimate - margin > totalStats) return "red";
-    return totalStats > bsEstimate + margin ? "green" : "orange";
+  ffsColor(totalStats: number): StrengthTone {
+    return this.stored.bsEstimate === null ? "orange" : toneOf(this.stored.bsEstimate, totalStats);
   }
 }
 

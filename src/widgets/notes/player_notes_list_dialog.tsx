@@ -27,6 +27,7 @@ import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { Empty } from "../common/states.tsx";
 import { SwipeRow } from "../common/swipe_row.tsx";
+import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
 
 const sortLooks: Record<NoteSort, [text: string, icon: string]> = {
@@ -106,7 +107,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
     <div className="n-slot">
       <SwipeRow action={{ path: mdiDelete, label: "Delete", color: "#D32F2F", run: () => remove(note) }}>
         <section className="k-card n-card">
-          <button type="button" className="k-tap k-grow" onClick={edit}>
+          <button type="button" className="k-tap" onClick={edit}>
             <span className="k-line">
               <i className="k-dot" style={{ background: noteColorOf(color)?.fill ?? "#9E9E9E" }} />
               <b className="k-cut">{shownName(note)}</b>
@@ -115,7 +116,10 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
             </span>
             <span className="n-text">{text || <i className="k-quiet">blank</i>}</span>
           </button>
-          <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
+          <p className="k-line">
+            <StatsLine known={{ playerId: Number(playerId), playerName }} />
+            <IconButton path={mdiAccountArrowRight} label="Open profile" className="k-end" onTap={openProfile} />
+          </p>
         </section>
       </SwipeRow>
     </div>

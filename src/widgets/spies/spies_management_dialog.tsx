@@ -1,5 +1,5 @@
 import "./spies.css";
-import { mdiIncognito, mdiMagnify, mdiNoteEditOutline, mdiSwapHorizontal } from "@mdi/js";
+import { mdiIncognito, mdiInformationOutline, mdiMagnify, mdiNoteEditOutline, mdiSwapHorizontal } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
@@ -115,6 +115,8 @@ function SpyCard({ spy }: { spy: Spy }) {
   const name = playerName || "Player";
   const note = () =>
     unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName: playerName || null }), "player note");
+  const all = () =>
+    unawaited(the("Navigation").ask("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
   // One time stands for all that the other site tells.
   const ofEach = source === "ovik";
   return (
@@ -123,6 +125,7 @@ function SpyCard({ spy }: { spy: Spy }) {
         <p className="k-line">
           <b className="k-cut">{name}</b>
           {playerId && <span className="k-t12 k-quiet">[{playerId}]</span>}
+          {playerId && <IconButton path={mdiInformationOutline} label={`What is known of ${name}`} onTap={all} />}
           {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={note} />}
         </p>
         <Value label="STR" spied={spy.strength} aged={ofEach} />

@@ -1,0 +1,72 @@
+import { testPlatform } from "../host/testing.ts";
+import { register } from "../src/config/registry.ts";
+import { FFScouterCacheController } from "../src/providers/ffscouter/ffscouter_cache_controller.ts";
+import { PlayerNotesController } from "../src/providers/notes/player_notes_controller.ts";
+import { SettingsProvider } from "../src/providers/settings_provider.ts";
+import { SpiesController } from "../src/providers/spies/spies_controller.ts";
+import { beholder, strengthOf } from "../src/providers/strength/strength.ts";
+import { UserController } from "../src/providers/user_controller.ts";
+import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
+
+export const name = "What is known of other players: 2,000 spies, 500 notes";
+
+const upTo = (count: number) => Array.from({ length: count }, (_, n) => n + 1);
+const spy = (id: number) => ({
+  ...Object.fromEntries(["strength", "speed", "defense", "dexterity", "total"].map((stat, n) => [stat, id * (n + 1)])),
+  update: 1_700_000_000,
+  target_name: `Velvet Otter ${id}`,
+  target_id: String(id),
+});
+
+async function measured(times: number, run: () => unknown) {
+  const taken: number[] = [];
+  for (let n = 0; n < times; n++) {
+    const start = performance.now();
+    await run();
+    taken.push(performance.now() - start);
+  }
+  return `${taken.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
+}
+
+export async function run() {
+  const platform = await testPlatform();
+  const notes = upTo(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
+  await platform.settings.putAll([
+    ["kuvo_ovikSpies", upTo(2_000).map((id) => JSON.stringify(spy(id)))],
+    ["kuvo_playerNotes", JSON.stringify(notes)],
+  ]);
+  register("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
+  register("UserController", new UserController());
+  register("FFScouterCacheController", new FFScouterCacheController());
+  const rows = [
+    {
+      what: "Spies read at the start",
+      value: await measured(5, () => register("SpiesController", new SpiesController()).loaded),
+      aim: "",
+    },
+    {
+      what: "Notes read at the start",
+      value: await measured(5, () => register("PlayerNotesController", new PlayerNotesController()).loaded),
+      aim: "",
+    },
+    {
+      what: "Strength of 300 members, with colours",
+      value: await measured(50, () => {
+        const by = beholder();
+        return upTo(300).map((n) => strengthOf({ playerId: n * 9, estimate: "2M - 25M" }, by));
+      }),
+      aim: "under 5 ms",
+    },
+    {
+      what: "A key in the spies' search",
+      value: await measured(50, () => {
+        const search = new SpiesSearch();
+        search.search("otter 19");
+        return search.found;
+      }),
+      aim: "under 16 ms",
+    },
+  ];
+  await platform.end();
+  return rows;
+}

@@ -1,0 +1,38 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { clearRegistry, register } from "../../config/registry.ts";
+import type { PersonalStats } from "../../models/profile/other_profile_kuvo.ts";
+import { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { trainingOf } from "./training.ts";
+
+beforeEach(() => void register("UserController", { basic: { awards: 40 } } as never));
+afterEach(clearRegistry);
+
+const own = OwnPersonalStatsModel.fromJson(
+  readJsonObject('{"personalstats":{"xantaken":100,"refills":20,"energydrinkused":3}}'),
+);
+const training = (more: Partial<PersonalStats>) => {
+  const none = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
+  return trainingOf({ awards: 41, personalStats: { ...none, networth: 0, criminalOffenses: 0, ...more } }, own)!;
+};
+
+test("small differences in what is taken often tell nothing, any in what is rare does", () => {
+  const { xanax, refills, enhancers, cans, awards } = training({ xanax: 111, energyRefills: 30, energyDrinks: 2 });
+  expect([xanax, refills, enhancers, cans, awards].map(({ difference, tone }) => `${difference} ${tone}`)).toEqual([
+    "11 red",
+    "10 orange",
+    "0 null",
+    "-1 green",
+    "1 red",
+  ]);
+});
+
+test.each([
+  [150, 50, "green"],
+  [150, 51, "orange"],
+  [150, 99, "orange"],
+  [150, 100, "red"],
+  [151, 0, null],
+])("%i xanax and %i LSD: the closed gym is %s", (xanax, lsd, tone) => {
+  expect(training({ xanax, lsd }).gymLock).toBe(tone);
+});

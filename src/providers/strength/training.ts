@@ -1,0 +1,84 @@
+import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
+import { StatsCalculator } from "../../services/stats_calculator.ts";
+import type { StrengthTone } from "../../services/strength_tone.ts";
+import { UserHelper } from "../../services/user_helper.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../api/api_calls_v2.ts";
+import { ApiError } from "../api/api_error.ts";
+
+/** Somebody's count beside the player's own. */
+export interface Compared {
+  /** Theirs less the player's. */
+  difference: number;
+  /** Null: no difference that would tell anything. */
+  tone: StrengthTone | null;
+}
+
+/** How much somebody has trained, by what they have used. */
+export interface Training {
+  xanax: Compared;
+  refills: Compared;
+  enhancers: Compared;
+  cans: Compared;
+  awards: Compared;
+  /** How likely they use the gym that is closed to who takes many drugs; null: they have taken too many. */
+  gymLock: StrengthTone | null;
+  taken: { xanax: number; ecstasy: number; lsd: number };
+}
+
+const compared = (theirs: number, own: number | null | undefined, margin: number): Compared => {
+  const difference = theirs - (own ?? 0);
+  return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
+};
+
+export function trainingOf(
+  { personalStats, awards }: Pick<OtherProfileKuvo, "personalStats" | "awards">,
+  { personalstats: own }: OwnPersonalStatsModel,
+): Training | null {
+  if (!personalStats) return null;
+  const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
+  const enhancers = compared(statEnhancers, own?.statenhancersused, 0);
+  return {
+    xanax: compared(xanax, own?.xantaken, 10),
+    refills: compared(energyRefills, own?.refills, 10),
+    enhancers: enhancers.difference === 0 ? { difference: 0, tone: null } : enhancers,
+    cans: compared(energyDrinks, own?.energydrinkused, 0),
+    awards: compared(awards, UserHelper.awards, 0),
+    gymLock: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
+    taken: { xanax, ecstasy, lsd },
+  };
+}
+
+/** What the game tells everybody of a player, as far as it says how strong they are. */
+export interface PublicFigures {
+  factionName: string;
+  /** "5 minutes ago" */
+  lastAction: string;
+  /** "2M - 25M"; "unk": it can't be told. */
+  estimate: string;
+  /** Null: the player's own figures are missing. */
+  training: Training | null;
+}
+
+export const publicFiguresOf = (profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures => ({
+  factionName: HtmlParser.fix(profile.factionName ?? ""),
+  lastAction: profile.lastActionRelative ?? "",
+  estimate: StatsCalculator.calculateStats(
+    profile.personalStats?.criminalOffenses ?? null,
+    profile.level,
+    profile.personalStats?.networth ?? null,
+    profile.rank,
+  ),
+  training: own && trainingOf(profile, own),
+});
+
+/** Null: the game doesn't answer, or knows nobody with this id. */
+export async function askPublicFigures(playerId: number): Promise<PublicFigures | null> {
+  const [profile, own] = await Promise.all([
+    ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) }),
+    ApiCallsV1.getOwnPersonalStats(),
+  ]);
+  return profile && publicFiguresOf(profile, own instanceof ApiError ? null : own);
+}

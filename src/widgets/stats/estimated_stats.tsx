@@ -1,0 +1,82 @@
+import { mdiAccountQuestionOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import {
+  askPublicFigures,
+  type Compared,
+  type PublicFigures,
+  type Training,
+} from "../../providers/strength/training.ts";
+import { Loading, Problem } from "../common/states.tsx";
+import { useAsked } from "./use_asked.ts";
+
+interface Props {
+  playerId: number;
+  /** What whoever opened this knows already. */
+  given?: PublicFigures;
+}
+
+/** What the game tells everybody, beside the player's own counts. */
+export function EstimatedStats({ playerId, given }: Props) {
+  const [figures, again] = useAsked(async () => given ?? askPublicFigures(playerId));
+  return (
+    <section>
+      <h2>TRAINING COMPARISON</h2>
+      {figures === undefined && <Loading />}
+      {figures === null && (
+        <Problem title="" icon={mdiAccountQuestionOutline} text="The game told nothing of this player">
+          <Button onClick={again}>Try again</Button>
+        </Problem>
+      )}
+      {figures && <Figures figures={figures} />}
+    </section>
+  );
+}
+
+function Figures({ figures: { factionName, lastAction, estimate, training } }: { figures: PublicFigures }) {
+  return (
+    <>
+      {factionName && factionName !== "None" && <p className="k-t12 k-quiet">Faction: {factionName}</p>}
+      {lastAction && <p className="k-t12 k-quiet">Online: {lastAction === "0 minutes ago" ? "now" : lastAction}</p>}
+      {training ? <Counts training={training} /> : <p className="st-row">Your own counts for comparison are missing</p>}
+      <p className="st-row">
+        <span>&gt; Estimated stats:</span>
+        <b>{estimate === "unk" ? "unknown" : estimate}</b>
+      </p>
+    </>
+  );
+}
+
+const likely = { green: "low", orange: "med", red: "high" } as const;
+
+function Counts({ training }: { training: Training }) {
+  const { xanax, refills, enhancers, cans, awards, gymLock, taken } = training;
+  return (
+    <>
+      <Count label="Xanax" count={xanax} />
+      <Count label="(E) Refills" count={refills} />
+      <Count label="Enhancer(s)" count={enhancers} />
+      <Count label="Cans" count={cans} />
+      <Count label="Awards" count={awards} />
+      <div className="st-row">
+        <span>&gt; SSL probability:</span>
+        <span className={gymLock ? `k-${gymLock}` : ""}>{gymLock ? likely[gymLock] : "none"}</span>
+        <p className="k-t12 k-quiet">
+          [Sports Science Lab Gym]
+          <br />
+          Xanax: {taken.xanax} · Ecstasy: {taken.ecstasy} · LSD: {taken.lsd}
+        </p>
+      </div>
+    </>
+  );
+}
+
+function Count({ label, count: { difference, tone } }: { label: string; count: Compared }) {
+  const amount = Math.abs(difference);
+  const text = difference === 0 ? "SAME as" : difference > 0 ? `${amount} MORE than` : `${amount} LESS than`;
+  return (
+    <p className="st-row">
+      <span>&gt; {label}:</span>
+      <span className={tone ? `k-${tone}` : ""}>{text} you</span>
+    </p>
+  );
+}

@@ -1,0 +1,50 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { isStale, statsOld } from "../../providers/spies/spies_controller.ts";
+import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
+import { UserHelper } from "../../services/user_helper.ts";
+import { formatBigNumbers } from "../../utils/numbers.ts";
+import { SourceIcon, sourceNames } from "../spies/spies_source.tsx";
+
+/** Each stat that somebody saw, beside the player's own. */
+export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
+  const isMixed = spy.source !== the("SettingsProvider").spiesSource;
+  return (
+    <section>
+      <h2>SPIED STATS</h2>
+      {spy.factionName && <p className="k-t12 k-quiet">Faction: {spy.factionName}</p>}
+      <p className={`k-t12 ${isStale(spy.updated) ? "k-red" : "k-quiet"}`}>Last spy: {statsOld(spy.updated)}</p>
+      <Stat label="Strength" spied={spy.strength} own={UserHelper.strength} />
+      <Stat label="Speed" spied={spy.speed} own={UserHelper.speed} />
+      <Stat label="Defense" spied={spy.defense} own={UserHelper.defense} />
+      <Stat label="Dexterity" spied={spy.dexterity} own={UserHelper.dexterity} />
+      <Stat label="TOTAL" spied={spy.total} own={UserHelper.totalStats} />
+      <p className="st-row k-t12">
+        <span className="k-line">
+          Source: <SourceIcon source={spy.source} /> {sourceNames[spy.source]} {isMixed && "(mixed source)"}
+        </span>
+      </p>
+    </section>
+  );
+});
+
+function Stat({ label, spied: { value, at }, own }: { label: string; spied: SpiedValue; own: number }) {
+  if (value === -1) return <p className="st-row">{label}: unknown</p>;
+  return (
+    <div className="st-row">
+      <span>{label}:</span>
+      <b>{formatBigNumbers(value)}</b>
+      {own > 0 && <Beside difference={value - own} />}
+      {at !== null && <span className={`k-t11 st-age ${isStale(at) ? "k-red" : "k-quiet"}`}>{statsOld(at)}</span>}
+    </div>
+  );
+}
+
+function Beside({ difference }: { difference: number }) {
+  if (difference === 0) return <span className="k-t12 k-orange">Same as you</span>;
+  return (
+    <span className={`k-t12 ${difference > 0 ? "k-red" : "k-green"}`}>
+      {formatBigNumbers(Math.abs(difference))} {difference > 0 ? "higher" : "lower"} than you
+    </span>
+  );
+}
