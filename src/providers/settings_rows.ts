@@ -5,6 +5,7 @@ import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { listOf, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
+import { type NotificationType, notificationTypes } from "../services/exact_alarms.ts";
 import { prefs } from "../services/prefs.ts";
 import { readStoredList } from "../services/stored_list.ts";
 import { writeJson } from "../utils/exact_json.ts";
@@ -15,6 +16,21 @@ export type BrowserSetting = "app" | "external";
 export type NaturalNerveBarSource = "off" | "zendraStats" | "ovik";
 
 const nerveBarSources: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
+
+/** The setters bear their fields' names. */
+const alertKind = <S extends string>(setter: S, read: () => Promise<string>, write: (type: string) => Promise<void>) =>
+  own<NotificationType, S>(
+    "notification",
+    async () => notificationTypes[Number(await read())] ?? "notification",
+    (type) => write(String(notificationTypes.indexOf(type))),
+    setter,
+  );
+/** Older versions stored 0 for the shortest time. */
+const fromOneMinute = <S extends string>(
+  setter: S,
+  read: () => Promise<number>,
+  write: (minutes: number) => Promise<void>,
+) => own<number, S>(1, async () => (await read()) || 1, write, setter);
 
 export const rows = {
   lastAppUse: row("kuvo_lastAppUse", "updateLastUsed"),
@@ -290,6 +306,78 @@ export const rows = {
   expandBasicInfo: row("kuvo_ExpandBasicInfo", "expandBasicInfo"),
   expandNetworth: row("kuvo_ExpandNetworth", "expandNetworth"),
   profileSectionOrder: row("kuvo_ProfileSectionOrder", "profileSectionOrder"),
+  travelNotificationType: alertKind(
+    "travelNotificationType",
+    prefs.getTravelNotificationType,
+    prefs.setTravelNotificationType,
+  ),
+  energyNotificationType: alertKind(
+    "energyNotificationType",
+    prefs.getEnergyNotificationType,
+    prefs.setEnergyNotificationType,
+  ),
+  nerveNotificationType: alertKind(
+    "nerveNotificationType",
+    prefs.getNerveNotificationType,
+    prefs.setNerveNotificationType,
+  ),
+  lifeNotificationType: alertKind("lifeNotificationType", prefs.getLifeNotificationType, prefs.setLifeNotificationType),
+  hospitalNotificationType: alertKind(
+    "hospitalNotificationType",
+    prefs.getHospitalNotificationType,
+    prefs.setHospitalNotificationType,
+  ),
+  jailNotificationType: alertKind("jailNotificationType", prefs.getJailNotificationType, prefs.setJailNotificationType),
+  drugNotificationType: alertKind("drugNotificationType", prefs.getDrugNotificationType, prefs.setDrugNotificationType),
+  medicalNotificationType: alertKind(
+    "medicalNotificationType",
+    prefs.getMedicalNotificationType,
+    prefs.setMedicalNotificationType,
+  ),
+  educationNotificationType: alertKind(
+    "educationNotificationType",
+    prefs.getEducationNotificationType,
+    prefs.setEducationNotificationType,
+  ),
+  virusNotificationType: alertKind(
+    "virusNotificationType",
+    prefs.getVirusNotificationType,
+    prefs.setVirusNotificationType,
+  ),
+  boosterNotificationType: alertKind(
+    "boosterNotificationType",
+    prefs.getBoosterNotificationType,
+    prefs.setBoosterNotificationType,
+  ),
+  rankedWarNotificationType: alertKind(
+    "rankedWarNotificationType",
+    prefs.getRankedWarNotificationType,
+    prefs.setRankedWarNotificationType,
+  ),
+  raceStartNotificationType: alertKind(
+    "raceStartNotificationType",
+    prefs.getRaceStartNotificationType,
+    prefs.setRaceStartNotificationType,
+  ),
+  energyNotificationValue: row("kuvo_energyNotificationValue", "energyNotificationValue"),
+  nerveNotificationValue: row("kuvo_nerveNotificationValue", "nerveNotificationValue"),
+  travelNotificationTitle: row("kuvo_travelNotificationTitle", "travelNotificationTitle"),
+  travelNotificationBody: row("kuvo_travelNotificationBody", "travelNotificationBody"),
+  travelNotificationAhead: row("kuvo_travelNotificationAhead", "travelNotificationAhead"),
+  travelAlarmAhead: row("kuvo_travelAlarmAhead", "travelAlarmAhead"),
+  travelTimerAhead: row("kuvo_travelTimerAhead", "travelTimerAhead"),
+  hospitalNotificationAhead: row("kuvo_hospitalNotificationAhead", "hospitalNotificationAhead"),
+  hospitalAlarmAhead: row("kuvo_hospitalAlarmAhead", "hospitalAlarmAhead"),
+  hospitalTimerAhead: row("kuvo_hospitalTimesAhead", "hospitalTimerAhead"),
+  jailNotificationAhead: row("kuvo_jailNotificationAhead", "jailNotificationAhead"),
+  jailAlarmAhead: row("kuvo_jailAlarmAhead", "jailAlarmAhead"),
+  jailTimerAhead: row("kuvo_jailTimesAhead", "jailTimerAhead"),
+  rankedWarNotificationAhead: row("kuvo_rankedWarNotificationAhead", "rankedWarNotificationAhead"),
+  rankedWarAlarmAhead: fromOneMinute("rankedWarAlarmAhead", prefs.getRankedWarAlarmAhead, prefs.setRankedWarAlarmAhead),
+  rankedWarTimerAhead: row("kuvo_rankedWarTimesAhead", "rankedWarTimerAhead"),
+  raceStartNotificationAhead: row("kuvo_raceStartNotificationAhead", "raceStartNotificationAhead"),
+  raceStartAlarmAhead: fromOneMinute("raceStartAlarmAhead", prefs.getRaceStartAlarmAhead, prefs.setRaceStartAlarmAhead),
+  raceStartTimerAhead: row("kuvo_raceStartTimesAhead", "raceStartTimerAhead"),
 };
 
 /** Switches and texts from remote configuration: start value and key. They are never stored. */

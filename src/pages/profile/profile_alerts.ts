@@ -1,15 +1,14 @@
-import { makeAutoObservable, observableRef } from "mobx";
+import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Channel } from "../../platform/notifications.ts";
 import { type ReminderLook, Reminders } from "../../providers/notifications/reminders.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import { type ChannelSubject, channelOf, type VibrationModifier } from "../../services/notification_channels.ts";
-import { prefs } from "../../services/prefs.ts";
 import { travelAhead } from "../../services/travel/travel_alert_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { dueTime, type Known, levelAhead } from "./due_times.ts";
-import { type ProfileNotification, profileNotifications } from "./profile_notification.ts";
+import { aheadSetting, kindSetting, type ProfileNotification, profileNotifications } from "./profile_notification.ts";
 
 /** Notifications that the player sets by hand. The travel page finds the dashboard's under the same purpose. */
 export const manualPurpose = "manual";
@@ -63,12 +62,27 @@ function channelFor(subject: string, vibration: VibrationModifier): Channel {
   };
 }
 
-/** Seconds before the event. */
-type Ahead = Record<NotificationType, number>;
-
 const events = Object.keys(profileNotifications) as ProfileNotification[];
 const eventOf = (subject: number) => events.find((event) => profileNotifications[event] === subject)!;
-const storedType = (text: string): NotificationType => notificationTypes[Number(text)] ?? "notification";
+
+/** Seconds before the event. */
+function aheadOf(event: ProfileNotification, kind: NotificationType): number {
+  const settings = the("SettingsProvider");
+  switch (event) {
+    case "travel": {
+      const code = settings[aheadSetting(event, kind)];
+      if (kind === "alarm") return travelAhead.alarmMinutes(code) * 60;
+      return kind === "timer" ? travelAhead.timerSeconds(code) : travelAhead.notificationSeconds(code);
+    }
+    case "hospital":
+    case "jail":
+    case "rankedWar":
+    case "raceStart":
+      return settings[aheadSetting(event, kind)] * (kind === "alarm" ? 60 : 1);
+    default:
+      return 0;
+  }
+}
 
 /** Events whose line on the dashboard the player can switch off. */
 const hidden: Partial<Record<ProfileNotification, () => boolean>> = {
@@ -80,13 +94,6 @@ const hidden: Partial<Record<ProfileNotification, () => boolean>> = {
 /** The alerts that the player sets from the dashboard, each as they like it. */
 export class ProfileAlerts {
   readonly reminders: Reminders;
-  types = Object.fromEntries(events.map((event) => [event, "notification"])) as Record<
-    ProfileNotification,
-    NotificationType
-  >;
-  triggers = { energy: 0, nerve: 0 };
-  private _ahead: Partial<Record<ProfileNotification, Ahead>> = {};
-  private _travelCard = false;
   private readonly _known: () => Known;
 
   constructor(known: () => Known) {
@@ -95,16 +102,11 @@ export class ProfileAlerts {
       purpose: manualPurpose,
       look: (subject) => this._look(eventOf(subject)),
       due: (subject) => dueTime(eventOf(subject), this._known(), clock.now()),
-      kind: (subject) => this.types[eventOf(subject)],
-      ahead: (subject, kind) => this._ahead[eventOf(subject)]?.[kind] ?? 0,
-      sideBySide: (subject) => this._travelCard && subject === profileNotifications.travel,
+      kind: (subject) => the("SettingsProvider")[kindSetting(eventOf(subject))],
+      ahead: (subject, kind) => aheadOf(eventOf(subject), kind),
+      sideBySide: (subject) => the("SettingsProvider").dedicatedTravelCard && subject === profileNotifications.travel,
       alarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
     });
-    makeAutoObservable<this, "_known">(
-      this,
-      { reminders: false, types: observableRef, triggers: observableRef, _known: false },
-      { autoBind: true },
-    );
   }
 
   /** When the event comes; null: nothing to alert to. */
@@ -118,100 +120,52 @@ export class ProfileAlerts {
     return this.reminders.toggle(profileNotifications[event], type);
   }
 
-  async loadPreferences() {
-    const types = await Promise.all([
-      prefs.getTravelNotificationType(),
-      prefs.getEnergyNotificationType(),
-      prefs.getNerveNotificationType(),
-      prefs.getLifeNotificationType(),
-      prefs.getHospitalNotificationType(),
-      prefs.getJailNotificationType(),
-      prefs.getDrugNotificationType(),
-      prefs.getMedicalNotificationType(),
-      prefs.getEducationNotificationType(),
-      prefs.getVirusNotificationType(),
-      prefs.getBoosterNotificationType(),
-      prefs.getRankedWarNotificationType(),
-      prefs.getRaceStartNotificationType(),
-    ]);
-    const ahead = {
-      travel: {
-        notification: travelAhead.notificationSeconds(await prefs.getTravelNotificationAhead()),
-        alarm: travelAhead.alarmMinutes(await prefs.getTravelAlarmAhead()) * 60,
-        timer: travelAhead.timerSeconds(await prefs.getTravelTimerAhead()),
-      },
-      hospital: {
-        notification: await prefs.getHospitalNotificationAhead(),
-        alarm: (await prefs.getHospitalAlarmAhead()) * 60,
-        timer: await prefs.getHospitalTimerAhead(),
-      },
-      jail: {
-        notification: await prefs.getJailNotificationAhead(),
-        alarm: (await prefs.getJailAlarmAhead()) * 60,
-        timer: await prefs.getJailTimerAhead(),
-      },
-      rankedWar: {
-        notification: await prefs.getRankedWarNotificationAhead(),
-        // Older versions stored 0.
-        alarm: ((await prefs.getRankedWarAlarmAhead()) || 1) * 60,
-        timer: await prefs.getRankedWarTimerAhead(),
-      },
-      raceStart: {
-        notification: await prefs.getRaceStartNotificationAhead(),
-        alarm: (await prefs.getRaceStartAlarmAhead()) * 60,
-        timer: await prefs.getRaceStartTimerAhead(),
-      },
-    };
-    const triggers = {
-      energy: await prefs.getEnergyNotificationValue(),
-      nerve: await prefs.getNerveNotificationValue(),
-    };
-    const travelCard = await prefs.getDedicatedTravelCard();
-    this._become({
-      types: Object.fromEntries(events.map((event, place) => [event, storedType(types[place]!)])) as typeof this.types,
-      _ahead: ahead,
-      _travelCard: travelCard,
-      triggers,
-    });
+  /** What is set follows the player's choices from now on. Returns how to end that. */
+  follow(): () => void {
+    return reaction(choices, () => unawaited(this._applyChoices(), "alert options"), { equals: compareStructural });
   }
 
-  /** A level above the bar's maximum can never come: it becomes the maximum. */
-  clampTriggers(energyMax: number, nerveMax: number) {
-    const { energy, nerve } = this.triggers;
-    const clamped = { energy: Math.min(energy, energyMax), nerve: Math.min(nerve, nerveMax) };
-    if (clamped.energy === energy && clamped.nerve === nerve) return;
-    this.triggers = clamped;
-    if (clamped.energy !== energy) unawaited(prefs.setEnergyNotificationValue(clamped.energy), "energy trigger");
-    if (clamped.nerve !== nerve) unawaited(prefs.setNerveNotificationValue(clamped.nerve), "nerve trigger");
-  }
-
-  /** The player has chosen other types, levels, lead times or cards. */
-  async applyOptions() {
-    await this.loadPreferences();
+  private async _applyChoices() {
     // What has no line any more could be neither seen nor cancelled.
     for (const event of events) if (hidden[event]?.() && this.isPending(event)) await this.toggle(event);
     await this.reminders.planAnew();
   }
 
-  private async _look(event: ProfileNotification): Promise<ReminderLook> {
+  /** A level above the bar's maximum can never come: it becomes the maximum. */
+  clampTriggers(energyMax: number, nerveMax: number) {
+    const settings = the("SettingsProvider");
+    if (settings.energyNotificationValue > energyMax) settings.energyNotificationValue = energyMax;
+    if (settings.nerveNotificationValue > nerveMax) settings.nerveNotificationValue = nerveMax;
+  }
+
+  private _look(event: ProfileNotification): ReminderLook {
     const { subject, ...own } = looks[event];
-    const texts = await this._texts(event);
+    const texts = this._texts(event);
     return { ...own, ...texts, payload: event, channel: (vibration) => channelFor(subject, vibration) };
   }
 
-  private async _texts(event: ProfileNotification): Promise<{ title: string; body: string }> {
+  private _texts(event: ProfileNotification): { title: string; body: string } {
     const { name, body } = looks[event];
-    if (event === "travel") {
-      return { title: await prefs.getTravelNotificationTitle(), body: await prefs.getTravelNotificationBody() };
-    }
+    const settings = the("SettingsProvider");
+    if (event === "travel") return { title: settings.travelNotificationTitle, body: settings.travelNotificationBody };
     const title = `ZENDRA ${name.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
     const bar = this._known().profile?.[event];
-    const level = bar ? levelAhead(bar, this.triggers[event]) : null;
+    const level = bar ? levelAhead(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
+}
 
-  private _become(values: object) {
-    Object.assign(this, values);
-  }
+/** All that the player can choose about alerts. */
+function choices() {
+  const settings = the("SettingsProvider");
+  return [
+    events.map((event) => [
+      settings[kindSetting(event)],
+      notificationTypes.map((kind) => aheadOf(event, kind)),
+      hidden[event]?.(),
+    ]),
+    [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
+    [settings.travelNotificationTitle, settings.travelNotificationBody],
+  ];
 }

@@ -266,8 +266,9 @@ test("a reply that says nothing is no news: alerts, name and faction stay", asyn
 });
 
 test("alarms and timers are alerts as well; one whose time is over isn't set", async () => {
-  await prefs.setHospitalNotificationType("1");
-  await prefs.setDrugNotificationType("2");
+  const settings = the("SettingsProvider");
+  settings.hospitalNotificationType = "alarm";
+  settings.drugNotificationType = "timer";
   await control("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
   await opened();
   await page.alerts.toggle("hospital");
@@ -284,13 +285,12 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
   await page.alerts.toggle("hospital", "notification");
   expect([await planned(), toasts.at(-1)]).toEqual([[], expect.stringMatching(/^Too late for this notification/)]);
   // The player now wants notifications for it: the alarm of the other type goes.
-  await prefs.setHospitalNotificationType("0");
-  await page.alerts.applyOptions();
-  expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]);
+  settings.hospitalNotificationType = "notification";
+  await vi.waitFor(async () => expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]));
 });
 
-test("after a visit to the options each alert comes in the player's new way, exactly", async () => {
-  await prefs.setDedicatedTravelCard(true);
+test("when the player changes the options, each alert comes in the new way at once, exactly", async () => {
+  const settings = the("SettingsProvider");
   await control("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
   await opened();
   await page.alerts.toggle("hospital");
@@ -305,26 +305,25 @@ test("after a visit to the options each alert comes in the player's new way, exa
   };
   expect(await all()).toEqual(["hospital notification 2960", "profile_travel alarm 3000", "travel notification 2980"]);
 
-  await prefs.setHospitalNotificationAhead(60);
-  await prefs.setTravelAlarmAhead("1");
+  const become = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
   // While the game is silent, the last known moment of the event counts.
   page.profile = null;
-  await page.alerts.applyOptions();
-  expect(await all()).toEqual(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
+  settings.hospitalNotificationAhead = 60;
+  settings.travelAlarmAhead = "1";
+  await become(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
 
   // Without its card, a flight has one button left.
-  await prefs.setDedicatedTravelCard(false);
-  await prefs.setTravelNotificationType("2");
-  await prefs.setHospitalNotificationType("1");
-  await page.alerts.applyOptions();
-  expect(await all()).toEqual(["profile_hospital alarm 2940", "profile_travel_timer timer 2970"]);
+  settings.dedicatedTravelCard = false;
+  settings.travelNotificationType = "timer";
+  settings.hospitalNotificationType = "alarm";
+  await become(["profile_hospital alarm 2940", "profile_travel_timer timer 2970"]);
   await page.alerts.toggle("travel");
   expect(await all()).toEqual(["profile_hospital alarm 2940"]);
 });
 
 test("nothing of a player is left for the next one", async () => {
   the("UserController").playerId = 1;
-  await prefs.setDrugNotificationType("2");
+  the("SettingsProvider").drugNotificationType = "timer";
   await opened();
   await page.alerts.toggle("energy");
   await page.alerts.toggle("drugs");

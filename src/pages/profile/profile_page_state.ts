@@ -26,6 +26,14 @@ const failuresBorne = 8;
 /** So long the first picture waits for what else it shows, so that nothing in it jumps. */
 const settleMs = 500;
 
+/** Cards that fold, each with the setting that says how it begins. */
+const folds = [
+  ["eventsOpen", "expandEvents"],
+  ["messagesOpen", "expandMessages"],
+  ["basicInfoOpen", "expandBasicInfo"],
+  ["networthOpen", "expandNetworth"],
+] as const;
+
 const noChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
@@ -77,7 +85,7 @@ export class ProfilePageState {
   private readonly _questions = new Map<Question<unknown>, number>();
   private readonly _answers = observable.map<Question<unknown>, unknown>([], { deep: false });
   private _stopTicking: (() => void) | undefined;
-  private _stopFollowing: (() => void) | undefined;
+  private _following: (() => void)[] = [];
 
   /** `cards`: the names of all cards in their standard order. */
   constructor(cards: readonly string[] = []) {
@@ -87,7 +95,10 @@ export class ProfilePageState {
       misc: this.misc,
       virus: this.virusKnown ? this.virus : undefined,
       rankedWar: this.warKnown ? this.rankedWar : undefined,
-      triggers: this.alerts.triggers,
+      triggers: {
+        energy: the("SettingsProvider").energyNotificationValue,
+        nerve: the("SettingsProvider").nerveNotificationValue,
+      },
     }));
     const whole = {
       profile: observableRef,
@@ -114,7 +125,7 @@ export class ProfilePageState {
       _answers: false,
       answer: false,
       _stopTicking: false,
-      _stopFollowing: false,
+      _following: false,
     } as const;
     makeAutoObservable<this, keyof typeof own>(this, { ...whole, ...own }, { autoBind: true });
   }
@@ -127,20 +138,43 @@ export class ProfilePageState {
     unawaited(this.alerts.reminders.retrieve(), "planned alerts");
     unawaited(this._firstFetch(), "dashboard");
     this.resetApiTimer();
-    this._stopFollowing = reaction(
-      () => find("WebViewProvider")?.browserShowInForeground ?? false,
-      (inFront) => {
-        // While another section is in front the page stays at rest.
-        if (inFront || !this._stopTicking) return;
-        log("Browser has closed in Profile, resuming API calls!");
-        this.resetApiTimer({ initCall: true });
-      },
-    );
+    const settings = the("SettingsProvider");
+    this._following = [
+      reaction(
+        () => find("WebViewProvider")?.browserShowInForeground ?? false,
+        (inFront) => {
+          // While another section is in front the page stays at rest.
+          if (inFront || !this._stopTicking) return;
+          log("Browser has closed in Profile, resuming API calls!");
+          this.resetApiTimer({ initCall: true });
+        },
+      ),
+      this.alerts.follow(),
+      ...folds.map(([card, setting]) =>
+        reaction(
+          () => settings[setting],
+          (open) => this._set({ [card]: open }),
+        ),
+      ),
+      reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._askAnew),
+      reaction(
+        () => settings.rankedWarsInProfile,
+        () => unawaited(this.getRankedWars(), "ranked wars"),
+      ),
+      reaction(
+        () => settings.messagesShowNumber,
+        () => unawaited(this.fetchApi(), "dashboard"),
+      ),
+    ];
+  }
+
+  private _askAnew() {
+    for (const question of this._questions.keys()) unawaited(this.ask(question, { anew: true }), "dashboard");
   }
 
   dispose() {
     this._alive = false;
-    this._stopFollowing?.();
+    for (const stop of this._following) stop();
     this.pause();
   }
 
@@ -152,12 +186,12 @@ export class ProfilePageState {
   }
 
   private async _firstFetch() {
+    this._loadPreferences();
     try {
       const events = await savedEvents();
       this._set({ events });
-      await this.loadPreferences();
     } catch (error) {
-      log(`Dashboard settings: ${errorText(error)}`);
+      log(`Saved events: ${errorText(error)}`);
     }
     await this.fetchApi();
   }
@@ -346,42 +380,22 @@ export class ProfilePageState {
 
   // Settings.
 
-  /** Reads the page's settings; each that can't be read keeps its value. */
-  async loadPreferences() {
+  private _loadPreferences() {
     const settings = the("SettingsProvider");
     const order = completeOrder(settings.profileSectionOrder, this._cards);
     if (order.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = order;
-    this._set({
-      eventsOpen: settings.expandEvents,
-      messagesOpen: settings.expandMessages,
-      basicInfoOpen: settings.expandBasicInfo,
-      networthOpen: settings.expandNetworth,
-    });
-    await this.alerts.loadPreferences();
+    this._set(Object.fromEntries(folds.map(([card, setting]) => [card, settings[setting]])));
   }
 
-  /** Opens the page's options and applies them when they close. */
   async openOptions(statsChart: StatsChartZendraStats | null) {
-    await the("Navigation").open("ProfileOptionsPage", {
-      apiGood: this.goodData,
-      user: this.profile,
-      notificationOptionsCallback: this.callBackFromNotificationOptions,
-      statsChart,
-    });
-    await this.loadPreferences();
-    unawaited(this.alerts.applyOptions(), "alert options");
-    for (const question of this._questions.keys()) unawaited(this.ask(question, { anew: true }), "dashboard");
-    unawaited(this.getRankedWars(), "ranked wars");
-  }
-
-  callBackFromNotificationOptions() {
-    unawaited(this.alerts.applyOptions(), "alert options");
+    const { goodData: apiGood, profile: user } = this;
+    await the("Navigation").open("ProfileOptionsPage", { apiGood, user, statsChart });
   }
 
   // For the cards.
 
   /** Folds a card or opens it. */
-  toggle(card: "eventsOpen" | "messagesOpen" | "basicInfoOpen" | "networthOpen") {
+  toggle(card: (typeof folds)[number][0]) {
     this[card] = !this[card];
   }
 

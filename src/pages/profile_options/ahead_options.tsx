@@ -1,17 +1,14 @@
-import { makeAutoObservable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
-import { prefs } from "../../services/prefs.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { the } from "../../config/registry.ts";
+import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { aheadSetting, type TimedNotification } from "../profile/profile_notification.ts";
 
-type Kind = "notification" | "alarm" | "timer";
 type Choices = readonly (readonly [value: number, label: string])[];
-type Access = { read(): Promise<number>; write(value: number): Promise<void> };
 
-interface AheadPage extends Record<Kind, Access> {
+interface AheadPage {
+  event: TimedNotification;
   title: string;
   /** Ends the page's first sentence. */
   before: string;
@@ -43,68 +40,33 @@ const upToHours: Choices = [
 const inSeconds = (minutes: Choices): Choices => minutes.map(([value, label]) => [value * 60, label] as const);
 
 const hospital: AheadPage = {
+  event: "hospital",
   title: "Hospital notification",
   before: "hospital release",
   seconds: [...upToFiveMinutes, [600, "10 minutes"]],
   minutes: fewMinutes,
-  notification: { read: prefs.getHospitalNotificationAhead, write: prefs.setHospitalNotificationAhead },
-  alarm: { read: prefs.getHospitalAlarmAhead, write: prefs.setHospitalAlarmAhead },
-  timer: { read: prefs.getHospitalTimerAhead, write: prefs.setHospitalTimerAhead },
 };
 const jail: AheadPage = {
+  event: "jail",
   title: "Jail notification",
   before: "jail release",
   seconds: upToFiveMinutes,
   minutes: fewMinutes,
-  notification: { read: prefs.getJailNotificationAhead, write: prefs.setJailNotificationAhead },
-  alarm: { read: prefs.getJailAlarmAhead, write: prefs.setJailAlarmAhead },
-  timer: { read: prefs.getJailTimerAhead, write: prefs.setJailTimerAhead },
 };
 const raceStart: AheadPage = {
+  event: "raceStart",
   title: "Race start notification",
   before: "a races starts",
   seconds: inSeconds(upToHours),
   minutes: upToHours,
-  notification: { read: prefs.getRaceStartNotificationAhead, write: prefs.setRaceStartNotificationAhead },
-  alarm: { read: prefs.getRaceStartAlarmAhead, write: prefs.setRaceStartAlarmAhead },
-  timer: { read: prefs.getRaceStartTimerAhead, write: prefs.setRaceStartTimerAhead },
 };
 const war: AheadPage = {
+  event: "rankedWar",
   title: "War notification",
   before: "a ranked war starts",
   seconds: inSeconds(upToHours),
   minutes: upToHours,
-  notification: { read: prefs.getRankedWarNotificationAhead, write: prefs.setRankedWarNotificationAhead },
-  alarm: { read: prefs.getRankedWarAlarmAhead, write: prefs.setRankedWarAlarmAhead },
-  timer: { read: prefs.getRankedWarTimerAhead, write: prefs.setRankedWarTimerAhead },
 };
-
-class AheadOptionsState {
-  /** Null until they are read. */
-  values: Record<Kind, number> | null = null;
-  private readonly _page: AheadPage;
-
-  constructor(page: AheadPage) {
-    this._page = page;
-    makeAutoObservable<this, "_page">(this, { _page: false }, { autoBind: true });
-    unawaited(this._restorePreferences(), page.title);
-  }
-
-  private async _restorePreferences() {
-    const { notification, alarm, timer, minutes } = this._page;
-    const values = { notification: await notification.read(), alarm: await alarm.read(), timer: await timer.read() };
-    // Older versions stored 0 for the shortest time.
-    if (values.alarm === 0) values.alarm = minutes[0]![0];
-    runInAction(() => {
-      this.values = values;
-    });
-  }
-
-  change(kind: Kind, value: number) {
-    this.values![kind] = value;
-    unawaited(this._page[kind].write(value), this._page.title);
-  }
-}
 
 /** A time that is not offered any more is shown all the same. */
 const withStored = (choices: Choices, stored: number, unit: string): Choices =>
@@ -113,30 +75,31 @@ const withStored = (choices: Choices, stored: number, unit: string): Choices =>
 /** How long before an event its alert comes: four pages of one design. */
 const aheadOptions = (page: AheadPage) =>
   observer(() => {
-    const [{ values, change }] = useState(() => new AheadOptionsState(page));
-    const row = (label: string, kind: Kind, choices: Choices, unit: string, help?: string) => (
-      <SelectRow
-        label={label}
-        value={values![kind]}
-        options={withStored(choices, values![kind], unit)}
-        onChange={(value) => change(kind, value)}
-        help={help}
-      />
-    );
+    const settings = the("SettingsProvider");
+    const row = (label: string, kind: NotificationType, choices: Choices, unit: string, help?: string) => {
+      const setting = aheadSetting(page.event, kind);
+      return (
+        <SelectRow
+          label={label}
+          value={settings[setting]}
+          options={withStored(choices, settings[setting], unit)}
+          onChange={(value) => {
+            settings[setting] = value;
+          }}
+          help={help}
+        />
+      );
+    };
     return (
       <PageFrame title={page.title}>
-        {values ? (
-          <div className="k-form">
-            <p style={{ padding: "4px 0 12px" }}>
-              Here you can specify your preferred notification trigger time before {page.before}
-            </p>
-            {row("Notification", "notification", page.seconds, "seconds")}
-            {row("Alarm", "alarm", page.minutes, "minutes", "(alarms are set on the minute)")}
-            {row("Timer", "timer", page.seconds, "seconds")}
-          </div>
-        ) : (
-          <Loading />
-        )}
+        <div className="k-form">
+          <p style={{ padding: "4px 0 12px" }}>
+            Here you can specify your preferred notification trigger time before {page.before}
+          </p>
+          {row("Notification", "notification", page.seconds, "seconds")}
+          {row("Alarm", "alarm", page.minutes, "minutes", "(alarms are set on the minute)")}
+          {row("Timer", "timer", page.seconds, "seconds")}
+        </div>
       </PageFrame>
     );
   });

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { triggerFault } from "./profile_notifications_state.ts";
+import { triggerFault } from "./triggers.ts";
 
 interface Props {
   onSet(level: number): void;

@@ -8,16 +8,33 @@ import { analytics } from "../../services/analytics.ts";
 import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
-import type { ProfileNotification } from "../profile/profile_notification.ts";
+import { kindSetting, type ProfileNotification } from "../profile/profile_notification.ts";
 import { EnergyNerveTriggerDialog } from "./energy_nerve_trigger_dialog.tsx";
-import { type Bar, eventNames, events, lowest, ProfileNotificationsState } from "./profile_notifications_state.ts";
+import { type Bar, lowest } from "./triggers.ts";
 
 const types = [
-  ["0", "Notification"],
-  ["1", "Alarm"],
-  ["2", "Timer"],
+  ["notification", "Notification"],
+  ["alarm", "Alarm"],
+  ["timer", "Timer"],
 ] as const;
+
+/** In the page's order. */
+const labels: Record<ProfileNotification, string> = {
+  travel: "Travel",
+  energy: "Energy",
+  nerve: "Nerve",
+  life: "Life",
+  hospital: "Hospital",
+  jail: "Jail",
+  drugs: "Drugs",
+  medical: "Medical",
+  education: "Education",
+  virus: "Virus",
+  booster: "Booster",
+  rankedWar: "Ranked War",
+  raceStart: "Race Start",
+};
+const events = Object.keys(labels) as ProfileNotification[];
 
 /** What stands under an event: the way to its times. */
 const timings: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
@@ -32,59 +49,67 @@ const travelHelp =
   "This option does not apply if you are using the dedicated card for Travel in the Profile section (in that case you'll have direct access to all types of notification methods)";
 
 /** How the player is alerted to each event of the dashboard, and how early. */
-const ProfileNotificationsAndroid = observer(
-  ({ callback, energyMax, nerveMax }: Pages["ProfileNotificationsAndroid"]) => {
-    const [state] = useState(() => new ProfileNotificationsState({ energy: energyMax, nerve: nerveMax }));
-    useEffect(() => analytics.screen("profile_notifications"), []);
-    // However the page is left, the dashboard has to follow.
-    useEffect(() => callback, [callback]);
-    return (
-      <PageFrame title="Notification options">
-        {state.restored ? (
-          <div className="k-form">
-            <p style={{ padding: "4px 0 12px" }}>
-              Here you can specify your preferred alerting method for each type of event.
-            </p>
-            {eventNames.map((event) => (
-              <Event key={event} event={event} state={state} />
-            ))}
-          </div>
-        ) : (
-          <Loading />
-        )}
-      </PageFrame>
-    );
-  },
-);
-
-type StateProps = { state: ProfileNotificationsState };
-
-const Event = observer(({ event, state }: StateProps & { event: ProfileNotification }) => {
-  const [label, page] = timings[event] ?? [];
+function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNotificationsAndroid"]) {
+  useEffect(() => analytics.screen("profile_notifications"), []);
   return (
-    <Fragment>
-      <SelectRow
-        label={events[event][0]}
-        value={state.types[event]}
-        options={types}
-        onChange={(type) => state.changeType(event, type)}
-        help={event === "travel" && travelHelp}
-      />
-      {(event === "energy" || event === "nerve") && <Trigger bar={event} state={state} />}
-      {label && page && hasPage(page) && (
-        <OpenRow inner label={label} open={() => the("Navigation").open(page, {} as never)} />
-      )}
-    </Fragment>
+    <PageFrame title="Notification options">
+      <div className="k-form">
+        <p style={{ padding: "4px 0 12px" }}>
+          Here you can specify your preferred alerting method for each type of event.
+        </p>
+        {events.map((event) => (
+          <Fragment key={event}>
+            <Kind event={event} />
+            {event === "energy" && <Trigger bar={event} max={energyMax} />}
+            {event === "nerve" && <Trigger bar={event} max={nerveMax} />}
+            <Timings event={event} />
+          </Fragment>
+        ))}
+      </div>
+    </PageFrame>
+  );
+}
+
+const Kind = observer(({ event }: { event: ProfileNotification }) => {
+  const settings = the("SettingsProvider");
+  const setting = kindSetting(event);
+  return (
+    <SelectRow
+      label={labels[event]}
+      value={settings[setting]}
+      options={types}
+      onChange={(type) => {
+        settings[setting] = type;
+      }}
+      help={event === "travel" && travelHelp}
+    />
   );
 });
 
-const Trigger = observer(({ bar, state }: StateProps & { bar: Bar }) => {
+function Timings({ event }: { event: ProfileNotification }) {
+  const [label, page] = timings[event] ?? [];
+  if (!label || !page || !hasPage(page)) return null;
+  return <OpenRow inner label={label} open={() => the("Navigation").open(page, {} as never)} />;
+}
+
+const Trigger = observer(({ bar, max }: { bar: Bar; max: number }) => {
+  const settings = the("SettingsProvider");
+  const setting = `${bar}NotificationValue` as const;
   const [typing, setTyping] = useState(false);
-  const [min, max] = [lowest[bar], state.max[bar]];
+  /** While the slider moves nothing is stored. */
+  const [moving, setMoving] = useState<number | null>(null);
+  const min = lowest[bar];
   // The last step ends at the maximum, which need not be a multiple of five.
   const steps = bar === "energy" ? Math.floor((max - min) / 5) : max - min;
   const off = steps < 1;
-  const level = state.triggers[bar];
+  const stored = settings[setting];
+  const level = moving ?? (stored >= min && stored <= max ? stored : max);
+  // Steps that are no whole number may end a hair below one.
+  const whole = (value: number) => Math.floor(value + 1e-6);
+  const store = (value: number) => {
+    setMoving(null);
+    settings[setting] = whole(value);
+  };
   return (
     <div className="k-opt k-in" style={{ gap: 16 }}>
       <span>Trigger</span>
@@ -93,15 +118,15 @@ const Trigger = observer(({ bar, state }: StateProps & { bar: Bar }) => {
         {level}
       </b>
       <Slider
-        aria-label={`${events[bar][0]} trigger`}
+        aria-label={`${labels[bar]} trigger`}
         style={{ width: "45%" }}
         value={level}
         min={min}
         max={off ? min + 1 : max}
         step={off ? 1 : (max - min) / steps}
         disabled={off}
-        onChange={(_, value) => state.moveTrigger(bar, value as number)}
-        onChangeCommitted={(_, value) => state.setTrigger(bar, value as number)}
+        onChange={(_, value) => setMoving(whole(value as number))}
+        onChangeCommitted={(_, value) => store(value as number)}
       />
       <IconButton
         path={mdiPencilOutline}
@@ -114,7 +139,7 @@ const Trigger = observer(({ bar, state }: StateProps & { bar: Bar }) => {
           currentValue={level}
           minValue={min}
           maxValue={max}
-          onSet={(value) => state.setTrigger(bar, value)}
+          onSet={store}
           onClose={() => setTyping(false)}
         />
       )}

@@ -50,7 +50,7 @@ test.each([
 });
 
 test("the dashboard's options are stored as they are changed, and rows come and go with them", async () => {
-  const props = { user: null, statsChart: null, notificationOptionsCallback: () => undefined };
+  const props = { user: null, statsChart: null };
   the("SettingsProvider").setZendraStatsChartDateTime(1234);
   render(<ProfileOptionsPage apiGood={false} {...props} />);
   await screen.findByText("HEADER");
@@ -83,10 +83,10 @@ test("hidden icons are stored in the order in which they were hidden", async () 
   expect(screen.queryByRole("button", { name: /^Low life/ })).toBeNull();
 });
 
-test("alert types and triggers are stored, and leaving tells the dashboard", async () => {
+test("alert types and triggers are stored as they are changed", async () => {
   await platform.settings.put("kuvo_energyNotificationValue", 9);
-  const callback = vi.fn();
-  const { unmount } = render(<ProfileNotificationsAndroid callback={callback} energyMax={150} nerveMax={60} />);
+  await the("SettingsProvider").loadPreferences();
+  render(<ProfileNotificationsAndroid energyMax={150} nerveMax={60} />);
   // 9 is below what the slider has, so it shows the full bar.
   await screen.findByText("E150");
   choose("Booster", "Timer");
@@ -106,14 +106,12 @@ test("alert types and triggers are stored, and leaving tells the dashboard", asy
   expect(screen.getByText("E10")).toBeTruthy();
   await vi.waitFor(async () => expect(await stored("kuvo_energyNotificationValue")).toBe(10));
   expect(await stored("kuvo_boosterNotificationType")).toBe("2");
-  expect(callback).not.toHaveBeenCalled();
-  unmount();
-  expect(callback).toHaveBeenCalledOnce();
 });
 
 test("lead times show what is stored, also what is not offered any more", async () => {
   await platform.settings.put("kuvo_rankedWarAlarmAhead", 0);
   await platform.settings.put("kuvo_jailTimesAhead", 600);
+  await the("SettingsProvider").loadPreferences();
   render(<WarAheadOptions />);
   await screen.findByText("Alarm");
   expect(box("Alarm").textContent).toBe("1 minute");

@@ -42,7 +42,7 @@ const ProfileOptionsPage = observer((props: Props) => {
   );
 });
 
-function Alerts({ apiGood, user, notificationOptionsCallback }: Props) {
+function Alerts({ apiGood, user }: Props) {
   return (
     <FormSection title="MANUAL NOTIFICATIONS">
       <OpenRow
@@ -50,7 +50,6 @@ function Alerts({ apiGood, user, notificationOptionsCallback }: Props) {
         disabled={!apiGood}
         open={() =>
           the("Navigation").open("ProfileNotificationsAndroid", {
-            callback: notificationOptionsCallback,
             energyMax: user?.energy?.maximum ?? 0,
             nerveMax: user?.nerve?.maximum ?? 0,
           })

@@ -8,13 +8,11 @@ declare module "../../config/pages.ts" {
     IconsFilterPage: object;
     JailAheadOptions: object;
     /** How the player is alerted to each event of the dashboard. */
-    ProfileNotificationsAndroid: { callback(): void; energyMax: number; nerveMax: number };
+    ProfileNotificationsAndroid: { energyMax: number; nerveMax: number };
     ProfileOptionsPage: {
       /** Whether the dashboard's last reading of the player succeeded. */
       apiGood: boolean;
       user: OwnProfileExtended | null;
-      /** Called when the manual-alert page closes. */
-      notificationOptionsCallback(): void;
       statsChart: StatsChartZendraStats | null;
     };
     RaceStartAheadOptions: object;
