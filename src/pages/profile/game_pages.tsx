@@ -64,7 +64,12 @@ interface PlaceProps {
 function Place({ name, icon, onOpen, ...ofMenu }: PlaceProps) {
   const hold = useLongPress(() => onOpen(false));
   return (
-    <MenuItem {...ofMenu} sx={{ gap: 2, minHeight: 44 }} onClick={() => onOpen(true)} {...hold}>
+    <MenuItem
+      {...ofMenu}
+      sx={{ gap: 2, "&&": { minHeight: 44, outlineOffset: -2 } }}
+      onClick={() => onOpen(true)}
+      {...hold}
+    >
       <Icon path={icon} className="k-quiet" />
       {name}
     </MenuItem>

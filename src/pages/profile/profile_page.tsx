@@ -16,6 +16,7 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
 import { Ghost, Problem } from "../../widgets/common/states.tsx";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
+import { keepRooms, knownRooms } from "./card_rooms.ts";
 import type { CardProps } from "./cards/card_props.ts";
 import { cardNames, cardOf } from "./cards/cards.ts";
 import { HeaderStrip } from "./cards/header_strip.tsx";
@@ -136,7 +137,8 @@ const Cards = observer(({ page }: CardProps) => {
   const names = isWide ? order.filter((name) => name !== wide) : order;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each order: what the cards show later moves none
   const columns = useMemo(() => inColumns(names, count, (name) => cardOf(name)?.height?.() ?? 0), [count, `${names}`]);
-  const card = (name: string) => <Slot key={name} name={name} page={page} />;
+  const rooms = useRooms(page, box, known);
+  const card = (name: string) => <Slot key={name} name={name} page={page} room={rooms[name]} />;
   return (
     <div ref={box} className={`p-cards ${isWide ? "wide" : ""}`}>
       {known && (
@@ -184,21 +186,44 @@ function useColumnCount(box: RefObject<HTMLElement | null>): number | null {
   return count;
 }
 
+/** The room that each card gets while what belongs into it is still on its way. */
+function useRooms(
+  { complete, goodData }: CardProps["page"],
+  box: RefObject<HTMLElement | null>,
+  columns: number | null,
+) {
+  useEffect(() => {
+    if (!complete || !goodData || !columns) return;
+    const keep = () => {
+      if (document.hidden && box.current?.offsetWidth) keepRooms(columns, box.current);
+    };
+    document.addEventListener("visibilitychange", keep);
+    return () => document.removeEventListener("visibilitychange", keep);
+  }, [complete, goodData, columns, box]);
+  return useMemo(() => (columns ? knownRooms(columns) : {}), [columns]);
+}
+
 /** A card's place: its shape until the page has settled. The player's shortcuts need nothing from the game. */
-const Slot = observer(({ name, page }: CardProps & { name: string }) => {
+const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: number }) => {
   const { View, height } = cardOf(name)!;
   const isReady = page.settled || !height;
+  const usual = room ?? height?.() ?? 0;
   return (
     <>
       {!isReady && (
-        <div className="p-ghost" style={{ height: `${height() / 16}rem` }}>
+        <div className="p-ghost" style={{ height: room ?? `${usual / 16}rem` }}>
           <Card title={name}>
-            <Ghost rows={Math.max(1, Math.floor((height() - 40) / 44))} />
+            <Ghost rows={Math.max(1, Math.floor((usual - 40) / 44))} />
           </Card>
         </div>
       )}
       {(page.goodData || !height) && (
-        <div className="p-slot" hidden={!isReady}>
+        <div
+          className="p-slot"
+          data-card={name}
+          hidden={!isReady}
+          style={{ minHeight: page.complete ? undefined : room }}
+        >
           <Guard name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
             <View page={page} />
           </Guard>

@@ -148,13 +148,33 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
 test("eight failures leave the page as it was, the ninth shows the game's words, a good reading brings it back", async () => {
   await opened();
   instead = async () => reply('{"error":{"code":9,"error":"API disabled"}}');
-  for (let n = 0; n < 8; n++) await page.fetchApi();
-  expect([page.goodData, page.profile?.name]).toEqual([true, "MaraQuill"]);
+  await page.fetchApi();
+  // One is soon forgotten; from the second on the player learns why the figures grow old.
+  expect(page.outage).toBeNull();
+  for (let n = 0; n < 7; n++) await page.fetchApi();
+  expect([page.goodData, page.profile?.name, page.outage?.errorId]).toEqual([true, "MaraQuill", 9]);
   await page.fetchApi();
   expect([page.goodData, page.error.errorId]).toEqual([false, 9]);
   instead = undefined;
   await page.fetchApi();
-  expect(page.goodData).toBe(true);
+  expect([page.goodData, page.outage]).toEqual([true, null]);
+});
+
+test("the page follows its options while they are changed", async () => {
+  await opened();
+  const question = vi.fn(async () => 1);
+  page.answer(question);
+  await vi.waitFor(() => expect(question).toHaveBeenCalledOnce());
+  await idle();
+  const settings = the("SettingsProvider");
+  const players = count(own);
+  page.toggle("eventsOpen");
+  settings.expandNetworth = true;
+  expect([page.eventsOpen, page.networthOpen]).toEqual([true, true]);
+  settings.messagesShowNumber = 50;
+  settings.changeOCrimesEnabled(false);
+  await vi.waitFor(() => expect([count(own), question.mock.calls.length]).toEqual([players + 1, 2]));
+  expect(asked.findLast((url) => url.includes(own))).toContain("limit=50");
 });
 
 test("a card's own question is asked from its first showing on, and the newest answer counts", async () => {

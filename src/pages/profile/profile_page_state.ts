@@ -61,7 +61,9 @@ export class ProfilePageState {
   error = new ApiError();
   /** Why readings fail again and again while the last good one is still shown. */
   outage: ApiError | null = null;
-  /** What the page gets to know one after the other is here, or late: until then its cards keep their places free. */
+  /** What the page gets to know one after the other is here. */
+  complete = false;
+  /** It is, or it is late: from then on the cards show what they have. */
   settled = false;
 
   // Folded as the player likes them to begin.
@@ -266,10 +268,12 @@ export class ProfilePageState {
   }
 
   private async _settle(rest: Promise<unknown>) {
-    const late = new Promise((done) => setTimeout(done, settleMs));
     // The cards have asked their own questions by then.
-    const all = rest.then(() => Promise.all(this._firstAnswers));
-    await Promise.race([all, late]).catch(() => undefined);
+    const all = rest
+      .then(() => Promise.all(this._firstAnswers))
+      .catch(() => undefined)
+      .then(() => this._set({ settled: true, complete: true }));
+    await Promise.race([all, new Promise((done) => setTimeout(done, settleMs))]);
     this._set({ settled: true });
   }
 

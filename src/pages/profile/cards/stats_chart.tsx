@@ -34,7 +34,7 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const shares = <StatsShares key="shares" point={data.at(-1)!} />;
   const charts = zendraStatsChartType === "line" ? [lines, shares] : [shares, lines];
   return (
-    <div style={{ borderTop: "1px solid var(--line)", marginTop: 8 }}>
+    <div className="p-chart" style={{ borderTop: "1px solid var(--line)", marginTop: 8 }}>
       {warning && (
         <p className="k-line k-orange k-t12" style={{ justifyContent: "center", marginTop: 6 }}>
           <Icon path={mdiAlert} size="s" />
