@@ -45,8 +45,10 @@ test.each([
   ["the player hasn't decided", () => Object.assign(settings, { ffScouterEnabledStatus: -1 })],
   ["the player has switched it off", () => Object.assign(settings, { ffScouterEnabledStatus: 0 })],
   ["the server has switched it off", () => Object.assign(settings, { ffScouterEnabledStatusRemoteConfig: false })],
-  ["there is no key", () => user.removeUser()],
+  ["nobody is signed in", () => user.removeUser()],
 ])("nothing is asked, and no known score used, while %s", async (_, close) => {
+  user.alternativeFFScouterKeyEnabled = true;
+  user.alternativeFFScouterKey = "OwnKey1234567890";
   const cache = start();
   await cache.ensureFresh([7]);
   const seen: unknown[] = [];
