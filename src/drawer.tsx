@@ -37,9 +37,10 @@ export const DrawerPage = observer(() => {
   const [dockOpen, setDockOpen] = useState(true);
   useEffect(() => {
     if (docked) shell.setDrawerOpen(false);
-    return settings.openDrawerRequests.listen(() => {
-      if (docked) setDockOpen((open) => !open);
-      else shell.setDrawerOpen(!shell.drawerOpen);
+    return settings.openDrawerRequests.listen((by) => {
+      if (!docked) shell.setDrawerOpen(!shell.drawerOpen);
+      // "Back" would put away what it has no need to bring.
+      else if (by === "menu") setDockOpen((open) => !open);
     });
   }, [settings, shell, docked]);
 

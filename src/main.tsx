@@ -100,7 +100,8 @@ function onBack(): boolean {
   }
   const atSection = the("Navigation").currentRouteHasDrawer;
   if (atSection && settings.onBackButtonAppExit === "exit") return false;
-  (atSection ? settings.openDrawerRequests : settings.goBackRequests).add(true);
+  if (atSection) settings.openDrawerRequests.add("back");
+  else settings.goBackRequests.add(true);
   return true;
 }
 

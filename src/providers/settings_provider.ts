@@ -44,8 +44,8 @@ const Settings = WithRemote as new () => WithRemote & Remote;
 
 /** The app-wide settings as pages read them, and the switches that remote configuration delivers. */
 export class SettingsProvider extends Settings {
-  /** The back gesture on a drawer section. */
-  readonly openDrawerRequests = new Broadcast<true>();
+  /** The menu button, or the back gesture on a drawer section. */
+  readonly openDrawerRequests = new Broadcast<"menu" | "back">();
   /** The back gesture on a page over a section. */
   readonly goBackRequests = new Broadcast<true>();
 

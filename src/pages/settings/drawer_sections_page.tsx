@@ -53,7 +53,7 @@ const DrawerSectionsPage = observer(() => {
     <PageFrame
       title="Drawer Sections"
       actions={
-        <Button color="inherit" onClick={() => setAsking(true)}>
+        <Button color="inherit" sx={{ bgcolor: "var(--sunk)", minHeight: 36, mr: 1 }} onClick={() => setAsking(true)}>
           RESET
         </Button>
       }

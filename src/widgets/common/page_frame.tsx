@@ -47,7 +47,7 @@ export const PageFrame = observer((props: Props) => {
         {bar ?? (
           <>
             {id === undefined ? (
-              <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.add(true)} />
+              <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.add("menu")} />
             ) : (
               <IconButton path={mdiArrowLeft} label="Back" onTap={() => back()} />
             )}
