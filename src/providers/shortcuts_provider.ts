@@ -5,6 +5,7 @@ import { stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
 import { gameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
 import { typedAddress } from "../services/secure_address.ts";
+import { shortcutAddress } from "../services/shortcut_address.ts";
 import { readableOf } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -85,14 +86,8 @@ export class ShortcutsProvider {
     unawaited(prefs.setShortcutMenu(style), "shortcut menu");
   }
 
-  /** Where it leads, with the player's own ids in their places. */
-  addressOf({ url, addPlayerId, addFactionId, addCompanyId }: Shortcut): string {
-    const user = the("UserController");
-    let address = url;
-    if (addPlayerId) address = address.replaceAll("##P##", String(user.playerId));
-    if (addFactionId) address = address.replaceAll("##F##", String(user.factionId));
-    if (addCompanyId) address = address.replaceAll("##C##", String(user.companyId));
-    return address;
+  addressOf(shortcut: Shortcut): string {
+    return shortcutAddress(shortcut, the("UserController"));
   }
 
   /** From a backup: in place of the player's shortcuts, or besides them. */

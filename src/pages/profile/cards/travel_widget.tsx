@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
 import type { Travel } from "../../../models/profile/shared_blocks.ts";
+import { isChristmasPeriod } from "../../../services/travel/christmas.ts";
 import { clock } from "../../../utils/clock.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -12,12 +13,6 @@ import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
 import { LinkButton } from "./link_button.tsx";
-
-/** From 19 to 31 December flights go by sleigh. */
-export function isChristmasPeriod(now: Date): boolean {
-  const year = now.getFullYear();
-  return now > new Date(year, 11, 19) && now < new Date(year, 11, 31, 23, 59, 59);
-}
 
 /** "02h 07m"; the game may still report a flight whose time is up. */
 export function timeLeft(ms: number): string {
