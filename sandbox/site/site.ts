@@ -39,6 +39,16 @@ const page = (content: Html, status = 200, headers: Record<string, string> = {})
   body: content.text,
 });
 
+/** The last words of the city's chat, on every page. */
+const chat = ({ name }: Player) => html`<aside id="chatRoot">
+<h5 class="chat-list-button__global">Chat</h5>
+<div class="chat-box-body__global">${[
+  "Rusty Magpie: Selling two teapots, barely used.",
+  `Velvet Heron: ${name}, are you coming to the race?`,
+  `${name}: In a minute.`,
+].map((line) => html`<p class="chat-box-message__box__global">${line}</p>`)}</div>
+</aside>`;
+
 const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE html>
 <html lang="en">
 <head>
@@ -61,6 +71,7 @@ ${
 <main><div class="content-title"><h4>${title}</h4></div>
 ${content}
 </main>
+${player && chat(player)}
 </body>
 </html>
 `;

@@ -8,6 +8,8 @@ header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; jus
 nav { display: flex; gap: 10px; font-size: 14px; order: 1; flex-basis: 100%; overflow-x: auto; }
 nav a { padding: 8px 0; text-decoration: none; }
 a { color: #9ec6e0; }
+aside { max-width: 756px; margin: 0 auto; padding: 0 12px 12px; font-size: 13px; }
+aside p { margin: 4px 0; padding: 4px 6px; }
 main { max-width: 780px; margin: 0 auto; padding: 12px; }
 h4 { margin: 4px 0 12px; font-size: 19px; border-bottom: 1px solid var(--edge); padding-bottom: 6px; }
 h5 { margin: 16px 0 6px; font-size: 14px; color: var(--gold); }

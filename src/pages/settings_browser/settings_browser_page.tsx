@@ -3,13 +3,17 @@ import { useEffect, useState } from "react";
 import { analytics } from "../../services/analytics.ts";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { SearchablePage } from "../settings/searchable_page.tsx";
+import { chatSection } from "./chat_section.tsx";
 import { floatingButtonSection } from "./floating_button_section.tsx";
 import { fullScreenSection } from "./full_screen_section.tsx";
 import { downloadsSection, generalSection } from "./general_sections.tsx";
 import { deepLinksSection, textScaleSection } from "./links_and_text_sections.tsx";
 import { gesturesSection, maintenanceSection } from "./maintenance_sections.tsx";
+import { profilesSection } from "./profiles_section.tsx";
 import { tabsSection } from "./tabs_section.tsx";
+import { shopsSection, travelSection } from "./travel_and_shop_sections.tsx";
 import { userScriptsSection } from "./user_scripts_section.tsx";
+import { energyExpenditureSection, travelExpenditureSection } from "./warning_sections.tsx";
 
 /** All that the player can set for the in-app browser. `highlight`: the id of the row that a link leads to. */
 export default function SettingsBrowserPage({ highlight }: { highlight?: string }) {
@@ -22,6 +26,12 @@ export default function SettingsBrowserPage({ highlight }: { highlight?: string 
     fullScreenSection,
     deepLinksSection,
     textScaleSection,
+    chatSection,
+    travelSection,
+    shopsSection,
+    energyExpenditureSection,
+    travelExpenditureSection,
+    profilesSection,
     gesturesSection,
     () => maintenanceSection(highlight),
   ]);

@@ -25,7 +25,7 @@ export function SliderRow<T extends number | number[]>(props: Props<T>) {
     <FormRow label={label} help={help} inner={inner}>
       <span className="k-t12">{shown}</span>
       <Slider
-        style={{ width: "45%", marginRight: 10 }}
+        style={{ width: "45%", margin: "0 10px" }}
         value={value}
         min={min}
         max={max}

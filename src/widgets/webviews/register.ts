@@ -74,5 +74,6 @@ export const browser: Feature = {
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },
+  tools: ["chatHighlight"],
   providers: { WebViewProvider: () => new WebViewProvider() },
 };

@@ -1,4 +1,5 @@
 import { chatModule } from "./chat.tsx";
+import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { headerTapModule } from "./header_tap.ts";
@@ -10,6 +11,7 @@ import { centerFieldsModule, roomForKeyboardModule } from "./text_fields.ts";
 
 export const pageModules: readonly MakePageModule[] = [
   chatModule,
+  chatHighlightModule,
   sessionModule,
   themeModule,
   loginModule,

@@ -1,0 +1,73 @@
+import { mdiDeleteOutline, mdiPlusCircleOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { type FormEvent, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+
+/** Words whose messages stand out in the game's chat. */
+const ChatHighlightAddWordsDialog = observer(() => {
+  const { close } = useOpenPage();
+  const settings = the("SettingsProvider");
+  const words = settings.highlightWordList;
+  const [text, setText] = useState("");
+  const [problem, setProblem] = useState("");
+
+  const problemOf = (typed: string) => {
+    const word = typed.trim().toLowerCase();
+    if (word === "") return "Please enter a valid word";
+    return words.includes(word) ? "Word already added" : "";
+  };
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    const found = problemOf(text);
+    setProblem(found);
+    if (found !== "") return;
+    settings.changeHighlightWordList([...words, text.toLowerCase()]);
+    setText("");
+  };
+
+  return (
+    <KuvoDialog
+      title="Select words to highlight"
+      onClose={close}
+      actions={<Button onClick={() => close()}>Got it</Button>}
+    >
+      <p className="k-help">
+        Your username will be highlighted by default, so you do not need to add it here. Keep in mind that the
+        highlights are a simple substring check - if you add 'cat', it would match 'catastrophe'.
+      </p>
+      <form onSubmit={add} className="k-line" style={{ alignItems: "start" }}>
+        <TextField
+          fullWidth
+          value={text}
+          placeholder="Enter a word to highlight"
+          error={problem !== ""}
+          helperText={problem}
+          onChange={(event) => {
+            setText(event.target.value);
+            setProblem(problemOf(event.target.value));
+          }}
+          slotProps={{ htmlInput: { "aria-label": "Word", maxLength: 30, autoComplete: "off", autoCapitalize: "off" } }}
+        />
+        <IconButton path={mdiPlusCircleOutline} label="Add" disabled={problemOf(text) !== ""} onTap={add} />
+      </form>
+      {[...new Set(words)].map((word) => (
+        <div key={word} className="k-opt" style={{ whiteSpace: "pre-wrap", overflowWrap: "anywhere" }}>
+          <span>{word}</span>
+          <IconButton
+            path={mdiDeleteOutline}
+            label={`Remove ${word}`}
+            className="k-red"
+            onTap={() => settings.changeHighlightWordList(words.filter((one) => one !== word))}
+          />
+        </div>
+      ))}
+    </KuvoDialog>
+  );
+});
+
+export default ChatHighlightAddWordsDialog;

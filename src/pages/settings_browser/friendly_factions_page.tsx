@@ -1,0 +1,145 @@
+import { mdiAccount, mdiAccountGroup, mdiDeleteForever, mdiDeleteOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { type FormEvent, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { FriendlyFaction } from "../../models/friendly_faction.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty } from "../../widgets/common/states.tsx";
+import { addFriendlyFaction } from "./add_friendly_faction.ts";
+
+function remove({ id, name }: FriendlyFaction) {
+  const settings = the("SettingsProvider");
+  settings.setFriendlyFactions(settings.friendlyFactions.filter((faction) => faction.id !== id));
+  showToast({ text: `Removed ${HtmlParser.fix(name ?? "")}!`, color: toastColors.green });
+}
+
+/** Factions whose members the game's pages show as allies. */
+const FriendlyFactionsPage = observer(() => {
+  const factions = the("SettingsProvider").friendlyFactions;
+  const [dialog, setDialog] = useState<"add" | "wipe" | null>(null);
+  const close = () => setDialog(null);
+  return (
+    <PageFrame title="Friendly factions">
+      <div className="k-form">
+        <div className="k-line" style={{ justifyContent: "center", margin: "8px 0" }}>
+          <Button variant="contained" onClick={() => setDialog("add")}>
+            Add
+          </Button>
+          <Button color="error" disabled={factions.length === 0} onClick={() => setDialog("wipe")}>
+            Remove all
+          </Button>
+        </div>
+        <p className="k-help">
+          Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as
+          allied when you visit their profiles or try to attack them.
+        </p>
+        {factions.length === 0 && <Empty icon={mdiAccountGroup} text="No friendly factions yet" />}
+        {factions.map((faction, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: older lists may hold a faction twice
+          <div key={place} className="k-card k-row" style={{ padding: "4px 0 4px 12px", marginBottom: 8 }}>
+            <div className="k-grow" style={{ overflowWrap: "anywhere" }}>
+              {HtmlParser.fix(faction.name ?? "")}
+              <p className="k-t12 k-quiet">[{faction.id}]</p>
+            </div>
+            <IconButton
+              path={mdiDeleteOutline}
+              label={`Remove ${HtmlParser.fix(faction.name ?? "")}`}
+              className="k-red"
+              onTap={() => remove(faction)}
+            />
+          </div>
+        ))}
+      </div>
+      {dialog === "add" && <AddFriendlyFactionDialog onClose={close} />}
+      {dialog === "wipe" && <WipeDialog onClose={close} />}
+    </PageFrame>
+  );
+});
+
+export default FriendlyFactionsPage;
+
+function WipeDialog({ onClose }: { onClose(): void }) {
+  const wipe = () => {
+    the("SettingsProvider").setFriendlyFactions([]);
+    onClose();
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiDeleteForever }}
+      title={<span className="k-red">CAUTION</span>}
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Oh no!</Button>
+          <Button color="error" onClick={wipe}>
+            Do it!
+          </Button>
+        </>
+      }
+    >
+      <p style={{ textAlign: "center" }}>
+        This will remove all friendly factions!
+        <br />
+        Are you sure?
+      </p>
+    </KuvoDialog>
+  );
+}
+
+function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
+  const [isPlayer, setPlayer] = useState(false);
+  const [text, setText] = useState("");
+  const [problem, setProblem] = useState("");
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    const id = Number(text);
+    if (id === 0) {
+      setProblem("Enter a valid ID!");
+      return;
+    }
+    onClose();
+    unawaited(addFriendlyFaction(id, isPlayer), "friendly faction");
+  };
+  return (
+    <KuvoDialog badge={{ path: mdiAccountGroup }} onClose={onClose}>
+      <p className="k-help">
+        You can find the faction ID in the browser address bar when visiting another faction. If in doubt, press the
+        icon to the right to switch between faction ID and player ID input
+      </p>
+      <form onSubmit={add}>
+        <div className="k-line" style={{ alignItems: "start", margin: "16px 0" }}>
+          <TextField
+            autoFocus
+            fullWidth
+            label={isPlayer ? "Insert user ID" : "Insert faction ID"}
+            value={text}
+            error={problem !== ""}
+            helperText={problem}
+            onChange={(event) => {
+              setText(event.target.value.replace(/\D/g, ""));
+              setProblem("");
+            }}
+            slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 8, autoComplete: "off" } }}
+          />
+          <IconButton
+            path={isPlayer ? mdiAccountGroup : mdiAccount}
+            label={isPlayer ? "Use a faction's ID" : "Use a player's ID"}
+            onTap={() => setPlayer(!isPlayer)}
+          />
+        </div>
+        <div className="k-line" style={{ justifyContent: "end" }}>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit">Add</Button>
+        </div>
+      </form>
+    </KuvoDialog>
+  );
+}

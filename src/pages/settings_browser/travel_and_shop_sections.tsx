@@ -1,0 +1,53 @@
+import { hasTool } from "../../config/tools.ts";
+import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "./rows.tsx";
+
+/** A section without rows isn't there. */
+const section = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
+  const there = rows.filter((row) => row !== false);
+  return there.length > 0 ? { title, rows: there } : null;
+};
+
+/** What changes on the game's pages while the player travels. */
+export function travelSection() {
+  return section("TRAVEL", [
+    hasTool("travelAnimation") &&
+      appSwitch("removeAirplane", "Remove airplane", "Removes airplane and cloud animation when traveling"),
+    hasTool("travelHome") &&
+      appSwitch(
+        "removeTravelQuickReturnButton",
+        "Remove quick return button",
+        "By default, when abroad, you'll see a home icon button that you can double-tap to initiate your travel back to Zendra. You can optionally disable it by using this option",
+      ),
+    hasTool("foreignShops") &&
+      appSwitch(
+        "removeForeignItemsDetails",
+        "Hide foreign items details",
+        "This will hide foreign items information (details such as description, value, circulation and its picture) when abroad, even if the item is inadvertently tapped, so that buying is quicker",
+      ),
+    hasTool("foreignShops") &&
+      appSwitch(
+        "preventBasketKeyboard",
+        "Prevent keyboard on basket click",
+        "When enabled, clicking the basket icon in vertical mode will not automatically open the keyboard, preventing layout shifts.",
+      ),
+  ]);
+}
+
+/** Buttons that fill in the most that the player can buy. */
+export function shopsSection() {
+  return section("SHOPS", [
+    hasTool("cityShopsMax") &&
+      appSwitch(
+        "cityShopsBuyMaxEnabled",
+        "Enable BUY MAX in city shops",
+        "When enabled, a BUY MAX button injected next to each item in Zendra city shops, to fill the quantity field with the max you can buy",
+      ),
+    hasTool("foreignShops") &&
+      appSwitch(
+        "foreignStocksBuyMaxEnabled",
+        "Enable BUY MAX in foreign stocks",
+        "When enabled, a BUY MAX button is injected on foreign stock pages while abroad, filling the purchase quantity with the maximum affordable",
+      ),
+  ]);
+}

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { highlightChat } from "./chat_highlight.ts";
+
+test("messages that hold a word stand out, the player's own have an outline, also those that come later", async () => {
+  document.body.innerHTML = `<div id="chatRoot"><div class="chat-box-body__a"></div></div>`;
+  const say = (text: string) => {
+    const box = document.createElement("p");
+    box.className = "chat-box-message__box__a";
+    box.textContent = text;
+    document.querySelector(".chat-box-body__a")!.append(box);
+  };
+  const marks = () =>
+    Array.from(document.querySelectorAll("p"), ({ className }) => className.replace(/.*__a ?|kuvo-chat-/g, ""));
+  const on = new AbortController();
+  say("Mara: hello");
+  say("Otter: hi mara, a CATastrophe");
+  say("Mara Otter: a dog: nothing");
+  highlightChat(on.signal, ["Mara", "cat"], "red", "red");
+  expect(marks()).toEqual(["outline", "highlight", ""]);
+  say("Fox: cat?");
+  await new Promise((done) => setTimeout(done));
+  expect(marks()).toEqual(["outline", "highlight", "", "highlight"]);
+  on.abort();
+  say("Fox: cat!");
+  await new Promise((done) => setTimeout(done));
+  expect(marks().at(-1)).toBe("");
+});
