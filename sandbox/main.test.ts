@@ -75,6 +75,14 @@ test("a chain goes on while its faction hits, then runs out and cools down", asy
   expect(await chain()).toMatchObject({ current: 135, timeout: 0, cooldown: 135 * 6 });
   await steer("clock", { step: 135 * 6 });
   expect(await chain()).toMatchObject({ current: 0, timeout: 0, cooldown: 0 });
+
+  const become = (change: unknown) => steer("player", { player: "MaraQuill", chain: change });
+  await become({ hits: 49, timeout: 100 });
+  expect(await chain()).toMatchObject({ current: 49, max: 50, timeout: 100 });
+  await become("hit");
+  expect(await chain()).toMatchObject({ current: 50, max: 100, timeout: 300 });
+  await become({ hits: 50, cooldown: 200 });
+  expect(await chain()).toMatchObject({ current: 50, timeout: 0, cooldown: 200 });
 });
 
 test("the world goes by the clock: bars fill, flights land, stays end, a war begins", async () => {

@@ -15,8 +15,9 @@ export class ChainCountdown {
   private _hits = 0;
   private _end = 0;
 
+  /** To the nearest: ticks come a little before or after the full second. */
   get secondsLeft(): number {
-    return Math.max(0, Math.ceil((this._end - clock.now()) / 1000));
+    return Math.max(0, Math.round((this._end - clock.now()) / 1000));
   }
 
   /** The game may hand out an answer that it made a while ago: only a hit adds time, any other answer can just take some. */

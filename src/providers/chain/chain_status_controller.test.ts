@@ -146,7 +146,7 @@ test("the game not answering is an alarm of its own; the clock keeps the last go
   expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
 });
 
-test("panic mode strikes once, over whatever is on screen, and keeps the other alarms quiet", async () => {
+test("panic mode strikes once each time, over whatever is on screen, and keeps the other alarms quiet", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
   chain.activatePanicMode();
@@ -158,6 +158,9 @@ test("panic mode strikes once, over whatever is on screen, and keeps the other a
   expect([...colors]).toEqual(["#000", "#ffeb3b"]);
   await vi.waitFor(() => expect(broughtForward).toBe(1));
   expect(sounds()).toEqual(["tick.wav", "warning2.wav"]);
+  Object.assign(game, { hits: 48, breaks: 270 });
+  await pass(12);
+  await vi.waitFor(() => expect(broughtForward).toBe(2));
   expect(the("Navigation").pages).toMatchObject([
     { name: "WebViewPanic", props: { attackIdList: ["5", "6"], attackNameList: ["Player5", "Player6"] } },
   ]);

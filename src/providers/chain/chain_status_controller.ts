@@ -5,7 +5,6 @@ import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
-import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -13,6 +12,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
+import { attackTargets } from "./panic_attack.ts";
 import { armedColor, levelLooks, tick, watcherSounds } from "./watch_levels.ts";
 import { WatcherChoices } from "./watcher_choices.ts";
 
@@ -223,7 +223,9 @@ export class ChainStatusController {
     const hasFailed = level === "apiFail";
     const body = hasFailed ? `Last positive check was at ${this.clockText || "--:--"}` : `Less than ${this.clockText}`;
     if (alarm) raiseAlarm(alarm, `${body} remaining!`, this.choices);
-    if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) this._attack();
+    if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) {
+      unawaited(attackTargets(this.panicTargets), "panic attack");
+    }
   }
 
   private _levelNow(): WatchDefcon {
@@ -233,26 +235,6 @@ export class ChainStatusController {
     if (!this._isRunning) return "green1";
     if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
     return bands.at(this.secondsLeft) ?? "green1";
-  }
-
-  /** Opens the panic browser on the player's targets, over whatever is on screen. */
-  private _attack() {
-    const navigation = the("Navigation");
-    const isOpen = navigation.pages.some(({ name }) => name === "WebViewPanic");
-    if (this.panicTargets.length === 0 || isOpen || !hasPage("WebViewPanic")) return;
-    unawaited(async () => {
-      const attack = {
-        attackIdList: this.panicTargets.map(({ id }) => String(id)),
-        attackNameList: this.panicTargets.map(({ name }) => name),
-        attackNotesList: this.panicTargets.map(() => ""),
-        attackNotesColorList: this.panicTargets.map(() => "z"),
-        showNotes: await prefs.getShowTargetsNotes(),
-        showBlankNotes: await prefs.getShowBlankTargetsNotes(),
-        showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
-      };
-      the("DrawerPageState").bringAppForward();
-      await navigation.open("WebViewPanic", attack);
-    }, "panic attack");
   }
 
   /** The page had to load anew under watch: the player may be asleep and count on it. */

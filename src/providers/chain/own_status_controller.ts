@@ -24,13 +24,24 @@ export class OwnStatusController {
   private _asked = 0;
   private _answered = 0;
   private _askedAt = 0;
+  private _followers = 0;
+  private _stopTicking: (() => void) | undefined;
   /** Nobody sees the app. */
   private _isPaused = false;
 
   constructor() {
-    makeAutoObservable<this, "_asked" | "_answered" | "_askedAt">(
+    makeAutoObservable<this, "_asked" | "_answered" | "_askedAt" | "_followers" | "_stopTicking" | "_isPaused">(
       this,
-      { statusModel: observableRef, statusObservable: observableRef, _asked: false, _answered: false, _askedAt: false },
+      {
+        statusModel: observableRef,
+        statusObservable: observableRef,
+        _asked: false,
+        _answered: false,
+        _askedAt: false,
+        _followers: false,
+        _stopTicking: false,
+        _isPaused: false,
+      },
       { autoBind: true },
     );
   }
@@ -72,12 +83,19 @@ export class OwnStatusController {
 
   /** Keeps the status fresh until the returned function is called. */
   startStatusColorRequests(): () => void {
-    const look = () => {
-      const isFresh = Math.abs(clock.now() - this._askedAt) < (pollSeconds / 2) * 1000;
-      if (!isFresh && !this._isPaused) return this.getOrSetStatus();
+    if (this._followers++ === 0) {
+      this._stopTicking = ticker.every(pollSeconds, this._look);
+      unawaited(this._look, "own status");
+    }
+    return () => {
+      if (--this._followers === 0) this._stopTicking?.();
     };
-    unawaited(look, "own status");
-    return ticker.every(pollSeconds, look);
+  }
+
+  private async _look() {
+    // The chain watcher asks too.
+    const isFresh = Math.abs(clock.now() - this._askedAt) < (pollSeconds / 2) * 1000;
+    if (!isFresh && !this._isPaused) await this.getOrSetStatus();
   }
 
   pause(isPaused: boolean) {

@@ -1,7 +1,7 @@
 import "./chaining.css";
 import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, useEffect } from "react";
+import { type CSSProperties, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { armedColor } from "../../providers/chain/watch_levels.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -12,11 +12,13 @@ import { IconButton } from "../common/icon_button.tsx";
 /** The chain's clock and hits, the player's energy, and the switches of the chain watcher. */
 export const ChainWidget = observer(() => {
   const chain = the("ChainStatusController");
-  useEffect(() => chain.showChain(), [chain]);
+  const bar = useRef<HTMLElement>(null);
+  useEffect(() => whileSeen(bar.current!, chain.showChain), [chain]);
   const { apiFailed, watcherActive, panicModeActive, canPanic, watchDefcon, pulseColor } = chain;
   const other = pulseColor === armedColor ? "#000" : armedColor;
   return (
     <section
+      ref={bar}
       className={`c-bar ${watchDefcon === "panic" ? "c-panic" : ""}`}
       aria-label="Chain"
       style={{ "--pulse": pulseColor, "--other": other } as CSSProperties}
@@ -53,6 +55,20 @@ export const ChainWidget = observer(() => {
     </section>
   );
 });
+
+/** Sections and pages stay alive while others hide them; the game is asked only for what the player sees. */
+function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
+  let end: (() => void) | undefined;
+  const observer = new IntersectionObserver((entries) => {
+    end?.();
+    end = entries.at(-1)?.isIntersecting ? begin() : undefined;
+  });
+  observer.observe(box);
+  return () => {
+    observer.disconnect();
+    end?.();
+  };
+}
 
 const ChainState = observer(() => {
   const { apiFailed, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");

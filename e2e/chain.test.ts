@@ -1,0 +1,46 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { game } from "./game.ts";
+
+test("the chain watcher alarms while the host is away, and goes on when the page had to load anew", async () => {
+  const app = await startApp({ browser: inject("browser") });
+  onTestFinished(app.end);
+  const { page, folder } = app;
+  const watcher = page.getByRole("button", { name: "Chain watcher", exact: true });
+  const pulse = () =>
+    page.getByRole("region", { name: "Chain" }).evaluate((bar) => bar.style.getPropertyValue("--pulse"));
+
+  await page.getByRole("button", { name: "Use the local game's key" }).click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await game(folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 200 } });
+  await page.getByRole("button", { name: "Menu", exact: true }).click();
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await page.getByText("47/50").waitFor();
+  await watcher.click();
+  await page.getByText("Chain watcher activated!").waitFor();
+
+  // Resolves once an alarm is really heard.
+  const heard = page.evaluate(
+    () =>
+      new Promise<string>((done) => {
+        const { play } = HTMLMediaElement.prototype;
+        HTMLMediaElement.prototype.play = async function () {
+          await play.call(this);
+          done(this.src);
+        };
+      }),
+  );
+  await app.kill();
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 85_000;
+  });
+  expect(await heard).toContain("blob:");
+  await expect.poll(pulse).toBe("#ff9800");
+
+  const anew = page.waitForEvent("load", { timeout: 20_000 });
+  await app.start();
+  await anew;
+  await watcher.and(page.locator("[aria-pressed=true]")).waitFor();
+  await expect.poll(pulse).toBe("#4caf50");
+});

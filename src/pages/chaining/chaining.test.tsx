@@ -1,0 +1,135 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { runInAction } from "mobx";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { registerPage } from "../../config/pages.ts";
+import { provide, register, the } from "../../config/registry.ts";
+import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { AudioController } from "../../providers/audio_controller.ts";
+import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
+import { OwnStatusController } from "../../providers/chain/own_status_controller.ts";
+import { Navigation } from "../../providers/navigation.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { prefs } from "../../services/prefs.ts";
+import { onLog } from "../../utils/log.ts";
+import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
+import ChainWidgetOptions from "./chain_widget_options.tsx";
+import { ChainingTabs } from "./chaining_page.tsx";
+import type { ChainingTab } from "./tabs.ts";
+
+let platform: TestPlatform;
+let stopLog: () => void;
+let chain: ChainStatusController;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  provide("Navigation", () => new Navigation());
+  provide("SettingsProvider", () => new SettingsProvider());
+  register("UserController", new UserController());
+  register("AudioController", new AudioController());
+  register("OwnStatusController", new OwnStatusController());
+  chain = register("ChainStatusController", new ChainStatusController());
+  await chain.choices.load();
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await platform.end();
+  stopLog();
+});
+
+const tap = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
+
+function Counter() {
+  const [count, setCount] = useState(0);
+  return (
+    <button type="button" onClick={() => setCount(count + 1)}>
+      Counted {count}
+    </button>
+  );
+}
+const Third = () => <p>Page Three</p>;
+
+test("tabs keep what they hold, and the last one is remembered even when another joins or leaves", async () => {
+  const wanted = { has: true };
+  const tabs = ["One", "Two", "Three"].map(
+    (label, id): ChainingTab => ({
+      id,
+      label,
+      screen: label,
+      icon: "",
+      View: label === "Three" ? Third : Counter,
+      isWanted: () => label !== "Two" || wanted.has,
+    }),
+  );
+  await prefs.setChainingCurrentPage(2);
+  const { unmount } = render(<ChainingTabs tabs={tabs} />);
+  await screen.findByText("Page Three");
+  expect(screen.queryByText("Counted 0")).toBeNull();
+  tap("tab", "One");
+  fireEvent.click(screen.getByText("Counted 0"));
+  tap("tab", "Two");
+  tap("tab", "One");
+  screen.getByText("Counted 1");
+  tap("tab", "Two");
+  unmount();
+
+  wanted.has = false;
+  render(<ChainingTabs tabs={tabs} />);
+  await screen.findByText("Counted 0");
+  expect(screen.getAllByRole("tab", { selected: true }).map((one) => one.textContent)).toEqual(["One"]);
+});
+
+test("the options change the bands, and panic mode shows only with its browser", async () => {
+  const { unmount } = render(<ChainWidgetOptions />);
+  expect(screen.queryByText("PANIC MODE")).toBeNull();
+  tap("switch", "Orange pulse + warning");
+  const [, redMax] = screen.getAllByRole("slider", { name: /Red pulse \+ caution/ });
+  expect(redMax!.getAttribute("aria-valuetext")).toBe("01:30");
+  tap("button", "Reset the alert levels");
+  tap("button", "Reset");
+  expect(chain.choices.bands.of("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
+  unmount();
+
+  registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
+  render(<ChainWidgetOptions />);
+  tap("switch", "Enable Panic Mode");
+  expect(screen.getByRole("slider", { name: "Panic threshold" }).getAttribute("aria-valuetext")).toBe("00:40");
+  expect(chain.canPanic).toBe(true);
+});
+
+test("a panic target is one that the game knows, and each stands in the list once", async () => {
+  const faction = { factionName: "Crew" };
+  const known = { ...TargetModel.empty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
+  vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
+    id === "42" ? known : new ApiError({ errorId: 6 }),
+  );
+  render(<AddChainTargetDialog />);
+  const add = (id: string) => {
+    fireEvent.change(screen.getByLabelText("Insert user ID"), { target: { value: id } });
+    tap("button", "Add");
+  };
+  add(" 42 ");
+  await screen.findByText(/Ann \[42\]/);
+  await screen.findByText("(Crew) - L9");
+  const faults = { "": "Cannot be empty!", x1: "x1 is not a valid ID!", "42": "Already in the list!" };
+  for (const [id, fault] of Object.entries(faults)) {
+    add(id);
+    screen.getByText(fault);
+  }
+  add("43");
+  await waitFor(() => expect(ApiCallsV1.getTarget).toHaveBeenCalledTimes(2));
+  runInAction(() => {
+    for (let id = 100; id < 109; id++) chain.addPanicTarget({ ...PanicTargetModel.empty(), id });
+  });
+  expect(the("ChainStatusController").panicTargets).toHaveLength(10);
+  add("44");
+  screen.getByText("Maximum 10 targets!");
+  tap("button", "Remove Ann");
+  expect(screen.queryByText(/Ann/)).toBeNull();
+});

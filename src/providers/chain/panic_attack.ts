@@ -1,0 +1,23 @@
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { prefs } from "../../services/prefs.ts";
+
+/** Opens the panic browser on these players, over whatever is on screen. */
+export async function attackTargets(targets: readonly PanicTargetModel[]) {
+  if (targets.length === 0 || !hasPage("WebViewPanic")) return;
+  const attack = {
+    attackIdList: targets.map(({ id }) => String(id)),
+    attackNameList: targets.map(({ name }) => name),
+    attackNotesList: targets.map(() => ""),
+    attackNotesColorList: targets.map(() => "z"),
+    showNotes: await prefs.getShowTargetsNotes(),
+    showBlankNotes: await prefs.getShowBlankTargetsNotes(),
+    showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
+  };
+  const { pages, close, open } = the("Navigation");
+  // It stays open after an attack, while the chain may run short again.
+  close(pages.find(({ name }) => name === "WebViewPanic")?.id ?? -1);
+  the("DrawerPageState").bringAppForward();
+  await open("WebViewPanic", attack);
+}
