@@ -1,0 +1,39 @@
+import { inject, onTestFinished, test } from "vitest";
+import { phone, startApp } from "./app.ts";
+import { game } from "./game.ts";
+
+test("a fetch of spies is given up and done again; what the player notes about one outlives a crash", async () => {
+  const app = await startApp({ browser: inject("browser"), size: phone });
+  onTestFinished(app.end);
+  const { page } = app;
+  const button = (name: string | RegExp) => page.getByRole("button", { name }).first();
+  await button("Use the local game's key").tap();
+  await page.getByRole("button", { name: "Menu", exact: true }).tap();
+  await page.getByRole("link", { name: "Settings" }).tap();
+
+  await button("Manage spies").tap();
+  await game(app.folder, "fault", { on: "spies", seconds: 600 });
+  await button("Update!").tap();
+  await button("Cancel").tap();
+  await page.getByText("Update failed!").waitFor();
+  await button("Update!").tap();
+  await page.getByText("Update successful!").waitFor();
+  await page.getByPlaceholder("Search by name or ID...").fill("heron");
+  await button("What is known of CopperHeron").tap();
+  await page.getByRole("tab", { name: "Ovik" }).tap();
+  await page.getByText("Skewness:").waitFor();
+  await button("Close").tap();
+
+  await button("Note about CopperHeron").tap();
+  await button("orange").tap();
+  await page.getByLabel("Insert note").fill("Hits back");
+  await button("Save").tap();
+  await page.getByLabel("Insert note").waitFor({ state: "detached" });
+  await app.kill();
+  await app.start();
+  await page.goto(app.url);
+  await page.getByRole("button", { name: "Menu", exact: true }).tap();
+  await page.getByRole("link", { name: "Settings" }).tap();
+  await button("Manage Notes").tap();
+  await page.getByText("Hits back").waitFor();
+});
