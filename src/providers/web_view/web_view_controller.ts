@@ -49,6 +49,9 @@ function listenOnce() {
   ];
 }
 
+/** Whether this page of the app uses that view, or an earlier one left it behind. */
+export const isInUse = (view: string): boolean => controllers.has(view);
+
 /** Tests: a new platform needs to be listened to anew. */
 export function forgetControllers() {
   for (const stop of listening) stop();

@@ -1,5 +1,6 @@
 import type { WebViewFull, WebViewPages } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { isInUse } from "../../../providers/web_view/web_view_controller.ts";
 import { log } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -39,6 +40,7 @@ export class TabPages implements WebViewPages {
 
   private async _closeLeft() {
     for (const view of await this._left) {
+      if (isInUse(view)) continue;
       await platform()
         .webViews.dispose(view)
         .catch((error) => log(`Old view ${view}: ${error}`));
