@@ -38,9 +38,19 @@ const lastNames = [
 
 type Newcomer = Pick<Player, "id" | "name" | "key" | "level" | "faction">;
 
+/** Ids are not in the order of anything else, as in a grown game. */
+const idOf = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
+
+/** The so many-th player of the world, whom nobody plays. */
+export function stranger(number: number, faction = 0): Newcomer {
+  const id = idOf(number);
+  const last = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
+  const round = Math.floor(number / firstNames.length / lastNames.length);
+  const name = `${firstNames[number % firstNames.length]}${last}${round > 0 ? round + 1 : ""}`;
+  return { id, name, key: "", level: between(5, 95, "level", id), faction };
+}
+
 export function newcomers(): { players: Newcomer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
-  // Ids are not in the order of anything else, as in a grown game.
-  const idOf = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
   const players: Newcomer[] = played.map(([name, level, faction], n) => ({
     id: idOf(n + 1),
     name,
@@ -50,11 +60,7 @@ export function newcomers(): { players: Newcomer[]; factions: Pick<Faction, "id"
   }));
   for (const [{ id: faction }, members] of factions) {
     for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
-      const number = players.length + 1;
-      const id = idOf(number);
-      const last = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
-      const name = firstNames[number % firstNames.length]! + last;
-      players.push({ id, name, key: "", level: between(5, 95, "level", id), faction });
+      players.push(stranger(players.length + 1, faction));
     }
   }
   return { players, factions: factions.map(([faction]) => faction) };

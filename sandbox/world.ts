@@ -2,9 +2,9 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { newcomers } from "./cast.ts";
+import { newcomers, stranger } from "./cast.ts";
 import { type Item, makeItems } from "./catalogue.ts";
-import type { State } from "./state.ts";
+import type { Player, State } from "./state.ts";
 import type { FirstValues } from "./subject.ts";
 import { subjects } from "./subjects/subjects.ts";
 
@@ -74,6 +74,16 @@ export class World {
   }
   startAgain() {
     this._begin({ ...this._newState(), port: this.state.port });
+  }
+
+  /** Until so many live here. */
+  settle(count: number) {
+    const { players } = this.state;
+    while (players.length < count) {
+      const newcomer = stranger(players.length + 1) as Player;
+      players.push(newcomer);
+      for (const { player } of subjects) complete(newcomer, player, this);
+    }
   }
 
   now() {

@@ -7,6 +7,7 @@ export { help } from "./pages/register.ts";
 export { settings } from "./pages/settings/register.ts";
 export { settingsBrowser } from "./pages/settings_browser/register.ts";
 export { shortcuts } from "./pages/shortcuts/register.ts";
+export { targets } from "./pages/targets/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";
 export { core } from "./providers/register.ts";

@@ -1,3 +1,4 @@
+import { castOf } from "../cast.ts";
 import { between, chance } from "../chance.ts";
 import type { ServiceCall, ServiceReply } from "../services.ts";
 import { type Sighting, sightings, totalSeen } from "../spied.ts";
@@ -37,8 +38,42 @@ function estimate(world: World, player: Player) {
 
 const refusal = (error: string): ServiceReply => ({ status: 400, body: { error: { error, code: 1 } } });
 
-/** The community site that shares spies and estimates. */
-function answer({ world, path, query }: ServiceCall): ServiceReply | undefined {
+declare module "../state.ts" {
+  interface Player {
+    /** On the community site, by player id. */
+    ovikTargets: Record<string, Noted>;
+  }
+}
+
+interface Noted {
+  note: string;
+  color: number;
+}
+const stranger: ServiceReply = { status: 404, body: { error: "Player not found" } };
+
+function giveTargets(world: World, player: Player | undefined): ServiceReply {
+  if (!player) return stranger;
+  const named = Object.entries(player.ovikTargets).map(
+    ([id, noted]) => [id, { name: world.player(Number(id))?.name ?? "", ...noted }] as const,
+  );
+  return { body: { targets: new Map(named) } };
+}
+
+/** Notes and colours are overwritten, nobody is taken off the list. */
+function takeTargets(world: World, body: string): ServiceReply {
+  const { key, targets } = JSON.parse(body) as { key: string; targets: Record<string, Noted> };
+  const player = world.playerWithKey(key);
+  if (!player) return stranger;
+  const added = Object.keys(targets).filter((id) => !(id in player.ovikTargets)).length;
+  Object.assign(player.ovikTargets, targets);
+  world.save();
+  return { body: { message: added ? `You added ${added} targets` : "No new targets added" } };
+}
+
+/** The community site that shares spies and estimates, and keeps lists of targets. */
+function answer({ world, method, path, query, body }: ServiceCall): ServiceReply | undefined {
+  if (path === "/api/v1/targets/import/" && method === "POST") return takeTargets(world, body);
+  if (path === "/api/v1/targets/export/") return giveTargets(world, world.playerWithKey(query.get("key") ?? ""));
   const player = world.playerWithKey(query.get("key") ?? "");
   if (path === "/api/v1/spies/") {
     if (!player) return refusal("This key is unknown here");
@@ -52,4 +87,14 @@ function answer({ world, path, query }: ServiceCall): ServiceReply | undefined {
   return { body: asked ? { [id]: estimate(world, asked) } : { error: "Nobody has this id" } };
 }
 
-export const ovik: Subject = { services: { ovik: answer } };
+export const ovik: Subject = {
+  player: {
+    ovikTargets: (player, world) => {
+      const { mara, rivals, foe } = castOf(world);
+      if (player !== mara) return {};
+      const listed = [foe, ...rivals.slice(-6)].map(({ id }, n) => [id, { note: n % 2 ? "" : "Easy", color: n % 4 }]);
+      return Object.fromEntries(listed);
+    },
+  },
+  services: { ovik: answer },
+};

@@ -1,5 +1,6 @@
 import { GameError, limitOf, pageOf } from "../call.ts";
 import { castOf } from "../cast.ts";
+import { number } from "../control_fields.ts";
 import type { Subject } from "../subject.ts";
 import { lastActionOf, statusV2 } from "./status.ts";
 
@@ -41,4 +42,13 @@ export const targets: Subject = {
       },
     ],
   ],
+  changes: {
+    /** So many others on the player's list; for a long one, more players move in. */
+    targets(world, player, value) {
+      const count = number(value, "targets");
+      world.settle(count + 1);
+      const others = world.state.players.filter((other) => other !== player);
+      player.targets = others.slice(-count).map(({ id }) => id);
+    },
+  },
 };

@@ -121,12 +121,11 @@ test.each(cases)("%s is stored in its form, and the same after each further read
 
 test("what the player added to a target and a member survives", () => {
   const target = TargetModel.fromJson(readJsonObject(`{${profileReply}}`));
-  target.isUpdating = true;
   target.fairFight = 3;
   target.basicicons = { icon13: "Bounty: $5" };
   const text = writeJson(TargetModel.toJson(target));
   expect(text).toContain('"fairFight":3.0');
-  expect(TargetModel.fromJson(readJsonObject(text))).toEqual({ ...target, isUpdating: false });
+  expect(TargetModel.fromJson(readJsonObject(text))).toEqual(target);
 
   // As the war roster holds it.
   const faction = observable(

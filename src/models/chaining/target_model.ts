@@ -1,6 +1,6 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { bool, int, maybe, or, type RecordOf, real, record, text } from "../record.ts";
-import { profileFields, refreshFlags, savedFields } from "./saved_player.ts";
+import { profileFields, savedFields } from "./saved_player.ts";
 
 /** The sentence that names the bounty. */
 const TargetBasicIcons = record({ icon13: maybe(text) });
@@ -19,7 +19,6 @@ export const TargetModel = record({
   ...profileFields,
   basicicons: maybe(TargetBasicIcons),
   bountyAmount: maybe(int),
-  ...refreshFlags,
 });
 export type TargetModel = RecordOf<typeof TargetModel>;
 

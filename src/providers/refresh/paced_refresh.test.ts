@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { clock, ticker } from "../../utils/clock.ts";
+import { ApiError } from "../api/api_error.ts";
+import { PacedRefresh } from "./paced_refresh.ts";
+
+beforeEach(() => clock.stopAt(1_700_000_000_000));
+afterEach(() => clock.reset());
+
+const settle = () => new Promise((done) => setTimeout(done));
+async function pass(seconds: number) {
+  for (let second = 0; second < seconds; second++) {
+    clock.step(1000);
+    ticker.beat();
+    await settle();
+  }
+}
+
+test("players are asked about one a second; when the game has had enough, the same one follows after a while", async () => {
+  let refusals = 2;
+  const asked: string[] = [];
+  const start = clock.seconds();
+  const run = new PacedRefresh().all(
+    [1, 2, 3],
+    async (id) => {
+      asked.push(`${id} at ${clock.seconds() - start}`);
+      return id === 2 && refusals-- > 0 ? new ApiError({ errorId: 5 }) : null;
+    },
+    1,
+  );
+  await settle();
+  await pass(2);
+  expect(run).toMatchObject({ isHeldUp: true, updated: 1, done: 1 });
+  await pass(20);
+  expect(asked).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 17"]);
+  expect(run).toMatchObject({ updated: 3, failed: 0, isHeldUp: false });
+});
+
+test("a stop also ends a wait, and nobody is asked about after it", async () => {
+  const refresh = vi.fn(async () => new ApiError({ errorId: 5 }));
+  const run = new PacedRefresh().all([1, 2], refresh);
+  await settle();
+  run.stop();
+  await run.finished;
+  expect(refresh).toHaveBeenCalledTimes(1);
+});
+
+test("a card's refresh and the list's share one question, and both learn how it went", async () => {
+  const refresh = new PacedRefresh();
+  const answer = Promise.withResolvers<ApiError | null>();
+  const ask = vi.fn(() => answer.promise);
+  const one = refresh.one(7, ask);
+  const run = refresh.all([7, 8], async () => null);
+  expect(refresh.markOf(7)).toBe("running");
+  answer.resolve(new ApiError());
+  expect(await one).toBe(false);
+  await run.finished;
+  expect([run.failed, run.updated, ask.mock.calls.length, refresh.markOf(7)]).toEqual([1, 1, 1, "failed"]);
+});

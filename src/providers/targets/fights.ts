@@ -1,0 +1,49 @@
+import type { AttackModel } from "../../models/chaining/attack_model.ts";
+
+/** What the player's own fights with somebody say about the next one. */
+export interface Fights {
+  /** Both -1 until known. */
+  respectGain: number;
+  fairFight: number;
+  userWonOrDefended: boolean;
+}
+
+interface Opponent {
+  playerId: number | null;
+  level: number | null;
+}
+
+const respectOf = (fairFight: number, level: number) => fairFight * 0.25 * (Math.log(level) + 1);
+
+/** Without a fight among them, the figures of earlier ones stay. */
+export function judgeFights(
+  { attacks }: AttackModel,
+  { playerId, level }: Opponent,
+  before: Pick<Fights, "respectGain" | "fairFight"> = { respectGain: -1, fairFight: -1 },
+): Fights {
+  let [respectGain, fairFight] = [-1, -1];
+  let first: boolean | undefined;
+  for (const attack of attacks?.values() ?? []) {
+    const isDefender = attack.defenderId === playerId;
+    if (!isDefender && String(attack.attackerId) !== String(playerId)) continue;
+    if (Number(attack.respectGain) > 0) {
+      fairFight = attack.modifiers?.fairFight ?? 1;
+      respectGain = respectOf(fairFight, Math.max(1, level ?? 1));
+    } else if (respectGain === -1) {
+      [respectGain, fairFight] = [0, 1];
+    }
+    const attackerWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
+    first ??= isDefender === attackerWon;
+  }
+  return {
+    respectGain: respectGain === -1 ? before.respectGain : respectGain,
+    fairFight: fairFight === -1 ? before.fairFight : fairFight,
+    userWonOrDefended: first ?? true,
+  };
+}
+
+/** In dollars, from the sentence on the bounty icon. Null: it names no whole amount. */
+export function bountyIn(text: string | null | undefined): number | null {
+  const amount = /\$(\d{1,3}(?:,\d{3})*)(\.\d{2})?/.exec(text ?? "");
+  return amount?.[1] && !amount[2] ? Number(amount[1].replaceAll(",", "")) : null;
+}

@@ -1,0 +1,38 @@
+import type { TargetModel } from "../../models/chaining/target_model.ts";
+import { bool, maybe, needed, or, type RecordOf, real, record } from "../../models/record.ts";
+
+/** Both ends belong to it. */
+const Range = record({ start: needed(real), end: needed(real) });
+export type Range = RecordOf<typeof Range>;
+
+/** Which targets the list shows; a missing range lets everybody through. */
+export const TargetsFilters = record({
+  enabled: or(bool, false),
+  levelRange: maybe(Range),
+  lifeRange: maybe(Range),
+  fairFightRange: maybe(Range),
+  /** Minutes left in hospital; 0 for everybody else. */
+  hospitalTimeRange: maybe(Range),
+});
+export type TargetsFilters = Readonly<RecordOf<typeof TargetsFilters>>;
+export type RangeName = Exclude<keyof TargetsFilters, "enabled">;
+
+export const rangeNames: readonly RangeName[] = ["levelRange", "lifeRange", "fairFightRange", "hospitalTimeRange"];
+
+/** Whether any filter can hide somebody. */
+export const areInForce = (filters: TargetsFilters) => filters.enabled && rangeNames.some((name) => filters[name]);
+
+const holds = (range: Range | null, value: number | null | undefined) =>
+  !range || (value != null && value >= range.start && value <= range.end);
+
+export function passes(target: TargetModel, filters: TargetsFilters, fairFight: number, nowSeconds: number): boolean {
+  if (!filters.enabled) return true;
+  const { level, life, status } = target;
+  const release = status?.state === "Hospital" ? (status.until ?? 0) : 0;
+  return (
+    holds(filters.levelRange, level) &&
+    holds(filters.lifeRange, life?.current) &&
+    holds(filters.fairFightRange, fairFight) &&
+    holds(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
+  );
+}

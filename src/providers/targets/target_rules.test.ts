@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import { AttackModel } from "../../models/chaining/attack_model.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import type { PlayerNote } from "../notes/player_note.ts";
+import { bountyIn, judgeFights } from "./fights.ts";
+import { type OrderBy, orderOf, type TargetSortType } from "./target_order.ts";
+
+const [me, them] = [1, 7];
+const fight = (attacker: number, result: string, gain: Writable = 0, fairFight = 1) => {
+  const sides = { attacker_id: attacker, defender_id: attacker === me ? them : me };
+  return { ...sides, result, respect_gain: gain, modifiers: { fair_fight: fairFight } };
+};
+
+test.each<[string, object[], [number, number, boolean]]>([
+  ["no fight: what was known stays", [{ ...fight(me, "Lost"), defender_id: 8 }], [5, 2, true]],
+  ["a fight for respect", [fight(me, "Hospitalized", 3.5, 3)], [2.9968, 3, true]],
+  ["only lost ones", [fight(me, "Lost"), fight(me, "Stalemate")], [0, 1, false]],
+  ["held off", [fight(them, "Lost")], [0, 1, true]],
+  ["beaten by them, after an older win", [fight(them, "Mugged"), fight(me, "Mugged", "1.5", 2)], [1.9979, 2, false]],
+])("%s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
+  const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
+  const judged = judgeFights(attacks, { playerId: them, level: 20 }, { respectGain: 5, fairFight: 2 });
+  expect(judged).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
+});
+
+test.each([
+  ["Bounty - $1,250,000 by Otter", 1_250_000],
+  ["Bounty - $5.50", null],
+  ["Bounty", null],
+])("%s", (text, amount) => expect(bountyIn(text)).toBe(amount));
+
+const hospital = (until: number) => ({ status: { state: "Hospital" }, hospitalSort: until });
+const targets = Object.entries<Record<string, Writable>>({
+  ann: { level: 3, fairFight: 2, bountyAmount: null },
+  Bob: { level: 9, fairFight: -1, bountyAmount: 5, status: { state: "Okay" } },
+  cid: { level: 5, fairFight: 1, ...hospital(50) },
+  Dot: { level: 7, fairFight: 3, ...hospital(20) },
+}).map(([name, more]) => TargetModel.fromJson(readJsonObject(writeJson({ name, ...more }))));
+const notes: Record<string, Partial<PlayerNote>> = {
+  Bob: { note: "Zebra", color: "z" },
+  cid: { note: "", color: "green" },
+  Dot: { note: "ape", color: "red" },
+};
+
+test.each<[TargetSortType, string, Partial<OrderBy>?]>([
+  ["levelDes", "Bob Dot cid ann"],
+  ["ffAsc", "Bob cid ann Dot"],
+  ["nameDes", "Dot cid Bob ann"],
+  ["colorAsc", "ann cid Dot Bob"],
+  ["notesAsc", "Dot Bob ann cid"],
+  ["notesDes", "Bob Dot ann cid"],
+  ["bounty", "Bob ann cid Dot"],
+  ["hospitalAsc", "Dot cid Bob ann"],
+  ["hospitalAsc", "ann Bob Dot cid", { okayAtTop: true, okayOrder: "levelAsc" }],
+  ["hospitalDes", "cid Dot ann Bob"],
+  ["hospitalDes", "Bob ann cid Dot", { okayAtTop: true }],
+])("%s: %s", (sort, order, more) => {
+  const by: OrderBy = {
+    noteOf: ({ name }) => notes[name!] as PlayerNote | undefined,
+    fairFightOf: ({ fairFight }) => fairFight,
+    okayAtTop: false,
+    okayOrder: "levelDes",
+    ...more,
+  };
+  const names = targets.toSorted(orderOf(sort, by)).map(({ name }) => name);
+  expect(names.join(" ")).toBe(order);
+});

@@ -1,0 +1,135 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import type { AttackModel } from "../../models/chaining/attack_model.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { prefs } from "../../services/prefs.ts";
+import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { PlayerNotesController } from "../notes/player_notes_controller.ts";
+import { TargetsProvider } from "./targets_provider.ts";
+
+const made = (id: number, more: Record<string, Writable> = {}) =>
+  TargetModel.fromJson(readJsonObject(writeJson({ player_id: id, name: `P${id}`, level: id, ...more })));
+const stored = (id: number, more = {}) => writeJson(TargetModel.toJson(made(id, more)));
+const noAttacks: AttackModel = { attacks: new Map() };
+
+let platform: TestPlatform;
+let notes: PlayerNotesController;
+const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
+beforeEach(async () => {
+  platform = await testPlatform();
+  notes = register("PlayerNotesController", new PlayerNotesController());
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(noAttacks);
+  getTarget.mockReset().mockImplementation(async (id) => made(Number(id), { rank: "fresh" }));
+});
+afterEach(() => platform.end());
+
+async function start(...texts: string[]) {
+  await prefs.setTargetsList(texts);
+  const targets = new TargetsProvider();
+  await targets.loaded;
+  return targets;
+}
+const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId);
+const keptIds = async () => (await prefs.getTargetsList()).map((text) => JSON.parse(text).player_id);
+
+test("an answer finds its target wherever the list has taken it, and nobody comes back or stands there twice", async () => {
+  const targets = await start(stored(1), stored(2), stored(3));
+  const answers = new Map<string, PromiseWithResolvers<TargetModel>>();
+  getTarget.mockImplementation((id) => {
+    const answer = answers.get(id) ?? Promise.withResolvers<TargetModel>();
+    answers.set(id, answer);
+    return answer.promise;
+  });
+  const answer = async (id: number) => {
+    await vi.waitFor(() => expect(answers.has(String(id))).toBe(true));
+    answers.get(String(id))!.resolve(made(id, { rank: "fresh" }));
+  };
+  const run = targets.updateAllTargets();
+  await vi.waitFor(() => expect(answers.has("3")).toBe(true));
+  await targets.sortTargets("levelAsc");
+  const added = targets.addTarget(noAttacks, "4");
+  const twice = targets.addTarget(noAttacks, "4");
+  await targets.deleteTargetById("2");
+  await answer(4);
+  await answer(3);
+  await answer(2);
+  await answer(1);
+  expect([(await added).success, (await twice).success]).toEqual([true, false]);
+  expect(await run).toMatchObject({ updated: 3, failed: 0 });
+  expect(targets.targets.map(({ playerId, rank }) => [playerId, rank])).toEqual([1, 3, 4].map((id) => [id, "fresh"]));
+  expect(await keptIds()).toEqual([1, 3, 4]);
+});
+
+test("what comes before the stored list is there joins it; an entry that can't be read is put aside", async () => {
+  await prefs.setTargetsList([stored(5), "{damaged", stored(5), '{"player_id":null}']);
+  const targets = new TargetsProvider();
+  await targets.addTarget(noAttacks, "6", { notes: "Easy", notesColor: "green" });
+  expect(await keptIds()).toEqual([6, 5]);
+  expect(notes.getNoteForPlayer("6")).toMatchObject({ note: "Easy", color: "green", playerName: "P6" });
+  const aside = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
+  expect(aside).toContain("{damaged");
+});
+
+test.each<[string, AttackModel | ApiError, string]>([
+  ["5", noAttacks, "Target already exists!"],
+  ["007", noAttacks, "007 is not a valid ID!"],
+  ["9", new ApiError({ errorId: 2 }), "incorrect Key"],
+  ["404", noAttacks, "incorrect ID"],
+])("%s isn't added, and the player learns why", async (id, attacks, errorReason) => {
+  const targets = await start(stored(5));
+  getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
+  expect(await targets.addTarget(attacks, id)).toEqual({ success: false, errorReason });
+  expect(idsOf(targets)).toEqual([5]);
+});
+
+test("a refresh keeps what only the app knows", async () => {
+  const own = { timeAdded: 12, noteBackup: "x", respectGain: 2.5, fairFight: 3.1, personalNote: "old" };
+  const targets = await start(stored(5, own));
+  const status = { state: "Hospital", until: 99 };
+  const basicicons = { icon13: "Bounty - On this person's head for $1,250,000" };
+  getTarget.mockResolvedValue(made(5, { status, basicicons, faction: { faction_id: 3 } }));
+  expect(await targets.updateTarget(5)).toBe(true);
+  const known = { ...own, hospitalSort: 99, bountyAmount: 1_250_000, hasFaction: true, userWonOrDefended: true };
+  expect(targets.targets).toMatchObject([known]);
+  getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
+  expect(await targets.updateTarget(5)).toBe(false);
+  expect(targets.targets).toMatchObject([known]);
+});
+
+test("an online backup joins or replaces the list, but a damaged one doesn't empty it", async () => {
+  const targets = await start(stored(1, { rank: "mine" }));
+  await targets.restoreTargetsFromServerSave(["{damaged"], true);
+  expect(idsOf(targets)).toEqual([1]);
+  const backup = [stored(1), stored(2, { noteBackup: "Slow", colorBackup: "red" })];
+  await targets.restoreTargetsFromServerSave(backup, false);
+  expect(targets.targets).toMatchObject([{ playerId: 2 }, { playerId: 1, rank: "mine" }]);
+  expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
+  await targets.restoreTargetsFromServerSave([stored(3)], true);
+  expect(await keptIds()).toEqual([3]);
+});
+
+test("search, colours and ranges each hide whom they should", async () => {
+  const targets = await start(stored(1), stored(12), stored(30, { status: { state: "Hospital", until: 1800 } }));
+  const { choices } = targets;
+  const shown = () => targets.shown(0).map(({ playerId }) => playerId);
+  choices.setFilterText("p1");
+  expect(shown()).toEqual([12, 1]);
+  choices.setFilterText("");
+  await notes.setPlayerNote("12", "", "red");
+  choices.setFilterColorsOut(["z"]);
+  expect(shown()).toEqual([12]);
+  choices.setFilterColorsOut([]);
+  const none = { enabled: true, levelRange: null, lifeRange: null, fairFightRange: null, hospitalTimeRange: null };
+  choices.setFilters({ ...none, hospitalTimeRange: { start: 5, end: 30 } });
+  expect(shown()).toEqual([30]);
+  choices.setFilters({ ...none, levelRange: { start: 1, end: 12 }, fairFightRange: { start: -1, end: 3 } });
+  expect(shown()).toEqual([12, 1]);
+  choices.setFilters({ ...none, enabled: false, fairFightRange: { start: 1, end: 3 } });
+  expect(shown()).toHaveLength(3);
+  expect((await start(...(await prefs.getTargetsList()))).choices.filters.fairFightRange).toEqual({ start: 1, end: 3 });
+});
