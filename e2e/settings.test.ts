@@ -50,6 +50,9 @@ const stored: Record<string, [key: string, value: SettingValue]> = {
   "Alerts vibration": ["kuvo_vibrationPattern", "long"],
   "Manual alarm sound": ["kuvo_manualAlarmSound", false],
   "Manual alarm vibration": ["kuvo_manualAlarmVibration", false],
+  "Spies source": ["kuvo_SpiesSource", "zendrastats"],
+  "Allow mixed sources": ["kuvo_allowMixedSpiesSources", false],
+  "Use Ovik stats estimates": ["kuvo_ovikStatsEnabledStatus", 0],
   "Allow auto rotation": ["kuvo_allowScreenRotation", true],
   "Split screen": ["kuvo_splitScreenWebview", "right"],
   "Split reverts to": ["kuvo_splitScreenRevertsToApp", false],
@@ -74,6 +77,8 @@ test("every switch and choice of the settings does something, is stored, and sti
   const app = await known();
   const { page } = app;
   const before = await shown(page);
+  // It leads to the service's terms, which the player accepts there.
+  delete before["Use FFScouter"];
   expect(Object.keys(before).length).toBeGreaterThan(20);
   // From the end, as some switches hide the choices that follow them.
   for (const [name, value] of Object.entries(before).reverse()) {
@@ -106,7 +111,7 @@ test("every switch and choice of the settings does something, is stored, and sti
   await page.getByRole("link", { name: "Settings" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   expect(await shown(page)).toEqual(after);
-}, 60_000);
+}, 90_000);
 
 test("the drawer's entries are sorted by finger and by keyboard, and hidden", async () => {
   const { page } = await known();

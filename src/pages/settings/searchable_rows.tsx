@@ -75,11 +75,11 @@ interface PartProps {
 }
 
 const Part = memo(({ section: { title, rows }, isFirst, visible }: PartProps) => (
-  <div className="k-part" hidden={!visible.includes("1")}>
+  <div className="k-part" aria-hidden={!visible.includes("1")}>
     {!isFirst && <hr />}
     <FormSection title={title}>
       {rows.map((row, place) => (
-        <div key={row.label} hidden={visible[place] === "0"}>
+        <div key={row.label} aria-hidden={visible[place] === "0"}>
           {row.view}
         </div>
       ))}

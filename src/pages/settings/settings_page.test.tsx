@@ -143,7 +143,7 @@ test("the search finds rows by their names and explanations, and whole sections 
   // The note above the rows has no name of its own.
   search("theme");
   expect(sections()).toContain("THEME");
-  expect(screen.getByText(/main theme selector/).closest("[hidden]")).not.toBeNull();
+  expect(screen.getByText(/main theme selector/).closest("[aria-hidden=true]")).not.toBeNull();
   search("material theme ");
   expect(sections()).toEqual([]);
   fireEvent.click(button("Clear"));
