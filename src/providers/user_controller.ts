@@ -160,6 +160,8 @@ export class UserController {
     const settings = find("SettingsProvider");
     if (settings) settings.ffScouterEnabledStatus = -1;
     unawaited(() => find("FFScouterCacheController")?.clearCache(), "battle scores");
+    // The other one's faction shared them with its own members only.
+    find("SpiesController")?.deleteSpies();
   }
 
   private _save(details: string) {

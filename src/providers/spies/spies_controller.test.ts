@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { SettingsProvider } from "../settings_provider.ts";
@@ -100,6 +101,19 @@ test.each([
   expect(await fetched).toBe(false);
   expect(spies.list).toBe(before);
   expect(logged.join()).not.toContain(game.key);
+});
+
+test("spies stay for the player who comes back, not for another one", async () => {
+  register("SpiesController", spies);
+  const become = (playerId: number) =>
+    user.setUserDetails({ ...OwnProfileBasic.empty(), playerId, userApiKey: game.key, userApiKeyValid: true });
+  become(7);
+  await spies.fetchSpies();
+  user.removeUser();
+  become(7);
+  expect(spies.list.spies.length).toBeGreaterThan(0);
+  become(8);
+  expect(spies.list.spies).toEqual([]);
 });
 
 test("a player is found by id, or by a name that belongs to no id; one damaged spy costs no other", async () => {
