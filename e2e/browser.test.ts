@@ -288,6 +288,10 @@ test("the browser takes each of its shapes, and the page always fills what is le
     [0, 0, 640, 800],
     [640, 52, 1280, 760],
   ]);
+  await player.button("Split screen").click();
+  expect(await edges("#app-side")).toEqual([0, 0, 1280, 800]);
+  await player.button("Split screen").click();
+  await expect.poll(() => edges("#app-side"), soon).toEqual([0, 0, 640, 800]);
   await page.setViewportSize({ width: 799, height: 800 });
   await player.button("Browser").click();
   expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);

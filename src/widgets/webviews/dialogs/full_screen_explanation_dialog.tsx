@@ -1,6 +1,6 @@
 import { mdiFullscreen } from "@mdi/js";
 import { hasPage } from "../../../config/pages.ts";
-import { Explanation } from "./explanation.tsx";
+import { Explanation } from "../../common/explanation.tsx";
 
 const inSettings = [
   "If you'd like the chats to stay, you can change that in the app's Settings menu!",

@@ -1,8 +1,8 @@
 import { mdiAlert } from "@mdi/js";
 import Button from "@mui/material/Button";
+import { useCountdown } from "../../common/explanation.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
-import { useCountdown } from "./explanation.tsx";
 
 /** Closes with true when the player, after a moment to read, still wants it. */
 export default function FullScreenHeaderDoubleTapWarningDialog() {

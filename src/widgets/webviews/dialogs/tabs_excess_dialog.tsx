@@ -1,4 +1,4 @@
-import { Explanation } from "./explanation.tsx";
+import { Explanation } from "../../common/explanation.tsx";
 
 export default function TabsExcessDialog() {
   return (

@@ -1,5 +1,5 @@
 import { hasPage } from "../../../config/pages.ts";
-import { Explanation } from "./explanation.tsx";
+import { Explanation } from "../../common/explanation.tsx";
 
 export default function TabsHideReminderDialog() {
   return (

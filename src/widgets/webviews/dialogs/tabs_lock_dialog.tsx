@@ -1,6 +1,6 @@
 import { mdiLock } from "@mdi/js";
 import { hasPage } from "../../../config/pages.ts";
-import { Explanation } from "./explanation.tsx";
+import { Explanation } from "../../common/explanation.tsx";
 
 export default function TabsLockDialog() {
   return (

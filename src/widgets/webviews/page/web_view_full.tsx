@@ -9,14 +9,14 @@ import {
   mdiWebOff,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import { Empty } from "../../common/states.tsx";
+import { Empty, Loading } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
@@ -61,6 +61,7 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
 });
 
 const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
+  const [drawn, setDrawn] = useState(false);
   if (page.missing !== null) {
     return (
       <Empty icon={mdiWebOff} text="The browser can't run here yet">
@@ -68,15 +69,24 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
       </Empty>
     );
   }
-  if (page.viewId === null) return null;
   return (
-    <PictureView
-      id={page.viewId}
-      shown={shown}
-      pullToRefresh={page.pullToRefresh}
-      onRefresh={() => unawaited(page.reload(), "reload")}
-      onHeld={page.held}
-    />
+    <>
+      {shown && !drawn && (
+        <div className="k-late k-no-picture">
+          <Loading />
+        </div>
+      )}
+      {page.viewId !== null && (
+        <PictureView
+          id={page.viewId}
+          shown={shown}
+          pullToRefresh={page.pullToRefresh}
+          onDrawn={() => setDrawn(true)}
+          onRefresh={() => unawaited(page.reload(), "reload")}
+          onHeld={page.held}
+        />
+      )}
+    </>
   );
 });
 
@@ -169,7 +179,9 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
         ) : named ? (
           <i className="k-cut">{tab.customName}</i>
         ) : (
-          <span className="k-cut">{page.pageTitle || "\u00a0"}</span>
+          <span className="k-cut">
+            {page.pageTitle || (page.currentUrl || page.widget.url).replace(/^https?:\/\//, "")}
+          </span>
         )}
       </button>
       <Arrows />

@@ -12,12 +12,15 @@ interface Props {
   id: string;
   shown: boolean;
   pullToRefresh?: boolean;
+  /** The page's first picture is there. */
+  onDrawn?(): void;
   onRefresh(): void;
   onHeld(hit: HitResult, at: { x: number; y: number }): void;
 }
 
 /** A web view, as large as the element around it. It takes fingers, mouse and keys as a page does. */
-export const PictureView = observer(({ id, shown, pullToRefresh = false, onRefresh, onHeld }: Props) => {
+export const PictureView = observer((props: Props) => {
+  const { id, shown, pullToRefresh = false, onDrawn, onRefresh, onHeld } = props;
   const element = useRef<HTMLDivElement>(null);
   const options = { id, pullToRefresh, onRefresh, onHeld };
   const [state] = useState(() => new PictureState(options));
@@ -25,6 +28,10 @@ export const PictureView = observer(({ id, shown, pullToRefresh = false, onRefre
 
   useEffect(() => (element.current ? state.attach(element.current) : undefined), [state]);
   useEffect(() => state.show(shown), [state, shown]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once
+  useEffect(() => {
+    if (state.drawnOnce) onDrawn?.();
+  }, [state.drawnOnce]);
 
   return (
     <div ref={element} className="k-picture">

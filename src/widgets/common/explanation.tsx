@@ -1,15 +1,19 @@
 import { mdiTab } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
-import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
+import { KuvoDialog } from "./kuvo_dialog.tsx";
+import { useOpenPage } from "./open_page.ts";
 
 interface Props {
-  icon?: string;
+  icon?: string | null;
   title: string;
   paragraphs: readonly string[];
   /** So long the player can't close it. */
   seconds?: number;
+  /** A tap beside it closes it too. */
+  dismissible?: boolean;
+  /** What the closing button says. */
+  closes?: string;
 }
 
 /** Seconds that are left until 0. */
@@ -38,23 +42,24 @@ function firstOf(paragraphs: readonly string[]): readonly string[] {
   return paragraphs.slice(0, Math.max(1, end));
 }
 
-/** Explains something once; a tap beside it doesn't close it. */
-export function Explanation({ icon = mdiTab, title, paragraphs, seconds = 0 }: Props) {
+/** Explains something: as much as can be taken in at once, and more on demand. */
+export function Explanation(props: Props) {
+  const { icon = mdiTab, title, paragraphs, seconds = 0, dismissible = false, closes = "Close" } = props;
   const { close } = useOpenPage();
   const left = useCountdown(seconds);
   const [whole, setWhole] = useState(false);
   const shown = whole ? paragraphs : firstOf(paragraphs);
   return (
     <KuvoDialog
-      badge={{ path: icon }}
+      badge={icon === null ? undefined : { path: icon }}
       title={title}
-      dismissible={false}
+      dismissible={dismissible}
       onClose={() => close()}
       actions={
         <>
           {shown.length < paragraphs.length && <Button onClick={() => setWhole(true)}>More</Button>}
           <Button disabled={left > 0} onClick={() => close()}>
-            {left > 0 ? `Close (${left})` : "Close"}
+            {left > 0 ? `${closes} (${left})` : closes}
           </Button>
         </>
       }
