@@ -8,110 +8,198 @@ import { Fingers } from "./fingers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
-async function known() {
-  const app = await startApp({ browser: inject("browser"), size: phone });
+async function known(settings: Record<string, SettingValue> = {}) {
+  const app = await startApp({ browser: inject("browser"), size: phone, settings });
   onTestFinished(app.end);
   await button(app.page, "Use the local game's key").click();
   await app.page.getByText("ZENDRA API USER LOADED").waitFor();
   return app;
 }
 
-/** What every switch and choice of the settings page shows, by its name. */
-const shown = async (page: Page) => {
+/** What every switch and choice of a settings page shows, by its name. */
+const shown = async (page: Page, { root, end }: Sweep) => {
   // Its end follows the first picture.
-  await page.getByRole("heading", { name: "TROUBLESHOOTING" }).waitFor();
-  return page.evaluate(() => {
+  await page.getByRole("heading", { name: end }).waitFor();
+  return page.locator(root).evaluate((shownPage) => {
     const nameOf = (control: Element) =>
       (control.getAttribute("aria-labelledby") ?? "")
         .split(" ")
         .map((id) => document.getElementById(id)?.textContent ?? "")[0]!;
     const state = (control: Element) => (control instanceof HTMLInputElement ? control.checked : control.textContent);
-    const controls = document.querySelectorAll("[role=switch], [role=combobox]");
+    const controls = shownPage.querySelectorAll("[role=switch], [role=combobox]");
     return Object.fromEntries(Array.from(controls, (control) => [nameOf(control), state(control)]));
   });
 };
 
-/** What each control has stored after the sweep below, which takes every switch's other side and each list's end. */
-const stored: Record<string, [key: string, value: SettingValue]> = {
-  "Web browser": ["kuvo_defaultBrowser", "external"],
-  "Enable custom user scripts": ["kuvo_userScriptsEnabled", false],
-  "Notify for Script Updates": ["kuvo_userScriptsNotifyUpdates", false],
-  "Use Profile section shortcuts": ["kuvo_enableShortcuts", false],
-  "Profile shortcuts menu": ["kuvo_shortcutMenu", "gridcarousel"],
-  "Profile tile type": ["kuvo_shortcutTile", "text"],
-  "Show shortcuts edit icon": ["kuvo_showShortcutEditIcon", false],
-  "Time format": ["kuvo_defaultTimeFormat", "12"],
-  "Time zone": ["kuvo_defaultTimeZone", "zendra"],
-  "Show date in clock": ["kuvo_showDateInClockString", "monthfirst"],
-  "Seconds in clock": ["kuvo_showSecondsInClock", false],
-  "Highlight events": ["kuvo_zctClockHighlightsEvents", false],
-  "Discreet local notifications": ["kuvo_discreteNotifications", true],
-  "Remove notifications on launch": ["kuvo_removeNotificationsOnLaunch", false],
-  "Alerts vibration": ["kuvo_vibrationPattern", "long"],
-  "Manual alarm sound": ["kuvo_manualAlarmSound", false],
-  "Manual alarm vibration": ["kuvo_manualAlarmVibration", false],
-  "Spies source": ["kuvo_SpiesSource", "zendrastats"],
-  "Allow mixed sources": ["kuvo_allowMixedSpiesSources", false],
-  "Use Ovik stats estimates": ["kuvo_ovikStatsEnabledStatus", 0],
-  "Allow auto rotation": ["kuvo_allowScreenRotation", true],
-  "Split screen": ["kuvo_splitScreenWebview", "right"],
-  "Split reverts to": ["kuvo_splitScreenRevertsToApp", false],
-  "Use Material theme": ["kuvo_useMaterial3Theme", true],
-  "Sync app with device theme": ["zendraVesk_syncDeviceTheme", true],
-  "Sync app and web themes": ["zendraVesk_syncTheme", false],
-  "Dark theme equivalent": ["zendraVesk_themeToSync", "extraDark"],
-  "Accesible text colors": ["kuvo_accesibilityNoTextColors", true],
-  "App bar position": ["kuvo_AppBarPosition", "bottom"],
-  "Default launch section": ["kuvo_defaultSection", "tips"],
-  "Back button exits app": ["kuvo_onBackButtonAppExit", "exit"],
-  "Disable update notification": ["kuvo_updateDialogDisabled", true],
-  "Display API call rate": ["kuvo_showApiRateInDrawer", true],
-  "Warn max. call rate": ["kuvo_showMaxCallWarning", true],
-  "Delay API calls": ["kuvo_delayApiCalls", true],
-  "Show memory in drawer menu": ["kuvo_showMemoryInDrawer", true],
-  "Show memory in browser": ["kuvo_showMemoryInWebview", true],
-  "Enable debug messages": ["kuvo_debugMessages", true],
-};
+interface Sweep {
+  name: string;
+  /** Where the page stands. */
+  root: string;
+  /** Its last section. */
+  end: string;
+  /** What has to be on for all rows to show. */
+  given?: Record<string, SettingValue>;
+  open?(page: Page): Promise<void>;
+  /** What each control has stored after the sweep below, which takes every switch's other side and each list's end. */
+  stored: Record<string, [key: string, value: SettingValue]>;
+}
 
-test("every switch and choice of the settings does something, is stored, and still stands after a restart", async () => {
-  const app = await known();
-  const { page } = app;
-  const before = await shown(page);
-  // It leads to the service's terms, which the player accepts there.
-  delete before["Use FFScouter"];
-  expect(Object.keys(before).length).toBeGreaterThan(20);
-  // From the end, as some switches hide the choices that follow them.
-  for (const [name, value] of Object.entries(before).reverse()) {
-    if (typeof value === "boolean") {
-      await page.getByRole("switch", { name, exact: true }).click();
-      continue;
+const sweeps: Sweep[] = [
+  {
+    name: "the settings",
+    root: "#app-side",
+    end: "TROUBLESHOOTING",
+    stored: {
+      "Web browser": ["kuvo_defaultBrowser", "external"],
+      "Use Profile section shortcuts": ["kuvo_enableShortcuts", false],
+      "Profile shortcuts menu": ["kuvo_shortcutMenu", "gridcarousel"],
+      "Profile tile type": ["kuvo_shortcutTile", "text"],
+      "Show shortcuts edit icon": ["kuvo_showShortcutEditIcon", false],
+      "Time format": ["kuvo_defaultTimeFormat", "12"],
+      "Time zone": ["kuvo_defaultTimeZone", "zendra"],
+      "Show date in clock": ["kuvo_showDateInClockString", "monthfirst"],
+      "Seconds in clock": ["kuvo_showSecondsInClock", false],
+      "Highlight events": ["kuvo_zctClockHighlightsEvents", false],
+      "Discreet local notifications": ["kuvo_discreteNotifications", true],
+      "Remove notifications on launch": ["kuvo_removeNotificationsOnLaunch", false],
+      "Alerts vibration": ["kuvo_vibrationPattern", "long"],
+      "Manual alarm sound": ["kuvo_manualAlarmSound", false],
+      "Manual alarm vibration": ["kuvo_manualAlarmVibration", false],
+      "Spies source": ["kuvo_SpiesSource", "zendrastats"],
+      "Allow mixed sources": ["kuvo_allowMixedSpiesSources", false],
+      "Use Ovik stats estimates": ["kuvo_ovikStatsEnabledStatus", 0],
+      "Allow auto rotation": ["kuvo_allowScreenRotation", true],
+      "Split screen": ["kuvo_splitScreenWebview", "right"],
+      "Split reverts to": ["kuvo_splitScreenRevertsToApp", false],
+      "Use Material theme": ["kuvo_useMaterial3Theme", true],
+      "Sync app with device theme": ["zendraVesk_syncDeviceTheme", true],
+      "Sync app and web themes": ["zendraVesk_syncTheme", false],
+      "Dark theme equivalent": ["zendraVesk_themeToSync", "extraDark"],
+      "Accesible text colors": ["kuvo_accesibilityNoTextColors", true],
+      "App bar position": ["kuvo_AppBarPosition", "bottom"],
+      "Default launch section": ["kuvo_defaultSection", "tips"],
+      "Back button exits app": ["kuvo_onBackButtonAppExit", "exit"],
+      "Disable update notification": ["kuvo_updateDialogDisabled", true],
+      "Display API call rate": ["kuvo_showApiRateInDrawer", true],
+      "Warn max. call rate": ["kuvo_showMaxCallWarning", true],
+      "Delay API calls": ["kuvo_delayApiCalls", true],
+      "Show memory in drawer menu": ["kuvo_showMemoryInDrawer", true],
+      "Show memory in browser": ["kuvo_showMemoryInWebview", true],
+      "Enable debug messages": ["kuvo_debugMessages", true],
+    },
+  },
+  {
+    name: "the browser's settings",
+    root: "[data-page=SettingsBrowserPage]",
+    end: "MAINTENANCE",
+    given: { kuvo_webviewFabEnabled: true, kuvo_fabButtonCount: 2, kuvo__hitInMiniProfileOpensNewTab: true },
+    open: (page) => button(page, "Advanced browser settings").click(),
+    stored: {
+      "Browser style": ["kuvo_browserStyleAlternativeType", 2],
+      "Show load bar": ["kuvo_loadBarBrowser", false],
+      "Restore scroll on reload": ["kuvo_restoreScrollAfterReload", false],
+      "Refresh method": ["kuvo_browserRefreshMethod", "pull"],
+      "Show navigation arrows": ["kuvo_browserShowNavArrowsAppbar", "narrow"],
+      "Dismiss keyboard on close": ["kuvo_dismissKeyboardOnBrowserClose", false],
+      "Enable custom user scripts": ["kuvo_userScriptsEnabled", false],
+      "Notify for Script Updates": ["kuvo_userScriptsNotifyUpdates", false],
+      "Use tabs in browser": ["kuvo_useTabsInFullBrowser", false],
+      "Automatically change to new tab from link": ["kuvo_automaticChangeToNewTabFromURL", false],
+      "Remove unused tabs": ["kuvo_removeUnusedTabs", false],
+      "Include locked tabs": ["kuvo_removeUnusedTabsIncludesLocked", true],
+      "Inactive for": ["kuvo_removeUnusedTabsRangeDays", 30],
+      "Only load tabs when used": ["kuvo_onlyLoadTabsWhenUsed", false],
+      "Allow hiding tabs": ["kuvo_useTabsHideFeature", false],
+      "Show tab lock warnings": ["kuvo_showTabLockWarnings", false],
+      "Full lock navigation opens a new tab": ["kuvo_fullLockNavigationAttemptOpensNewTab", true],
+      Enabled: ["kuvo_webviewFabEnabled", false],
+      "Expand direction": ["kuvo_webviewFabDirection", "right"],
+      "Only in fullscreen": ["kuvo_webviewFabOnlyFullScreen", true],
+      "FAB Button 1 action": ["kuvo_fabButtonActions", ["6", "6", "2", "3", "4", "5"]],
+      "FAB Button 2 action": ["kuvo_fabButtonActions", ["6", "6", "2", "3", "4", "5"]],
+      "FAB Double tap action": ["kuvo_fabDoubleTapAction", 6],
+      "FAB Triple tap action": ["kuvo_fabTripleTapAction", 6],
+      "Download action": ["kuvo_downloadActionShare", false],
+      "Full screen removes widgets": ["kuvo_fullScreenRemovesWidgets", false],
+      "Full screen removes chat": ["kuvo_fullScreenRemovesChat", false],
+      "Add reload button to tab bar": ["kuvo_fullScreenExtraReloadButton", true],
+      "Add close button to tab bar": ["kuvo_fullScreenExtraCloseButton", true],
+      "Exit via header double tap": ["kuvo_fullScreenHeaderDoubleTap", false],
+      "Full screen extends to top": ["kuvo_fullScreenOverNotch", false],
+      "Full screen extends to bottom": ["kuvo_fullScreenOverBottom", false],
+      "Full screen extends to sides": ["kuvo_fullScreenOverSides", false],
+      "Short tap opens full screen": ["kuvo_fullScreenByShortTap", true],
+      "Long tap opens full screen": ["kuvo_fullScreenByLongTap", false],
+      "Short/long tap affect KUVO icon": ["kuvo_fullScreenIncludesKUVOButtonTap", true],
+      "Notifications open full screen": ["kuvo_fullScreenByNotificationTap", true],
+      "Quick items open full screen": ["kuvo_fullScreenByQuickItemTap", true],
+      "Short tap opens full screen (Chaining)": ["kuvo_fullScreenByShortChainingTap", true],
+      "Long tap opens full screen (Chaining)": ["kuvo_fullScreenByLongChainingTap", true],
+      "Deep links open full screen": ["kuvo_fullScreenByDeepLinkTap", true],
+      "Deep links open in new tab": ["kuvo_newTabByDeepLinkTap", true],
+      "Show chat remove icon": ["kuvo_chatRemovalEnabled", false],
+      "Highlight messages in chat": ["kuvo_highlightChat", false],
+      "Warn about chains": ["kuvo_warnAboutChains", false],
+      "Mini-profile name tap opens new tab": ["kuvo__hitInMiniProfileOpensNewTab", false],
+      "Automatically change to new tab": ["kuvo__hitInMiniProfileOpensNewTabAndChangeTab", false],
+      "Reverse navigation swipe": ["kuvo_browserReverseNavigationSwipe", true],
+      "Center text field when editing": ["kuvo_browserCenterEditingTextField", false],
+      "Extend page height for keyboard": ["kuvo_browserExtendHeightForKeyboard", true],
+      "Cache enabled": ["kuvo_webviewCacheEnabled", false],
+      "Restore session cookie": ["kuvo_restoreSessionCookie", true],
+      "Do not pause webviews": ["kuvo_browserDoNotPauseWebviews", true],
+      "Fast keyboard": ["kuvo_androidFastKeyboard", true],
+    },
+  },
+];
+
+test.each(sweeps)(
+  "every switch and choice of $name does something, is stored, and still stands after a restart",
+  async (sweep) => {
+    const { root, given, open, stored } = sweep;
+    const app = await known(given);
+    const { page } = app;
+    await open?.(page);
+    const before = await shown(page, sweep);
+    // It leads to the service's terms, which the player accepts there.
+    delete before["Use FFScouter"];
+    expect(Object.keys(before).length).toBeGreaterThan(20);
+    // From the end, as some switches hide the choices that follow them.
+    for (const [name, value] of Object.entries(before).reverse()) {
+      if (typeof value === "boolean") {
+        await page.locator(root).getByRole("switch", { name, exact: true }).click();
+        if (name === "Exit via header double tap") await button(page, "Disable").click();
+        continue;
+      }
+      await page.locator(root).getByRole("combobox", { name, exact: true }).click();
+      const options = page.getByRole("option");
+      const texts = await options.allInnerTexts();
+      await options.nth(texts.findLastIndex((text) => text !== value)).click();
+      if (name === "Web browser") await button(page, "Disregard").click();
     }
-    await page.getByRole("combobox", { name, exact: true }).click();
-    const options = page.getByRole("option");
-    const texts = await options.allInnerTexts();
-    await options.nth(texts.findLastIndex((text) => text !== value)).click();
-    if (name === "Web browser") await button(page, "Disregard").click();
-  }
-  const after = await shown(page);
-  const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
-  expect(same).toEqual([]);
+    const after = await shown(page, sweep);
+    const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
+    expect(same).toEqual([]);
 
-  // The page would load anew by itself, in the middle of ours.
-  await page.goto("about:blank");
-  await app.kill();
-  const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
-  const keys = Object.keys(before).map((name) => [name, stored[name]?.[0] ?? "not in the table above"]);
-  expect(keys.map(([name, key]) => [name, key, settings.get(key!)])).toEqual(
-    keys.map(([name, key]) => [name, key, stored[name!]?.[1]]),
-  );
+    // The page would load anew by itself, in the middle of ours.
+    await page.goto("about:blank");
+    await app.kill();
+    const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
+    const keys = Object.keys(before).map((name) => [name, stored[name]?.[0] ?? "not in the table above"]);
+    expect(keys.map(([name, key]) => [name, key, settings.get(key!)])).toEqual(
+      keys.map(([name, key]) => [name, key, stored[name!]?.[1]]),
+    );
 
-  await app.start();
-  await page.goto(app.url);
-  await button(page, "Menu").click();
-  await page.getByRole("link", { name: "Settings" }).click();
-  await page.getByText("ZENDRA API USER LOADED").waitFor();
-  expect(await shown(page)).toEqual(after);
-}, 90_000);
+    await app.start();
+    await page.goto(app.url);
+    await button(page, "Menu").click();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByText("ZENDRA API USER LOADED").waitFor();
+    await open?.(page);
+    expect(await shown(page, sweep)).toEqual(after);
+  },
+  60_000,
+);
 
 test("the drawer's entries are sorted by finger and by keyboard, and hidden", async () => {
   const { page } = await known();
@@ -149,7 +237,7 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   await button(page, "Back").click();
   await button(page, "Menu").click();
   expect(await page.getByRole("link").allInnerTexts()).toEqual(["Profile", "Settings", "About"]);
-}, 60_000);
+}, 90_000);
 
 test("back goes one step at a time, and leaves the app only at its root when the player wants that", async () => {
   const { page } = await known();

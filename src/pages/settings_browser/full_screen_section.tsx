@@ -3,8 +3,8 @@ import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
-import { AppSwitch, appSwitch, heading, note, type Texts } from "./rows.tsx";
+import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch, heading, note, type Texts } from "./rows.tsx";
 
 /** Without it a player may find no way out of full screen, so that giving it up is asked for once more. */
 const HeaderDoubleTap = observer((texts: Texts) => {
@@ -21,23 +21,6 @@ const HeaderDoubleTap = observer((texts: Texts) => {
       onChange={(on) => unawaited(change(on), "header double tap")}
     />
   );
-});
-
-const chainingHelp = "Defaults to OFF. You can still access the chaining controls by double tapping the main tab.";
-
-/** The same switches for another browser: the small line above tells them apart. */
-const chainingSwitch = (
-  field: "fullScreenByShortChainingTap" | "fullScreenByLongChainingTap",
-  label: string,
-  help: string,
-): SearchableRow => ({
-  label: `${label} (Chaining)`,
-  view: (
-    <>
-      <p className="k-t11 k-quiet">[CHAINING BROWSER]</p>
-      <AppSwitch field={field} label={label} help={`${help} ${chainingHelp}`} />
-    </>
-  ),
 });
 
 /** What full screen covers and hides, how it ends, and what opens in it. */
@@ -121,15 +104,15 @@ export function fullScreenSection(): SearchableSection {
   ];
   if (hasPage("section:chaining")) {
     rows.push(
-      chainingSwitch(
+      appSwitch(
         "fullScreenByShortChainingTap",
-        "Short tap opens full screen",
-        "Opens full screen mode when a target is short-tapped in the Chaining section.",
+        "Short tap opens full screen (Chaining)",
+        "Opens full screen mode when a target is short-tapped in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
       ),
-      chainingSwitch(
+      appSwitch(
         "fullScreenByLongChainingTap",
-        "Long tap opens full screen",
-        "Opens full screen mode when a target is long-pressed in the Chaining section.",
+        "Long tap opens full screen (Chaining)",
+        "Opens full screen mode when a target is long-pressed in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
       ),
     );
   }
