@@ -55,6 +55,13 @@ test.each<[string, Reader, string, object]>([
   ],
   ["another player", BasicProfileModel, basicProfile(',"revivable":1'), { revivable: 1, life: { current: null } }],
   [
+    "another player without icons",
+    BasicProfileModel,
+    basicProfile().replace('"basicicons":{}', '"basicicons":[]'),
+    { basicicons: { icon17: null } },
+  ],
+  ["a target without icons", TargetModel, '{"basicicons":[]}', { basicicons: { icon13: null } }],
+  [
     "the widget's player",
     AppWidgetApiModel,
     widget(),

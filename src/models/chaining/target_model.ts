@@ -1,5 +1,5 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { bool, int, maybe, or, type RecordOf, real, record, text } from "../record.ts";
+import { type RecordOf, bool, int, maybe, or, orList, real, record, text } from "../record.ts";
 import { profileFields, savedFields } from "./saved_player.ts";
 
 /** The sentence that names the bounty. */
@@ -17,7 +17,7 @@ export const TargetModel = record({
   /** Milliseconds. */
   timeAdded: or(int, 0),
   ...profileFields,
-  basicicons: maybe(TargetBasicIcons),
+  basicicons: maybe(orList(TargetBasicIcons, TargetBasicIcons.empty)),
   bountyAmount: maybe(int),
 });
 export type TargetModel = RecordOf<typeof TargetModel>;

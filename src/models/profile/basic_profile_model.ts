@@ -1,4 +1,4 @@
-import { asIs, dateTime, int, maybe, needed, type RecordOf, record, text } from "../record.ts";
+import { asIs, dateTime, int, maybe, needed, orList, type RecordOf, record, text } from "../record.ts";
 import {
   Faction,
   Job,
@@ -33,7 +33,7 @@ export const BasicProfileModel = record({
   job: needed(Job),
   faction: needed(Faction),
   married: needed(Married),
-  basicicons: needed(Basicicons),
+  basicicons: needed(orList(Basicicons, Basicicons.empty)),
   states: needed(States),
   last_action: needed(LastAction),
 });

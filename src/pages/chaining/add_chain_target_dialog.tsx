@@ -8,6 +8,7 @@ import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -69,7 +70,7 @@ const AddChainTargetDialog = observer(() => {
 function TargetRow({ target }: { target: PanicTargetModel }) {
   const { id, name, level, factionName } = target;
   const { handle, row } = useSortableRow(String(id), name ?? "");
-  const faction = factionName && factionName !== "None" ? `(${factionName}) - ` : "";
+  const faction = factionName && factionName !== "None" ? `(${HtmlParser.fix(factionName)}) - ` : "";
   return (
     <div {...row} className="c-panic-target">
       {handle}
