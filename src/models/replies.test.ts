@@ -58,7 +58,7 @@ test.each<[string, Reader, string, object]>([
     "another player without icons",
     BasicProfileModel,
     basicProfile().replace('"basicicons":{}', '"basicicons":[]'),
-    { basicicons: { icon17: null } },
+    { basicicons: { icon27: null } },
   ],
   ["a target without icons", TargetModel, '{"basicicons":[]}', { basicicons: { icon13: null } }],
   [

@@ -1,5 +1,5 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { type RecordOf, bool, int, maybe, or, orList, real, record, text } from "../record.ts";
+import { bool, int, maybe, or, orList, type RecordOf, real, record, text } from "../record.ts";
 import { profileFields, savedFields } from "./saved_player.ts";
 
 /** The sentence that names the bounty. */

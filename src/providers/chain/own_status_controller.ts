@@ -95,7 +95,7 @@ export class OwnStatusController {
   private async _look() {
     // The chain watcher asks too.
     const isFresh = Math.abs(clock.now() - this._askedAt) < (pollSeconds / 2) * 1000;
-    if (!isFresh && !this._isPaused) await this.getOrSetStatus();
+    if (!isFresh && !this._isPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
   }
 
   pause(isPaused: boolean) {
