@@ -9,6 +9,7 @@ import type {
   NativeUserProviderLike,
   SendbirdControllerLike,
   StakeoutsControllerLike,
+  WarControllerLike,
   WarSettingsLike,
 } from "./still_to_come.ts";
 import { clearTools } from "./tools.ts";
@@ -20,6 +21,7 @@ export interface Known {
   NativeUserProvider: NativeUserProviderLike;
   SendbirdController: SendbirdControllerLike;
   StakeoutsController: StakeoutsControllerLike;
+  WarController: WarControllerLike;
   WarSettings: WarSettingsLike;
 }
 

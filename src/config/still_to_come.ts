@@ -41,6 +41,12 @@ export interface SendbirdControllerLike {
 /** The war roster's settings record. */
 export type WarSettingsLike = Pick<RecordKind<object>, "empty" | "fromJson" | "toJson">;
 
+/** Members of the faction at war. */
+export interface WarControllerLike {
+  /** It may wait a while first: the list is its own from then on. */
+  updateSomeMembersAfterAttack(memberIds: readonly string[]): Promise<unknown>;
+}
+
 export interface StakeoutsControllerLike {
   startTimer(): void;
   stopTimer(): void;

@@ -2,7 +2,7 @@
 export interface ChainingPayload {
   /** Player ids as decimal text, in attack order. */
   attackIdList: string[];
-  attackNameList: string[];
+  attackNameList: (string | null)[];
   /** Null or "": no note. */
   attackNotesList: (string | null)[];
   /** "red", "orange", "green", or "z" or null for none. */

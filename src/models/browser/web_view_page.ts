@@ -69,11 +69,13 @@ export interface WebViewPage extends BrowsedPage {
   /** Ends a search in the page; false: there was none. */
   closeFind?(): boolean;
 
+  /** What is left of its series of attacks, with the target at hand; null for an ordinary page. */
+  readonly chainingPayload: ChainingPayload | null;
   convertToChainingBrowser(payload: ChainingPayload): void;
   cancelChainingBrowser(): Promise<void>;
-  nextChainAttack?(): void;
+  nextChainAttack(): void;
   openHealingPage(page: HealingPages): void;
-  openCloseChainWidgetFromOutside?(): void;
+  openCloseChainWidgetFromOutside(): void;
 
   dispose(): void;
 }

@@ -161,7 +161,7 @@ export class BrowserTabs extends BrowserSettings {
     }
     this._current = tab;
     if (!tab.webView) this._makePage(tab, { ...tab.widget, chatRemovalActive: tab.chatRemovalActive });
-    else if (tab.webViewUnresponsive) this._renewPage(tab, tab.isChainingBrowser, null);
+    else if (tab.webViewUnresponsive) this._renewPage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
     unawaited(async () => {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({ isActiveTab: tab === this._current, isWebViewVisible: this._inFront });

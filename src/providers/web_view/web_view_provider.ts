@@ -313,10 +313,10 @@ export class WebViewProvider extends BrowserTabs {
     this.currentPage?.openHealingPage(page);
   }
   passOpenCloseChainWidgetFromOutside() {
-    this.currentPage?.openCloseChainWidgetFromOutside?.();
+    this.currentPage?.openCloseChainWidgetFromOutside();
   }
   passNextChainAttackFromOutside() {
-    this.currentPage?.nextChainAttack?.();
+    this.currentPage?.nextChainAttack();
   }
   openUrlDialog() {
     this.currentPage?.openUrlDialog();

@@ -24,6 +24,7 @@ export function chatModule(page: ToolPage): PageModule {
     },
   );
   return {
+    inSeries: true,
     Icon: observer(() => browser.chatRemovalEnabledGlobal && <HideChat page={page} />),
     onLoadStart: hide,
     onProgress: hide,

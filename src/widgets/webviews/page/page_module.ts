@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { AttackWalk } from "../chaining/attack_walk.ts";
 
 /** A tab's page as its modules know it. What can change is observable. */
 export interface ToolPage extends WebViewPage {
@@ -10,7 +11,7 @@ export interface ToolPage extends WebViewPage {
   readonly isOnGame: boolean;
   /** 0 to 1. */
   readonly progress: number;
-  readonly chainingMode: boolean;
+  readonly walk: AttackWalk;
   load(url: string): void;
   reload(): Promise<void>;
   setChatRemoval(active: boolean): void;
@@ -35,6 +36,8 @@ export interface PageModule {
   panel?: PagePanel;
   /** In the page's bar. */
   Icon?: ComponentType;
+  /** The icon stays during a series of attacks, whose buttons take the place of the others. */
+  inSeries?: boolean;
 
   /** The page begins to change; its content is still the old or an empty one. */
   onLoadStart?(url: string): void | Promise<void>;

@@ -1,3 +1,4 @@
+import { seriesModule } from "../chaining/series_module.tsx";
 import { chatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
@@ -10,6 +11,7 @@ import { sessionModule, themeModule } from "./session.ts";
 import { centerFieldsModule, roomForKeyboardModule } from "./text_fields.ts";
 
 export const pageModules: readonly MakePageModule[] = [
+  seriesModule,
   chatModule,
   chatHighlightModule,
   sessionModule,

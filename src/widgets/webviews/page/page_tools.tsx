@@ -4,6 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Guard } from "../../common/guard.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
+import { SeriesTools } from "../chaining/series_tools.tsx";
 import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -21,6 +22,7 @@ export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
     {the("SettingsProvider").browserRefreshMethod !== "pull" && (
       <IconButton path={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
     )}
+    {page.walk.series && <SeriesTools walk={page.walk} onEnd={the("WebViewProvider").cancelChainingBrowser} />}
   </>
 ));
 

@@ -12,7 +12,6 @@ export function testPage(start: Partial<ToolPage> = {}) {
       pageTitle: "",
       progress: 1,
       isOnGame: true,
-      chainingMode: false,
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void ran.push(source)),

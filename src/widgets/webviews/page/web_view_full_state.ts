@@ -16,6 +16,7 @@ import { logToUser } from "../../../utils/log_to_user.ts";
 import { pageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { AttackWalk } from "../chaining/attack_walk.ts";
 import { tabContext } from "../page_scripts/tab_context.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginErrors } from "./login_errors.ts";
@@ -48,7 +49,6 @@ export class WebViewFullState implements ToolPage {
   /** What keeps the browser from working here, in words for the player. */
   missing: string | null = null;
   currentUrl = "";
-  pageTitle = "";
   /** 0 to 1. */
   progress = 0;
   chatRemovalActive: boolean;
@@ -58,8 +58,6 @@ export class WebViewFullState implements ToolPage {
   backButtonClosesBrowser = true;
   /** The bar shows the app's memory in place of the title. */
   memoryShown = false;
-  chainingMode: boolean;
-  chainingPayload: ChainingPayload | null;
   /** At least one page has loaded; a tab's lock holds only from then on. */
   firstLoadStopped = false;
 
@@ -71,9 +69,18 @@ export class WebViewFullState implements ToolPage {
   };
   readonly navigation = new PageNavigation(this);
   readonly logins = new LoginErrors(this);
+  readonly walk = new AttackWalk(this, {
+    ofBrowser: true,
+    howToEnd: "Press and hold the play/pause button to stop the chaining mode",
+    skips() {
+      const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
+      return { first: targetSkippingAll && targetSkippingFirst, later: targetSkippingAll };
+    },
+  });
   readonly visits: Visits;
   private readonly _modules: readonly PageModule[];
   private readonly _stops: readonly (() => void)[];
+  private _title = "";
   private _scroll = { x: 0, y: 0 };
   private _scrollRestorePending = false;
   private _disposed = false;
@@ -83,9 +90,7 @@ export class WebViewFullState implements ToolPage {
     this.widget = widget;
     this.visits = new Visits(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
-    this.chainingMode = widget.isChainingBrowser;
-    this.chainingPayload = widget.chainingPayload;
-    this.pageTitle = widget.isChainingBrowser ? (widget.chainingPayload?.attackNameList[0] ?? "") : "";
+    if (widget.chainingPayload) this.walk.start(widget.chainingPayload);
     this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     this._modules = pageModules.map((make) => make(this));
     makeAutoObservable<WebViewFullState, Private>(
@@ -93,12 +98,12 @@ export class WebViewFullState implements ToolPage {
       {
         widget: false,
         controller: false,
-        chainingPayload: false,
         find: false,
         tabTools: false,
         navigation: false,
         logins: false,
         visits: false,
+        walk: false,
         firstLoadStopped: false,
         _modules: false,
         _stops: false,
@@ -132,10 +137,14 @@ export class WebViewFullState implements ToolPage {
   get tools() {
     return this._modules.flatMap((module, place) => {
       if (module.isFor?.(this.currentUrl) === false) return [];
-      return [{ place, Icon: module.Icon, panel: module.panel }];
+      const Icon = this.walk.series && !module.inSeries ? undefined : module.Icon;
+      return [{ place, Icon, panel: module.panel }];
     });
   }
 
+  get pageTitle(): string {
+    return this.walk.title ?? this._title;
+  }
   get isMounted() {
     return !this._disposed;
   }
@@ -165,6 +174,8 @@ export class WebViewFullState implements ToolPage {
     this._watchdog = setTimeout(() => this._neverCreated(), createdWithinMs);
 
     const left = await takeOver;
+    // One that goes on as it was has been looked at.
+    if (left === undefined && !this._disposed) this.walk.begin();
     const controller = new WebViewController(left ?? `${this.widget.tabUid}.${this.widget.key}`);
     controller.onEvent = (event) => this._onEvent(event);
     controller.answers = this.navigation.answers;
@@ -264,7 +275,7 @@ export class WebViewFullState implements ToolPage {
     logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
     if (!again) return;
     tab.recoveryRebuilds = retries + 1;
-    browser.rebuildUnresponsiveWebView(this.chainingPayload, this.chainingMode, { tabUid: this.widget.tabUid });
+    browser.rebuildUnresponsiveWebView(this.walk.rest, this.walk.series !== null, { tabUid: this.widget.tabUid });
   }
 
   dispose() {
@@ -362,7 +373,7 @@ export class WebViewFullState implements ToolPage {
   private async _readTitle() {
     const { title, shown } = pageTitleOf(await this.runScript(readTitleScript));
     if (this._disposed) return;
-    if (!this.chainingMode) this._setTitle(shown);
+    this._setTitle(shown);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
@@ -377,7 +388,7 @@ export class WebViewFullState implements ToolPage {
   }
 
   private _setTitle(title: string) {
-    this.pageTitle = title;
+    this._title = title;
   }
 
   private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
@@ -397,7 +408,7 @@ export class WebViewFullState implements ToolPage {
     const how = rebuild ? "rebuilding this tab" : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
     if (rebuild) {
-      browser.rebuildUnresponsiveWebView(this.chainingPayload, this.chainingMode, { tabUid: this.widget.tabUid });
+      browser.rebuildUnresponsiveWebView(this.walk.rest, this.walk.series !== null, { tabUid: this.widget.tabUid });
     } else if (tab) {
       tab.webViewUnresponsive = true;
     }
@@ -541,22 +552,27 @@ export class WebViewFullState implements ToolPage {
     if (thing) unawaited(the("Navigation").ask("LongPressCard", { page: this, ...thing }), "long press");
   }
 
-  // Attack series; the walk from target to target comes with its own module
+  // A series of attacks
 
-  convertToChainingBrowser(payload: ChainingPayload) {
-    this.chainingMode = true;
-    this.chainingPayload = payload;
-    this.pageTitle = payload.attackNameList[0] ?? "";
+  get chainingPayload(): ChainingPayload | null {
+    return this.walk.rest;
   }
-
+  convertToChainingBrowser(payload: ChainingPayload) {
+    this.walk.start(payload);
+    this.walk.begin();
+  }
   async cancelChainingBrowser() {
-    this.chainingMode = false;
-    this.chainingPayload = null;
+    this.walk.end();
     await this._readTitle();
   }
-
+  nextChainAttack() {
+    this.walk.next();
+  }
   openHealingPage(page: HealingPages) {
-    unawaited(this._loadUrl(page.url), "healing page");
+    this.walk.openHealingPage(page);
+  }
+  openCloseChainWidgetFromOutside() {
+    this.walk.toggleChain();
   }
 }
 

@@ -94,33 +94,33 @@ export function mainTabItems(tab: TabDetails): MenuItem[] {
   const chaining = tab.isChainingBrowser;
   return only([
     ...(current ? moves() : []),
-    ...(chaining ? chainItems(tab) : []),
+    ...(chaining ? chainItems() : []),
     !chaining && { icon: mdiContentCopy, label: "Duplicate", run: () => browser().duplicateTab(0) },
   ]);
 }
 
-function chainItems({ webView }: TabDetails): MenuItem[] {
+function chainItems(): MenuItem[] {
   const healing = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
     run: closing(() => browser().passHealingChoiceFromOutside(choice)),
   }));
   const end = closing(() => browser().cancelChainingBrowser());
-  return only([
-    webView?.openCloseChainWidgetFromOutside !== undefined && {
+  return [
+    {
       icon: mdiLinkVariant,
       label: "Chain panel",
       run: closing(() => browser().passOpenCloseChainWidgetFromOutside()),
     },
     { icon: mdiClose, label: "End the series", run: end, disc: red },
     ...healing,
-    webView?.nextChainAttack !== undefined && {
+    {
       icon: mdiPlayPause,
       label: "Next attack",
       run: () => browser().passNextChainAttackFromOutside(),
       hold: end,
     },
-  ]);
+  ];
 }
 
 export const openShortcuts = closing(() => ask("WebviewShortcutsDialog", {}));

@@ -1,0 +1,168 @@
+import { observable, runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { clearRegistry, register } from "../../../config/registry.ts";
+import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
+import { TargetModel } from "../../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
+import { clock } from "../../../utils/clock.ts";
+import { readJsonObject } from "../../../utils/exact_json.ts";
+import { setToaster } from "../../../utils/toasts.ts";
+import { AttackWalk } from "./attack_walk.ts";
+
+const hour = 3600;
+const now = Date.UTC(2026, 4, 1) / 1000;
+const people: Record<string, { color: string; description?: string; seen?: number; faction?: string }> = {};
+const skips = { first: true, later: true };
+
+let platform: TestPlatform;
+let toasts: string[];
+let updated: string[][];
+let page: { currentUrl: string; opened: string[]; load(url: string): void; setBackButton: () => void };
+let walk: AttackWalk;
+
+beforeEach(async () => {
+  clearRegistry();
+  platform = await testPlatform();
+  clock.stopAt(now * 1000);
+  toasts = [];
+  updated = [];
+  setToaster(({ title, text }) => {
+    toasts.push(title ? `${title.trim()}: ${text}` : text);
+    return () => undefined;
+  });
+  register("UserController", { playerId: 1 } as never);
+  const targetOf = (id: number) => id !== 13 || undefined;
+  register("TargetsProvider", {
+    targetOf,
+    updateTargetsAfterAttacks: async (ids: string[]) => updated.push(ids),
+  } as never);
+  for (const id of Object.keys(people)) delete people[id];
+  vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) => {
+    const { color, description = "", seen = 0, faction = "None" } = people[id] ?? { color: "green" };
+    if (color === "error") return new ApiError({ errorId: 5 });
+    const json = {
+      status: { color, description },
+      last_action: { timestamp: seen },
+      faction: { faction_name: faction },
+    };
+    return TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
+  });
+  page = observable({
+    currentUrl: "",
+    opened: [] as string[],
+    load(url: string) {
+      page.opened.push(/user2ID=(\d+)/.exec(url)?.[1] ?? url);
+      page.currentUrl = url;
+    },
+    setBackButton: () => undefined,
+  });
+  walk = new AttackWalk(page, { ofBrowser: true, skips: () => skips });
+  Object.assign(skips, { first: true, later: true });
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await platform.end();
+});
+
+/** Targets 11, 12, 13 ... are called A, B, C ... */
+function seriesOf(count: number, more: Partial<ChainingPayload> = {}): ChainingPayload {
+  const all = Array.from({ length: count }, (_, place) => place);
+  return {
+    attackIdList: all.map((place) => String(11 + place)),
+    attackNameList: all.map((place) => String.fromCharCode(65 + place)),
+    attackNotesList: all.map(() => null),
+    attackNotesColorList: all.map(() => null),
+    showNotes: true,
+    showBlankNotes: false,
+    showOnlineFactionWarning: true,
+    ...more,
+  };
+}
+const settled = () => vi.waitFor(() => expect(walk.isBusy).toBe(false));
+async function next() {
+  walk.next();
+  await settled();
+}
+
+test("of five targets the two in hospital are passed by; names, notes and report are those of the other three", async () => {
+  people["11"] = { color: "red" };
+  people["14"] = { color: "red" };
+  people["13"] = { color: "green", seen: now - 3 * hour, faction: "Fox &amp; Thistle" };
+  const series = seriesOf(5, { attackNotesList: ["in bed", "weak", null, "in bed", "hits back"] });
+  walk.start(series);
+  // The player goes on sorting the list that it was made from.
+  series.attackNameList.reverse();
+  walk.begin();
+  await settled();
+  const titles = [walk.title];
+  for (let move = 0; move < 2; move++) {
+    await next();
+    titles.push(walk.title);
+  }
+  expect(page.opened).toEqual(["12", "13", "15"]);
+  expect(titles).toEqual(["B", "C", "E"]);
+  expect(toasts).toEqual([
+    "Skipped A, either in jail, hospital or in a different country",
+    "Note for B: weak",
+    "C: Online 3 hours ago!\nBelongs to faction Fox & Thistle",
+    "Skipped D, either in jail, hospital or in a different country",
+    "Note for E: hits back",
+  ]);
+  walk.report();
+  walk.report();
+  // C isn't in the player's list.
+  expect(updated).toEqual([["12", "15"]]);
+});
+
+test("when nobody is left the page stays, and the player can try again", async () => {
+  people["12"] = { color: "red" };
+  people["13"] = { color: "blue", description: "In Japan" };
+  people["1"] = { color: "blue", description: "In Mexico" };
+  walk.start(seriesOf(3));
+  await next();
+  expect([page.opened, walk.place, toasts[0]]).toEqual([[], 0, expect.stringMatching(/^No more targets.*\(B, C\)$/)]);
+  people["1"] = { color: "blue", description: "In Japan" };
+  await next();
+  expect(page.opened).toEqual(["13"]);
+});
+
+test("after three who can't be attacked the next one is opened as is, without what was known of another", async () => {
+  for (const id of ["12", "13", "14"]) people[id] = { color: "red" };
+  people["15"] = { color: "green", seen: now };
+  walk.start(seriesOf(6));
+  await next();
+  expect([page.opened, toasts.length]).toEqual([["15"], 1]);
+  people["16"] = { color: "error" };
+  await next();
+  expect([page.opened, walk.isAtLast]).toEqual([["15", "16"], true]);
+});
+
+test("a new series ends the search of the one before, whose attacks are still reported", async () => {
+  let answer: (reply: ApiError) => void = () => undefined;
+  walk.start(seriesOf(3));
+  vi.mocked(ApiCallsV1.getTarget).mockReturnValueOnce(new Promise((done) => (answer = done)));
+  walk.next();
+  walk.next();
+  walk.start({ ...seriesOf(1), attackIdList: ["99"], attackNameList: ["Z"] });
+  answer(new ApiError({ errorId: 5 }));
+  await new Promise((done) => setTimeout(done));
+  expect([page.opened, walk.title, updated, walk.isBusy]).toEqual([[], "Z", [["11"]], false]);
+});
+
+test("a second tap while the page is on its way passes nobody by; what lies between attacks keeps its own title", async () => {
+  skips.later = false;
+  const { load } = page;
+  page.load = () => undefined;
+  walk.start(seriesOf(3));
+  walk.next();
+  walk.next();
+  expect(walk.place).toBe(1);
+  runInAction(() => load("https://game.test/page.php?sid=attack&user2ID=12"));
+  await settled();
+  expect(walk.title).toBe("B");
+  runInAction(() => load("https://game.test/item.php#medical-items"));
+  expect(walk.title).toBeNull();
+  expect(walk.rest?.attackNameList).toEqual(["B", "C"]);
+});
