@@ -1,4 +1,6 @@
+import { mdiTargetAccount } from "@mdi/js";
 import type { ComponentType } from "react";
+import { loadedView } from "../../widgets/common/loaded_view.tsx";
 
 export interface ChainingTab {
   /** What the player's last tab is stored as: it stays the same whichever others are shown. */
@@ -14,4 +16,12 @@ export interface ChainingTab {
 }
 
 /** The chaining section's tabs, from left to right. */
-export const chainingTabs: readonly ChainingTab[] = [];
+export const chainingTabs: readonly ChainingTab[] = [
+  {
+    id: 0,
+    screen: "targets",
+    label: "Targets",
+    icon: mdiTargetAccount,
+    View: loadedView(() => import("../targets/targets_page.tsx")),
+  },
+];

@@ -7,7 +7,14 @@ declare module "../../config/registry.ts" {
   }
 }
 
+declare module "../../config/pages.ts" {
+  interface Pages {
+    TargetDetailsPage: { playerId: number };
+  }
+}
+
 /** Whom the player keeps for attacking. */
 export const targets: Feature = {
+  pages: { TargetDetailsPage: () => import("./target_details_page.tsx") },
   providers: { TargetsProvider: () => new TargetsProvider() },
 };

@@ -27,17 +27,21 @@ const flags: Record<string, string> = {
 
 interface Props {
   country: string;
-  /** A round one of that many pixels; else 40 x 30. */
+  /** A round one of that many pixels. */
   ball?: number;
+  /** Else it is three quarters as high. */
+  width?: number;
 }
 
+export const hasFlag = (country: string): boolean => Object.hasOwn(flags, country);
+
 /** The country's flag; nothing for a place without one. */
-export function Flag({ country, ball }: Props) {
-  const src = Object.hasOwn(flags, country) ? flags[country] : undefined;
+export function Flag({ country, ball, width = 40 }: Props) {
+  const src = hasFlag(country) ? flags[country] : undefined;
   if (!src) return null;
   const style = ball
     ? { width: ball, height: ball, borderRadius: ball / 2, objectFit: "cover" as const }
-    : { width: 40, height: 30, borderRadius: 2 };
+    : { width, height: width * 0.75, borderRadius: width / 20 };
   return (
     <img
       src={src}

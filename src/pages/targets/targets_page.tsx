@@ -1,0 +1,197 @@
+import "./targets.css";
+import {
+  mdiClose,
+  mdiCog,
+  mdiDeleteForeverOutline,
+  mdiFilterVariant,
+  mdiMagnify,
+  mdiPlus,
+  mdiRefresh,
+  mdiSortVariant,
+  mdiStop,
+  mdiTargetAccount,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { VirtuosoGrid } from "react-virtuoso";
+import { the } from "../../config/registry.ts";
+import type { TargetModel } from "../../models/chaining/target_model.ts";
+import { areInForce } from "../../providers/targets/target_filters.ts";
+import { clock } from "../../utils/clock.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { SortSheet } from "./sort_sheet.tsx";
+import { TargetCard } from "./target_card.tsx";
+import { AddDialog, ColorFilterDialog, RemoveDialog, remove, WipeDialog } from "./target_dialogs.tsx";
+
+type Opened = "" | "add" | "sort" | "colors" | "wipe" | TargetModel;
+
+/** Whom the player keeps for attacking. */
+const TargetsPage = observer(() => {
+  const { choices, isLoaded } = the("TargetsProvider");
+  const [isSearching, setIsSearching] = useState(false);
+  const [opened, open] = useState<Opened>("");
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  // What was typed on an earlier visit stands in no field any more.
+  useEffect(() => choices.setFilterText(""), [choices]);
+  const close = () => open("");
+  const askToRemove = (target: TargetModel) => {
+    const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
+    if (note?.note.trim()) open(target);
+    else remove(target);
+  };
+  const lit = (on: boolean) => (on ? "t-lit" : "");
+  return (
+    <PageFrame
+      title={isSearching ? <Search /> : "Targets"}
+      scrollRef={setScroller}
+      actions={
+        <>
+          <IconButton
+            path={isSearching ? mdiClose : mdiMagnify}
+            label={isSearching ? "End the search" : "Search"}
+            className={lit(choices.filterText !== "")}
+            onTap={() => setIsSearching(!isSearching)}
+          />
+          <IconButton
+            path={mdiSortVariant}
+            label="Sort and filter"
+            className={lit(areInForce(choices.filters))}
+            onTap={() => open("sort")}
+          />
+          <OptionsMenu open={open} />
+        </>
+      }
+    >
+      <div className="t-head">
+        <div className="t-two">
+          <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={() => open("add")}>
+            Add
+          </Button>
+          <RefreshAll />
+        </div>
+        <ChainWidget />
+        {choices.colorFilterOut.length > 0 && <p className="t-note k-orange">NOTE: there is an active color filter!</p>}
+      </div>
+      {isLoaded && scroller ? <Roster scroller={scroller} onRemove={askToRemove} /> : <Loading />}
+      <SortSheet open={opened === "sort"} onClose={close} />
+      {opened === "add" && <AddDialog onClose={close} />}
+      {opened === "colors" && <ColorFilterDialog onClose={close} />}
+      {opened === "wipe" && <WipeDialog onClose={close} />}
+      {typeof opened === "object" && <RemoveDialog target={opened} onClose={close} />}
+    </PageFrame>
+  );
+});
+export default TargetsPage;
+
+const Search = observer(() => {
+  const { filterText, setFilterText } = the("TargetsProvider").choices;
+  return (
+    <input
+      // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+      autoFocus
+      className="k-find"
+      style={{ width: "100%" }}
+      placeholder="search targets"
+      aria-label="search targets"
+      value={filterText}
+      onChange={(event) => setFilterText(event.target.value)}
+    />
+  );
+});
+
+async function refreshAll() {
+  const { updated, failed, total, done, isStopped } = await the("TargetsProvider").updateAllTargets();
+  const [text, color] =
+    total === 0
+      ? ["No targets to update!", toastColors.red]
+      : isStopped
+        ? [`Stopped after ${done} of ${total} targets`, toastColors.grey]
+        : failed > 0
+          ? [`Update with errors: ${failed} errors out of ${total} total targets!`, toastColors.red]
+          : [`Successfully updated and sorted ${updated} targets!`, toastColors.green];
+  showToast({ text, color });
+}
+
+/** While it runs it tells how far it is, and a tap ends it. */
+const RefreshAll = observer(() => {
+  const run = the("TargetsProvider").updatingAll;
+  if (run) {
+    return (
+      <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={run.stop} aria-label="Stop refreshing">
+        {run.isHeldUp ? "Waiting for the game: " : ""}
+        {run.done}/{run.total}
+      </Button>
+    );
+  }
+  return (
+    <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refreshAll, "targets")}>
+      Refresh all
+    </Button>
+  );
+});
+
+function OptionsMenu({ open }: { open(what: Opened): void }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const item = (label: string, icon: string, run: () => void) => (
+    <MenuItem
+      sx={{ gap: 2, minHeight: 44 }}
+      onClick={() => {
+        setAnchor(null);
+        run();
+      }}
+    >
+      <Icon path={icon} />
+      {label}
+    </MenuItem>
+  );
+  return (
+    <>
+      <IconButton path={mdiCog} label="Options" onTap={(event) => setAnchor(event.currentTarget)} />
+      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        {item("Filter Color", mdiFilterVariant, () => open("colors"))}
+        {item("Wipe", mdiDeleteForeverOutline, () => open("wipe"))}
+      </Menu>
+    </>
+  );
+}
+
+interface RosterProps {
+  scroller: HTMLElement;
+  onRemove(target: TargetModel): void;
+}
+
+const Roster = observer(({ scroller, onRemove }: RosterProps) => {
+  const provider = the("TargetsProvider");
+  const { enabled, hospitalTimeRange } = provider.choices.filters;
+  // Who leaves the hospital may come into the filter's range.
+  useOnClock((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
+  const shown = provider.shown(clock.seconds());
+  const all = provider.targets;
+  if (all.length === 0) return <Empty icon={mdiTargetAccount} text="You have no targets yet." />;
+  if (shown.length === 0) {
+    return (
+      <Empty icon={mdiFilterVariant} text={`None of your ${all.length} targets passes your search and filters.`} />
+    );
+  }
+  return (
+    <VirtuosoGrid
+      customScrollParent={scroller}
+      data={shown}
+      listClassName="pc-roster"
+      computeItemKey={(_, target) => target.playerId!}
+      itemContent={(_, target) => (
+        <TargetCard target={target} place={`${all.indexOf(target) + 1}/${all.length}`} onRemove={onRemove} />
+      )}
+    />
+  );
+});

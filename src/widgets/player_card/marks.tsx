@@ -1,0 +1,174 @@
+import {
+  mdiAccountGroup,
+  mdiAdjust,
+  mdiCircle,
+  mdiGavel,
+  mdiGraveStone,
+  mdiLoading,
+  mdiMinusCircle,
+  mdiNoteEditOutline,
+  mdiRefresh,
+  mdiTargetAccount,
+} from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { LastAction, SavedFaction } from "../../models/profile/shared_blocks.ts";
+import { noteColorOf } from "../../providers/notes/player_note.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { useLongPress } from "../common/use_long_press.ts";
+import { useOnClock } from "../common/use_now.ts";
+
+/** Who can't be attacked any more, whatever their status says. */
+const lostTo = (state: string | null | undefined) =>
+  state?.includes("Federal") ? "in federal jail" : state?.includes("Fallen") ? "fallen" : undefined;
+
+interface AttackNameProps {
+  name: string;
+  state: string | null | undefined;
+  onAttack(tap: "chainShort" | "chainLong"): void;
+}
+
+/** The name, which begins the attack. */
+export function AttackName({ name, state, onAttack }: AttackNameProps) {
+  const lost = lostTo(state);
+  const attack = (tap: "chainShort" | "chainLong") =>
+    lost
+      ? showToast({ text: `This player is ${lost} and cannot be attacked!`, color: toastColors.red, seconds: 5 })
+      : onAttack(tap);
+  const hold = useLongPress(() => attack("chainLong"));
+  const icon = lost === "fallen" ? mdiGraveStone : lost ? mdiGavel : mdiTargetAccount;
+  return (
+    <button type="button" className="k-tap pc-name" onClick={() => attack("chainShort")} {...hold}>
+      <Icon path={icon} className="k-red" label="Attack" />
+      <span className="k-cut">{name}</span>
+    </button>
+  );
+}
+
+interface FactionMarkProps {
+  name: string;
+  faction: Pick<SavedFaction, "factionId" | "factionName" | "position">;
+}
+
+/** Lit for the player's own faction; a tap says which it is. */
+export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
+  const { factionId, factionName, position } = faction;
+  const isOwn = factionId === the("UserController").factionId;
+  const role = position ? ` as ${position}` : "";
+  const text = isOwn
+    ? `${name} belongs to your same faction (${factionName})${role}`
+    : `${name} belongs to faction ${factionName || factionId}${role}`;
+  const tell = () =>
+    showToast({ text: HtmlParser.fix(text), color: isOwn ? toastColors.green : toastColors.grey, seconds: 5 });
+  return (
+    <button type="button" className="k-tap k-ib" aria-label={`Faction of ${name}`} onClick={tell}>
+      <span className={`pc-faction ${isOwn ? "pc-own" : ""}`}>
+        <Icon path={mdiAccountGroup} size="s" />
+      </span>
+    </button>
+  );
+});
+
+interface RefreshButtonProps {
+  name: string;
+  isRunning: boolean;
+  onTap(): void;
+}
+
+export const RefreshButton = ({ name, isRunning, onTap }: RefreshButtonProps) => (
+  <IconButton
+    path={isRunning ? mdiLoading : mdiRefresh}
+    label={isRunning ? `Refreshing ${name}` : `Refresh ${name}`}
+    className={isRunning ? "pc-busy" : ""}
+    disabled={isRunning}
+    onTap={onTap}
+  />
+);
+
+interface RespectProps {
+  respectGain: number;
+  fairFight: number;
+  userWonOrDefended: boolean;
+}
+
+/** What an attack is worth, by the last one. */
+export function RespectLine({ respectGain, fairFight, userWonOrDefended }: RespectProps) {
+  if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
+  return (
+    <span>
+      R: {respectGain === -1 ? "unk" : <b>{respectGain.toFixed(2)}</b>} / FF:{" "}
+      {fairFight === -1 ? "unk" : <FairFight value={fairFight} text={fairFight.toFixed(2)} />}
+    </span>
+  );
+}
+
+export const FairFight = ({ value, text }: { value: number; text: string }) => (
+  <b className={value < 2.2 ? "k-red" : value < 2.8 ? "k-orange" : "k-green"}>{text}</b>
+);
+
+const presence: Record<string, [icon: string, color: string]> = {
+  Online: [mdiCircle, "k-green"],
+  Idle: [mdiAdjust, "k-orange"],
+};
+
+/** When somebody last did anything, as of the last reading. */
+export function LastActionMark({ lastAction }: { lastAction: LastAction | null }) {
+  if (!lastAction) return null;
+  const { status, relative } = lastAction;
+  const [icon, color] = presence[status ?? ""] ?? [mdiMinusCircle, "k-quiet"];
+  return (
+    <span className={`pc-small ${color}`}>
+      <Icon path={icon} label={status ?? ""} />
+      {relative === "0 minutes ago" ? "now" : relative?.replaceAll(" ago", "")}
+    </span>
+  );
+}
+
+const oldMinutes = 120;
+const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? "" : "s"} ago`;
+
+/** "now", "5 minutes ago", "2 hours ago" */
+export function ageText(minutes: number): string {
+  if (minutes < 1) return "now";
+  if (minutes < 60) return counted(minutes, "minute");
+  return minutes < 1440 ? counted(Math.floor(minutes / 60), "hour") : counted(Math.floor(minutes / 1440), "day");
+}
+
+/** How old the card's figures are. */
+export function ReadingAge({ at }: { at: Date }) {
+  const minutes = useOnClock((now) => Math.floor((now - at.getTime()) / 60_000));
+  const isOld = minutes > oldMinutes;
+  return (
+    <span className={`pc-small ${isOld ? "k-orange" : "k-quiet"}`} title="When this was read">
+      <Icon path={mdiRefresh} />
+      {isOld ? <i>{ageText(minutes)}</i> : ageText(minutes)}
+    </span>
+  );
+}
+
+/** What the player noted; a tap changes it. */
+export const NoteLine = observer(({ playerId, name }: { playerId: number; name: string }) => {
+  const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
+  const style = { color: noteColorOf(color)?.text };
+  const edit = () =>
+    unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId: String(playerId), playerName: name }), "note");
+  return (
+    <button
+      type="button"
+      className="k-tap pc-row pc-last k-grow"
+      aria-label={`Notes on ${name}: ${note}`}
+      onClick={edit}
+    >
+      <span style={style} className="k-hit">
+        <Icon path={mdiNoteEditOutline} />
+      </span>
+      <span className="k-cut">
+        Notes: <span style={style}>{note}</span>
+      </span>
+    </button>
+  );
+});
