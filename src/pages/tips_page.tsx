@@ -7,6 +7,14 @@ const tips: [title: string, text: string][] = [
     "Tabs of the browser",
     "A double tap on a tab opens its menu: name, lock, duplicate, close. A triple tap closes it at once, but for the first one.",
   ],
+  [
+    "Three looks of the browser",
+    'Browser settings, Browser style: "Default" has its bar where the app has it, "Bottom bar" has a wide "Close" near your thumb, and "Dialog" is the same in a window over the app.',
+  ],
+  [
+    "The floating button",
+    "Tap it for its actions, twice or three times for two more, and drag it where you want it. A long press hides it until you bring it back in the browser's menu. Its actions are yours to choose in the browser settings.",
+  ],
   ["More room for the page", "Swipe the browser's bar up or down to hide your tabs, and again to show them."],
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],

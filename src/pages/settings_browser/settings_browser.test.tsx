@@ -1,0 +1,99 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
+import { barHint, cashProblem } from "./warning_texts.ts";
+
+let device: TestPlatform;
+let settings: SettingsProvider;
+let toasts: string[];
+
+beforeEach(async () => {
+  device = await testPlatform();
+  settings = register("SettingsProvider", new SettingsProvider());
+  await settings.loaded;
+  register("UserController", { factionId: 5 } as never);
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+});
+afterEach(async () => {
+  cleanup();
+  setToaster(undefined);
+  vi.restoreAllMocks();
+  await device.end();
+});
+
+test("a friendly faction is listed once, by its own number or by a member's, and the own one never", async () => {
+  const names: Record<string, string> = { 12: "beta", 7: "Fox &amp; Co" };
+  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => ({ name: names[id] ?? "" }) as never);
+  vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(
+    async (id) => ({ name: "Otter", faction: { factionId: id === "70" ? 7 : 0 } }) as never,
+  );
+  for (const [id, isPlayer] of [
+    [12, false],
+    [70, true],
+    [12, false],
+    [7, false],
+    [5, false],
+    [71, true],
+    [99, false],
+  ] as const) {
+    await addFriendlyFaction(id, isPlayer);
+  }
+  expect(settings.friendlyFactions).toEqual([
+    { name: "Fox &amp; Co", id: 7 },
+    { name: "beta", id: 12 },
+  ]);
+  expect(toasts.map((text) => text.slice(0, 26))).toEqual([
+    "Added beta!",
+    "Added Fox & Co!",
+    "This faction is already in",
+    "This faction is already in",
+    "There is no need to add yo",
+    "Otter does not belong to a",
+    "Could not retrieve any fac",
+  ]);
+});
+
+test("an exception that is being changed stays the same one while others go", () => {
+  for (const name of ["a", "b", "c"]) settings.addLockedTabNavigationException(name, name);
+  while (settings.lockedTabsNavigationExceptions[0]![0] !== "a") settings.removeLockedTabNavigationException(0);
+  render(<LockedTabsNavigationExceptionsPage />);
+  const press = (name: string, place = 0) => fireEvent.click(screen.getAllByRole("button", { name })[place]!);
+  const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  press("Edit", 1);
+  press("Delete", 0);
+  type("URL 2", "  ");
+  press("Update Exception");
+  expect(screen.getByRole("alert").textContent).toBe("Both URLs must be provided.");
+  type("URL 2", " x ");
+  press("Update Exception");
+  expect(the("SettingsProvider").lockedTabsNavigationExceptions).toEqual([
+    ["c", "c"],
+    ["b", "x"],
+  ]);
+});
+
+test.each([
+  ["", "This field cannot be empty"],
+  ["-5", "Invalid number"],
+  ["1e5", "Invalid number"],
+  ["1000000001", "Max 1 billion!"],
+  ["1000000000", ""],
+])("minimum cash of '%s': '%s'", (text, problem) => expect(cashProblem(text)).toBe(problem));
+
+test("a bar's threshold is told in points once its maximum is known", () => {
+  expect([barHint(30, "E", 150), barHint(110, "N", 60), barHint(50, "L", null)]).toEqual([
+    "30%\n45 E",
+    "> max\n> 60 N",
+    "50%",
+  ]);
+});
