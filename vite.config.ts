@@ -42,6 +42,7 @@ export default defineConfig({
     // Whole pages are drawn in some tests, on machines that are busy with others.
     testTimeout: 20_000,
     setupFiles: ["vitest.patience.ts"],
+    provide: { patience: 10_000 },
     expect: { poll: { timeout: 10_000 } },
     projects: [
       {

@@ -1,8 +1,14 @@
 import { configure } from "@testing-library/dom";
-import { vi } from "vitest";
+import { inject, vi } from "vitest";
+
+declare module "vitest" {
+  interface ProvidedContext {
+    patience: number;
+  }
+}
 
 /** Machines are busy with others: there, what a test waits for may take longer than the usual second. */
-const timeout = 10_000;
+const timeout = inject("patience");
 const { waitFor } = vi;
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout, ...options });
 configure({ asyncUtilTimeout: timeout });

@@ -8,6 +8,7 @@ import type { HostContext } from "../host/context.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
+import { patience } from "./patience.ts";
 
 export const phone = { width: 412, height: 915 };
 export const desk = { width: 1280, height: 800 };
@@ -74,7 +75,7 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     deviceScaleFactor: isPhone ? 2 : 1,
   });
   // A step that hangs says which one it was, before the whole test runs out of time.
-  context.setDefaultTimeout(10_000);
+  context.setDefaultTimeout(patience);
   const page = await context.newPage();
   const app: App = {
     page,
@@ -101,7 +102,8 @@ export async function startApp({ browser, size = phone, folder: given, args = []
       await context.close();
       await app.kill("SIGTERM");
       process.off("exit", leave);
-      if (!given) await rm(folder, { recursive: true, force: true });
+      // Its Chromium may still write for a moment.
+      if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
   // No host outlives its test, however that ends.

@@ -49,4 +49,4 @@ test("back closes what lies on top, and only that", async () => {
   await page.evaluate(() => history.back());
   await menu.waitFor({ state: "hidden" });
   await button("Close browser").waitFor();
-}, 60_000);
+});

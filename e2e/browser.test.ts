@@ -2,8 +2,6 @@ import { readdirSync, readFileSync } from "node:fs";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { Player } from "./player.ts";
 
-const soon = { timeout: 10_000 };
-
 type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
 
 async function play(options: Options = {}) {
@@ -48,7 +46,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   const areThere = async () => {
     await player.sees("Messages");
     const names = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
-    await expect.poll(names, soon).toEqual(["Crimes", "City", "Muscles", "Messages"]);
+    await expect.poll(names).toEqual(["Crimes", "City", "Muscles", "Messages"]);
     expect(await tabs.nth(0).locator(".k-lock").count()).toBe(1);
   };
   await areThere();
@@ -58,11 +56,11 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.button("Browser").click();
   await areThere();
   await player.tapIn("textarea");
-  await expect.poll(() => player.typed, soon).toBe("half a letter");
+  await expect.poll(() => player.typed).toBe("half a letter");
 
   const engine = engineOf(app.folder);
   process.kill(engine!, "SIGKILL");
-  await expect.poll(() => ![engine, undefined].includes(engineOf(app.folder)), soon).toBe(true);
+  await expect.poll(() => ![engine, undefined].includes(engineOf(app.folder))).toBe(true);
   await areThere();
   await player.goTo("Events");
   await player.swipeBar(200);
@@ -78,7 +76,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.sees("Home");
   await player.swipeBar(-200);
   await areThere();
-}, 60_000);
+});
 
 test("a player's fingers do in the game's pages what they do in any page", async () => {
   const player = await play();
@@ -91,7 +89,7 @@ test("a player's fingers do in the game's pages what they do in any page", async
   await player.tapIn("select", "newspaper.php");
   await option.click();
   await player.tapIn("select");
-  await expect.poll(() => option.getAttribute("aria-selected"), soon).toBe("true");
+  await expect.poll(() => option.getAttribute("aria-selected")).toBe("true");
   await page.keyboard.press("Escape");
 
   // To the very end, then its last heading is selected word by word and copied.
@@ -101,7 +99,7 @@ test("a player's fingers do in the game's pages what they do in any page", async
     .poll(async () => {
       await fingers.swipe({ x: 206, y: 780 }, { x: 206, y: 100 }, 5);
       return player.looksRight();
-    }, soon)
+    })
     .toBe(true);
   const heading = twin.page.locator("h5").last();
   const line = (await heading.boundingBox())!;
@@ -123,9 +121,9 @@ test("a player's fingers do in the game's pages what they do in any page", async
     .poll(async () => {
       await fingers.swipe({ x: 206, y: 100 }, { x: 206, y: 780 }, 5);
       return visits();
-    }, soon)
+    })
     .toBe(seen + 1);
-}, 60_000);
+});
 
 test("a player writes a message with accents and an input method, also zoomed in", async () => {
   const player = await play();
@@ -142,7 +140,7 @@ test("a player writes a message with accents and an input method, also zoomed in
   await keyboard.send("Input.insertText", { text: "crème" });
   await compose("crêpe", { replacementStart: 10, replacementEnd: 15 });
   await keyboard.send("Input.insertText", { text: "crêpe" });
-  await expect.poll(() => player.typed, soon).toBe("Żółw à la crêpe");
+  await expect.poll(() => player.typed).toBe("Żółw à la crêpe");
 
   // The keyboard's own field lies over that of the page, however large that is.
   const place = await twin.place("textarea");
@@ -151,18 +149,23 @@ test("a player writes a message with accents and an input method, also zoomed in
     return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
   };
   const before = await width();
-  await fingers.pinch(place, 40, 120);
-  await expect.poll(width, soon).toBeGreaterThan(before * 1.5);
-  await fingers.pinch({ x: 206, y: 450 }, 180, 40);
-  await expect.poll(width, soon).toBe(before);
+  // On a busy machine few of the fingers' moves arrive, and the page follows only some of the way.
+  await expect
+    .poll(async () => {
+      await fingers.pinch(place, 40, 120);
+      return width();
+    })
+    .toBeGreaterThan(before * 1.5);
+  for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
+  await expect.poll(width).toBe(before);
 
   await player.tapIn("button[value=send]");
   const letters = async () => {
     await twin.page.reload();
     return twin.page.locator("details p").allTextContents();
   };
-  await expect.poll(letters, soon).toContain("Żółw à la crêpe");
-}, 60_000);
+  await expect.poll(letters).toContain("Żółw à la crêpe");
+});
 
 test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   const player = await play();
@@ -198,20 +201,20 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });
   await fingers.touch("touchMove", { x: to.x - 4, y: to.y });
   await fingers.touch("touchEnd");
-  await expect.poll(names, soon).toEqual(["Events", "Crimes", "Gym"]);
+  await expect.poll(names).toEqual(["Events", "Crimes", "Gym"]);
 
   // Clicks that follow a drop at once are taken for its end.
   await page.waitForTimeout(100);
   await tabs.nth(2).dblclick();
   await item("Duplicate").click();
-  await expect.poll(names, soon).toEqual(["Events", "Crimes", "Gym", "Gym"]);
+  await expect.poll(names).toEqual(["Events", "Crimes", "Gym", "Gym"]);
   await tabs.nth(1).click({ clickCount: 3 });
-  await expect.poll(names, soon).toEqual(["Events", "Gym", "Gym"]);
+  await expect.poll(names).toEqual(["Events", "Gym", "Gym"]);
   await player.button("Quick menu").click();
   await item("Wipe tabs").click();
   await player.button("Wipe!").click();
-  await expect.poll(names, soon).toEqual(["Events"]);
-}, 60_000);
+  await expect.poll(names).toEqual(["Events"]);
+});
 
 test("the browser takes each of its shapes, and the page always fills what is left", async () => {
   const player = await play();
@@ -219,7 +222,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await player.goTo("City");
   await player.tapIn('main a:text-is("Newspaper")', "city.php");
   await twin.page.goto(`${twin.site}/newspaper.php`);
-  await expect.poll(() => player.looksRight(), soon).toBe(true);
+  await expect.poll(() => player.looksRight()).toBe(true);
 
   // The engine marks the match that it is at in orange.
   const mark = [255, 150, 50] as const;
@@ -229,7 +232,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await page.getByPlaceholder("What are you looking for?").fill("part 12");
   await page.keyboard.press("Enter");
   await player.button("Next match").click();
-  await expect.poll(() => player.hasColor(...mark), soon).toBe(true);
+  await expect.poll(() => player.hasColor(...mark)).toBe(true);
   await player.button("Close search").click();
 
   const edges = async (selector: string) => {
@@ -241,7 +244,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   const bars = (top: number, bottom: number) =>
     phone.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
   await bars(40, 24);
-  await expect.poll(() => edges(".k-picture"), soon).toEqual([0, 92, 412, 851]);
+  await expect.poll(() => edges(".k-picture")).toEqual([0, 92, 412, 851]);
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await player.button("Close").click();
@@ -249,12 +252,12 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await player.button("Quick menu").click({ delay: 700 });
   await player.sees("Newspaper");
   await bars(0, 0);
-  await expect.poll(() => edges(".k-picture"), soon).toEqual([0, 52, 412, 875]);
+  await expect.poll(() => edges(".k-picture")).toEqual([0, 52, 412, 875]);
 
   // The phone's own way out of full screen.
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
-  await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null), soon).toBe(true);
+  await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null)).toBe(true);
   await page.evaluate(() => document.exitFullscreen());
   await player.sees("Newspaper");
 
@@ -291,8 +294,8 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await player.button("Split screen").click();
   expect(await edges("#app-side")).toEqual([0, 0, 1280, 800]);
   await player.button("Split screen").click();
-  await expect.poll(() => edges("#app-side"), soon).toEqual([0, 0, 640, 800]);
+  await expect.poll(() => edges("#app-side")).toEqual([0, 0, 640, 800]);
   await page.setViewportSize({ width: 799, height: 800 });
   await player.button("Browser").click();
   expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);
-}, 90_000);
+});

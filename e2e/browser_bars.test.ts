@@ -43,5 +43,5 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await chooseTheme("Dark");
   expect(await gold()).toBe(true);
   await chooseTheme("Light");
-  await expect.poll(gold, { timeout: 10_000 }).toBe(false);
-}, 60_000);
+  await expect.poll(gold).toBe(false);
+});

@@ -52,4 +52,4 @@ test("a held link becomes a shortcut, a held image and a file are saved, the flo
   await player.button("Browser actions").click();
   await player.button("Home").click();
   await player.sees("Home");
-}, 60_000);
+});

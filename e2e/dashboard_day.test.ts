@@ -26,7 +26,7 @@ test("the dashboard follows a player's day from event to event, and each alert c
       .slice(1);
   };
   const shows = (name: string, expected: string[]) =>
-    expect.poll(() => lines(name), { timeout: 8000, interval: 50 }).toEqual(expect.arrayContaining(expected));
+    expect.poll(() => lines(name), { interval: 50 }).toEqual(expect.arrayContaining(expected));
   /** Sets the alert by its button and lets the time pass until it has come, at most so many seconds. */
   let alerts = 0;
   const alertWithin = async (event: string, seconds: number) => {
@@ -91,4 +91,4 @@ test("the dashboard follows a player's day from event to event, and each alert c
     ["ZENDRA ENERGY", "Your energy is full!"],
     ["ZENDRA RANKED WAR", "Your ranked war is about to start!"],
   ]);
-}, 60_000);
+});

@@ -16,50 +16,44 @@ const shows = (text: string) => document.body.textContent.includes(text);
 const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 const control = "\uE009";
 
-test.skipIf(!firefox)(
-  "a new player starts, logs in to the game, writes and copies in Firefox",
-  async () => {
-    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
-    onTestFinished(app.end);
-    const address = await app.wayIn();
-    await app.page.close();
-    const player = await Firefox.start(firefox!, phone);
-    onTestFinished(() => player.end());
+test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copies in Firefox", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  const address = await app.wayIn();
+  await app.page.close();
+  const player = await Firefox.start(firefox!, phone);
+  onTestFinished(() => player.end());
 
-    await player.open(address);
-    await player.tap({ role: "button", name: "Use the local game's key" });
-    await player.until(shows, "ZENDRA API USER LOADED");
-    await player.tap({ role: "button", name: "Browser" });
-    await player.until(isAt, "Login");
-    const box = await player.run(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
-    const twin = await Twin.of(await chromium.connect(inject("browser")), app.folder, box);
-    onTestFinished(() => twin.close());
-    let seen = "";
-    const showsMore = async () => {
-      const before = seen;
-      const look = async () => {
-        seen = await player.run(picture);
-        return seen;
-      };
-      await expect.poll(look, { timeout: 10_000 }).not.toBe(before);
+  await player.open(address);
+  await player.tap({ role: "button", name: "Use the local game's key" });
+  await player.until(shows, "ZENDRA API USER LOADED");
+  await player.tap({ role: "button", name: "Browser" });
+  await player.until(isAt, "Login");
+  const box = await player.run(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
+  const twin = await Twin.of(await chromium.connect(inject("browser")), app.folder, box);
+  onTestFinished(() => twin.close());
+  let seen = "";
+  const showsMore = async () => {
+    const before = seen;
+    const look = async () => {
+      seen = await player.run(picture);
+      return seen;
     };
-    await showsMore();
-    await player.tap(await twin.place("input[type=password]"));
-    await player.press("kuvo");
-    await player.tap(await twin.place("main button"));
-    await player.until(isAt, "Home");
-    await showsMore();
+    await expect.poll(look).not.toBe(before);
+  };
+  await showsMore();
+  await player.tap(await twin.place("input[type=password]"));
+  await player.press("kuvo");
+  await player.tap(await twin.place("main button"));
+  await player.until(isAt, "Home");
+  await showsMore();
 
-    await twin.logIn();
-    await player.tap(await twin.place('nav a:text-is("Messages")'));
-    await player.until(isAt, "Messages");
-    await showsMore();
-    await player.tap(await twin.place("textarea", "messages.php"));
-    await player.press("Soup at eight");
-    await player.press("ax", [control]);
-    await expect
-      .poll(() => player.run(() => navigator.clipboard.readText()), { timeout: 10_000 })
-      .toBe("Soup at eight");
-  },
-  120_000,
-);
+  await twin.logIn();
+  await player.tap(await twin.place('nav a:text-is("Messages")'));
+  await player.until(isAt, "Messages");
+  await showsMore();
+  await player.tap(await twin.place("textarea", "messages.php"));
+  await player.press("Soup at eight");
+  await player.press("ax", [control]);
+  await expect.poll(() => player.run(() => navigator.clipboard.readText())).toBe("Soup at eight");
+});

@@ -22,46 +22,42 @@ const openMenu = (page: Page) => page.getByRole("button", { name: "Menu", exact:
 test.each([
   ["phone", phone],
   ["desk", desk],
-] as const)(
-  "a new player starts, gives the key and is known from then on (%s)",
-  async (name, size) => {
-    const app = await startApp({ browser: inject("browser"), size, settings });
-    onTestFinished(app.end);
-    const { page, folder } = app;
-    const field = page.getByLabel("API key", { exact: true });
+] as const)("a new player starts, gives the key and is known from then on (%s)", async (name, size) => {
+  const app = await startApp({ browser: inject("browser"), size, settings });
+  onTestFinished(app.end);
+  const { page, folder } = app;
+  const field = page.getByLabel("API key", { exact: true });
 
-    await field.fill("NobodysKey123456");
-    await page.getByRole("button", { name: "Load", exact: true }).click();
-    await page.getByText("ERROR LOADING USER").waitFor();
+  await field.fill("NobodysKey123456");
+  await page.getByRole("button", { name: "Load", exact: true }).click();
+  await page.getByText("ERROR LOADING USER").waitFor();
 
-    await page.getByRole("button", { name: "Use the local game's key" }).click();
-    await page.getByRole("button", { name: "Profile", exact: true }).click();
-    await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
+  await page.getByRole("button", { name: "Use the local game's key" }).click();
+  await page.getByRole("button", { name: "Profile", exact: true }).click();
+  await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
 
-    // At the desk the drawer stands beside the page.
+  // At the desk the drawer stands beside the page.
+  if (name === "phone") await openMenu(page);
+  await inAllThemes(page, `drawer-${name}`);
+
+  // The page would load anew by itself, in the middle of ours.
+  await page.goto("about:blank");
+  await app.kill();
+  await app.start();
+  await page.goto(app.url);
+  if (name === "phone") await openMenu(page);
+  await page.getByRole("link", { name: "Profile" }).waitFor();
+
+  // A game that doesn't answer takes nobody's key away, one that refuses it does.
+  const sectionsAfter = async (answer: object) => {
+    await game(folder, "fault", { on: "", times: 100, ...answer });
+    await page.reload();
     if (name === "phone") await openMenu(page);
-    await inAllThemes(page, `drawer-${name}`);
-
-    // The page would load anew by itself, in the middle of ours.
-    await page.goto("about:blank");
-    await app.kill();
-    await app.start();
-    await page.goto(app.url);
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByText("NO USER LOADED").waitFor();
     if (name === "phone") await openMenu(page);
-    await page.getByRole("link", { name: "Profile" }).waitFor();
-
-    // A game that doesn't answer takes nobody's key away, one that refuses it does.
-    const sectionsAfter = async (answer: object) => {
-      await game(folder, "fault", { on: "", times: 100, ...answer });
-      await page.reload();
-      if (name === "phone") await openMenu(page);
-      await page.getByRole("link", { name: "Settings" }).click();
-      await page.getByText("NO USER LOADED").waitFor();
-      if (name === "phone") await openMenu(page);
-      return page.getByRole("link").allInnerTexts();
-    };
-    expect(await sectionsAfter({ answer: "502" })).toContain("Profile");
-    expect(await sectionsAfter({ answer: "error", code: 2 })).not.toContain("Profile");
-  },
-  60_000,
-);
+    return page.getByRole("link").allInnerTexts();
+  };
+  expect(await sectionsAfter({ answer: "502" })).toContain("Profile");
+  expect(await sectionsAfter({ answer: "error", code: 2 })).not.toContain("Profile");
+});

@@ -8,6 +8,7 @@ import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
 import { type App, startApp } from "./app.ts";
+import { patience } from "./patience.ts";
 
 const root = resolve(import.meta.dirname, "..");
 let app: App;
@@ -142,7 +143,7 @@ test("the app comes up although nothing of its own can be read or written", asyn
   await broken.page.getByRole("button").first().waitFor();
   expect(await broken.wayIn()).toContain("#code=");
   await broken.end();
-  await rm(folder, { recursive: true });
+  await rm(folder, { recursive: true, maxRetries: 20 });
 });
 
 test("a start that can't succeed ends with one clear line and damages nothing", async () => {
@@ -163,7 +164,7 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
     spawnSync(
       join(root, "node_modules/.bin/node"),
       [join(root, "host/main.ts"), "--no-open", "--port", "0", "--data", join(folder, "data"), ...args],
-      { encoding: "utf8", timeout: 10_000 },
+      { encoding: "utf8", timeout: patience },
     );
   const mistakes: [string[], RegExp][] = [
     [["--port", String(port)], /Port \d+ is taken; choose another with --port/],
@@ -188,4 +189,4 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
   expect(statSync(shared).mode & 0o777).toBe(0o777);
   taken.close();
   await rm(folder, { recursive: true, force: true });
-}, 60_000);
+});

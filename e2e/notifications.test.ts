@@ -90,7 +90,7 @@ async function closeApp(page: Page) {
 async function tap(title: string): Promise<Page> {
   const before = (await lines("opened")).length;
   writeFileSync(join(desk, `tap ${title}`), "");
-  await vi.waitFor(async () => expect(await lines("opened")).toHaveLength(before + 1), { timeout: 5000 });
+  await vi.waitFor(async () => expect(await lines("opened")).toHaveLength(before + 1));
   const page = await app.context.newPage();
   // Other users of the machine can read this: it must not let them in.
   const opened = (await lines("opened")).at(-1)!;
@@ -109,9 +109,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   });
   const push = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
   await promisify(execFile)(process.execPath, push, { cwd: resolve(import.meta.dirname, "..") });
-  await vi.waitFor(async () => expect((await lines("notices")).sort()).toEqual(["Alarm", "Energy", "Shares"]), {
-    timeout: 10_000,
-  });
+  await vi.waitFor(async () => expect((await lines("notices")).sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stocks = await tap("Shares");
   const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
@@ -129,7 +127,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
       if (await open.isVisible()) await open.click();
       expect(games).toContain("/gym.php");
     },
-    { timeout: 5000, interval: 200 },
+    { interval: 200 },
   );
   await closeApp(energy);
 
@@ -140,7 +138,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   expect(await alarm.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
   expect(await alarm.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
   expect(await alarm.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
-}, 60_000);
+});
 
 test("what came due while the host was down is delivered once, marked late", async () => {
   await withPageClosed(app.page, async ({ notifications }) => {
@@ -151,7 +149,7 @@ test("what came due while the host was down is delivered once, marked late", asy
   await new Promise((done) => setTimeout(done, 12_000));
   expect(await lines("notices")).toEqual([]);
   await app.start();
-  await vi.waitFor(async () => expect(await lines("notices")).toEqual(["Travel"]), { timeout: 5000 });
+  await vi.waitFor(async () => expect(await lines("notices")).toEqual(["Travel"]));
   await app.kill("SIGTERM");
 
   await app.start();
@@ -160,4 +158,4 @@ test("what came due while the host was down is delivered once, marked late", asy
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
   await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
   expect(await lines("notices")).toEqual(["Travel"]);
-}, 60_000);
+});

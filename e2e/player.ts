@@ -4,6 +4,7 @@ import { createSettings } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { type App, phone, startApp } from "./app.ts";
 import { Fingers, type Point } from "./fingers.ts";
+import { patience } from "./patience.ts";
 import { Twin } from "./twin.ts";
 
 /** Else the tours lie over what a test wants to touch. */
@@ -141,7 +142,7 @@ export class Player {
     await this.page.keyboard.type(text);
     const start = performance.now();
     while (!this.typed.includes(text) && !this.typed.includes("•".repeat(text.length))) {
-      if (performance.now() - start > 10_000)
+      if (performance.now() - start > patience)
         throw new Error(`The page's field holds "${this.typed}" in place of "${text}"`);
       await this.page.waitForTimeout(20);
     }
@@ -162,7 +163,7 @@ export class Player {
   async startAgain(settings: Record<string, SettingValue> = {}) {
     await this.app.kill();
     await createSettings({ folder: this.app.folder } as HostContext).putAll(Object.entries(settings));
-    const anew = this.page.waitForEvent("load", { timeout: 20_000 });
+    const anew = this.page.waitForEvent("load");
     await this.app.start();
     await anew;
   }

@@ -1,6 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { lastGamePort } from "../host/small_game.ts";
 import type { Point } from "./fingers.ts";
+import { patience } from "./patience.ts";
 
 /**
  * The same page of the small game in a plain browser of the same size: it tells where things lie in the app's picture of
@@ -23,7 +24,7 @@ export class Twin {
   static async of(browser: Browser, folder: string, box: { x: number; y: number; width: number; height: number }) {
     const viewport = { width: Math.round(box.width), height: Math.round(box.height) };
     const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
-    context.setDefaultTimeout(10_000);
+    context.setDefaultTimeout(patience);
     const page = await context.newPage();
     const site = `http://www.zendra.localhost:${await lastGamePort(folder)}`;
     await page.goto(`${site}/`);

@@ -46,7 +46,7 @@ async function open(url: string) {
   await platform.webViews.setScripts(scripts.scriptsForPages(game.key));
   loaded = [];
   await controller.view.load(url);
-  await vi.waitFor(() => expect(loaded).toContain(url), 10_000);
+  await vi.waitFor(() => expect(loaded).toContain(url));
 }
 /** The file that heals the stored list. */
 const copyOf = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
@@ -277,7 +277,7 @@ test("each page has each script once, however it is reached and however often th
   const expected = [all, all];
   const have = async (names: string[]) => {
     expected.push(names);
-    await expect.poll(runs, { timeout: 10_000 }).toEqual(expected);
+    await expect.poll(runs).toEqual(expected);
   };
   await player.goTo("Gym");
   await have(all);
@@ -297,16 +297,14 @@ test("each page has each script once, however it is reached and however often th
       await player.button("Back").tap();
       await player.button("Back").tap();
       // The next start would bring them back if it came before they are stored.
-      await expect
-        .poll(() => readFileSync(copyOf(player), "utf8").match(/"enabled":false/g), { timeout: 5000 })
-        .toHaveLength(2);
+      await expect.poll(() => readFileSync(copyOf(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
     }
     await player.button("Browser").tap();
     await player.sees("Gym");
   }
   await player.button("Reload").tap();
   await have(["First", "Last"]);
-}, 60_000);
+});
 
 test("a script's address typed into the browser adds it, and a damaged list comes back from its copy", async () => {
   const player = await Player.start({
@@ -328,4 +326,4 @@ test("a script's address typed into the browser adds it, and a damaged list come
   await player.button("Advanced browser settings").tap();
   await player.button("Manage scripts").tap();
   await page.getByRole("switch", { name: "Custom Gym Ratios" }).waitFor();
-}, 60_000);
+});

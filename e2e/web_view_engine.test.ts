@@ -46,7 +46,7 @@ const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: We
       if (!found) throw new Error(`No ${is} in ${id}: ${JSON.stringify(events.slice(-8))}`);
       return found as WebViewEvent & { is: K };
     },
-    { timeout: 8000, interval: 10 },
+    { interval: 10 },
   );
 const loaded = (id: string, end = "") => happened(id, "loadStop", ({ url }) => url.endsWith(end));
 const told = <K extends PictureNews["is"]>(screen: Screen, is: K, test = (_: PictureNews & { is: K }) => true) =>
@@ -56,10 +56,10 @@ const told = <K extends PictureNews["is"]>(screen: Screen, is: K, test = (_: Pic
       if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.news.slice(-5))}`);
       return found as PictureNews & { is: K };
     },
-    { timeout: 5000, interval: 10 },
+    { interval: 10 },
   );
 const until = (id: string, source: string, value: unknown) =>
-  vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { timeout: 5000, interval: 20 });
+  vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { interval: 20 });
 
 beforeAll(async () => {
   sitePlace = await site.listen();
@@ -375,7 +375,7 @@ test("a paused view stands still and still answers", async () => {
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await stands();
   await views.resumeAll();
-  await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(3), 5000);
+  await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(3));
   await views.pause(id);
   site.pages.set("/ticks?again", site.pages.get("/ticks")!);
   await views.load(id, "http://www.game.test/ticks?again");
@@ -613,13 +613,13 @@ describe("on the screen", () => {
     const seen = () => [...new Set(screen.pictures.splice(0).map(({ view }) => view))];
     screen.send({ ...show, id: ids[0]! });
     screen.send({ ...show, view: 2, id: ids[1]! });
-    await vi.waitFor(() => expect(seen()).toEqual([2]), 5000);
+    await vi.waitFor(() => expect(seen()).toEqual([2]));
     await new Promise((done) => setTimeout(done, 1000));
     // A page that moves by itself doesn't get all that the engine could draw.
     expect(screen.pictures.length).toBeLessThan(15);
     expect(seen()).toEqual([2]);
     screen.send({ is: "hide", view: 2 });
-    await vi.waitFor(() => expect(seen()).toEqual([1]), 5000);
+    await vi.waitFor(() => expect(seen()).toEqual([1]));
     screen.send({ is: "hide", view: 1 });
     await new Promise((done) => setTimeout(done, 300));
     seen();
@@ -678,12 +678,11 @@ test.skipIf(process.platform !== "linux")(
       expect(await views.evaluate(id, "early")).toBe(7);
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");
-      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0), 5000);
+      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
       // Never more than some seconds old.
       expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
   },
-  60_000,
 );
 
 test("a page can't fill the host", async () => {
@@ -756,7 +755,7 @@ describe("what the engine would ask or open by itself, unseen", () => {
           screen.tap(1, 200, y);
           expect(await views.evaluate(id, `window.${what}`)).toBe(true);
         },
-        { timeout: 5000, interval: 100 },
+        { interval: 100 },
       );
     await tapUntil(100, "asked");
     if (outside) await vi.waitFor(() => expect(asked).toEqual([outside]));

@@ -143,7 +143,11 @@ test("one page has the app: a second one may take over, the first must then load
   await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
   expect(await platform.settings.get("theme")).toBe(undefined);
 
+  // While the host is away, the wish waits for it.
+  stopHost();
   first.takeOver();
+  await reaches(first, "taking");
+  startHost();
   await reaches(first, "restarted");
   // What that leads to: the same tab loads again and isn't asked.
   await newPage("desk").connect();

@@ -6,7 +6,7 @@ import { clearPages } from "../src/config/pages.ts";
 import { clearRegistry } from "../src/config/registry.ts";
 import type { Hand } from "../src/platform/hand.ts";
 import { type Platform, setPlatform } from "../src/platform/platform.ts";
-import { clock } from "../src/utils/clock.ts";
+import { clock, ticker } from "../src/utils/clock.ts";
 import type { HostConfig } from "./config.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
@@ -44,11 +44,12 @@ export interface TestOptions {
   brightness?: "light" | "dark";
 }
 
-/** The real host services in-process on a folder of their own, set as the platform; registry and clock start anew. */
+/** The real host services in-process on a folder of their own, set as the platform; registry, clock and ticker start anew. */
 export async function testPlatform(options: TestOptions = {}): Promise<TestPlatform> {
   clearRegistry();
   clearPages();
   clock.reset();
+  ticker.forget();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
   const made = makeConfig(undefined, options.game ?? { port: 9, key: "KuvoLocalPlayer1" });
   const config = options.config?.(made) ?? made;
@@ -117,7 +118,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
       for (const end of ends) await end();
       await allWritten();
       setPlatform(undefined);
-      if (!options.folder) await rm(folder, { recursive: true, force: true });
+      if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   }) as unknown as TestPlatform;
   setPlatform(platform);

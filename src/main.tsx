@@ -16,7 +16,7 @@ import { drainFcmInbox } from "./services/background_push.ts";
 import { takePlace } from "./services/load_anew.ts";
 import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
-import { fetchAhead, loadFile } from "./utils/load_file.ts";
+import { bringStyles, fetchAhead, loadFile } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster, type ToastRequest } from "./utils/toasts.ts";
@@ -32,6 +32,7 @@ const fetchAheadAfterMs = 3000;
 const app = createRoot(document.getElementById("app")!);
 
 async function main() {
+  bringStyles();
   const deviceNotices = new BrowserNotices();
   const link = new PageLink({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,

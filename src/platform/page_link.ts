@@ -17,6 +17,8 @@ export type LinkState =
   | "lost"
   /** Another page has the app: `takeOver` brings it here. */
   | "elsewhere"
+  /** The player wants the app here; it comes as soon as the host answers. */
+  | "taking"
   /** This browser was never let in, or no longer is. */
   | "refused"
   /** The host answers, but nothing lets a socket through to it. It is tried on and on. */
@@ -40,7 +42,8 @@ const mostUnopened = 2;
 /** Smaller differences between two machines' clocks are within what the way takes. */
 const mostSkewMs = 2000;
 
-const isOver = (state: LinkState) => state === "elsewhere" || state === "refused" || state === "restarted";
+/** Another page had the app, or has it: what this one knows is old. */
+const isOver = (state: LinkState) => ["elsewhere", "taking", "refused", "restarted"].includes(state);
 
 /** How long a call may take; infinite where the service keeps its own limit. */
 function limitOf(service: string, method: string, args: unknown[]): number {
@@ -86,7 +89,6 @@ export class PageLink {
   private _waitMs = firstWaitMs;
   private _retry: ReturnType<typeof setTimeout> | undefined;
   private _silence: ReturnType<typeof setTimeout> | undefined;
-  private _takeOver = false;
   private _settings: SettingsCache | undefined;
 
   constructor(options: LinkOptions) {
@@ -130,7 +132,7 @@ export class PageLink {
 
   /** Brings the app here from wherever it is in use. */
   takeOver() {
-    this._takeOver = true;
+    this.state.set("taking");
     this._askFirst = true;
     this._connect();
   }
@@ -242,9 +244,15 @@ export class PageLink {
       const { tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       const waiting = [...this._calls.keys()];
-      const hello = { tab, timeZone, page: this._page, takeOver: this._takeOver, waiting, seen: this._seen };
+      const hello = {
+        tab,
+        timeZone,
+        page: this._page,
+        takeOver: this.state.value === "taking",
+        waiting,
+        seen: this._seen,
+      };
       socket.send(pack(["hello", hello]));
-      this._takeOver = false;
     };
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
@@ -275,9 +283,9 @@ export class PageLink {
   private _lost() {
     this._drop();
     const state = this.state.value;
-    if (isOver(state)) return;
+    if (isOver(state) && state !== "taking") return;
     this._askFirst = true;
-    this.state.set(!this._welcome && this._unopened >= mostUnopened ? "barred" : "lost");
+    if (state !== "taking") this.state.set(!this._welcome && this._unopened >= mostUnopened ? "barred" : "lost");
     this._retry = setTimeout(() => this._connect(), this._waitMs);
     this._waitMs = Math.min(this._waitMs * 2, longestWaitMs);
   }

@@ -77,6 +77,11 @@ class Ticker {
     return () => this._beats.delete(beat);
   }
 
+  /** Tests: nothing of an earlier one goes on. */
+  forget() {
+    this._beats.clear();
+  }
+
   beat() {
     const now = clock.now();
     for (const beat of [...this._beats]) {

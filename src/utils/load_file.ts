@@ -37,6 +37,28 @@ export async function loadFile<T>(load: () => Promise<T>): Promise<T> {
   });
 }
 
+const anewMs = 2000;
+
+/** A style sheet that didn't come is asked for until it does: without it nothing is where it should be. */
+export function bringStyles() {
+  for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')) {
+    if (!hasCome(link)) bring(link);
+  }
+}
+function hasCome({ sheet }: HTMLLinkElement): boolean {
+  try {
+    return sheet !== null && sheet.cssRules.length > 0;
+  } catch {
+    // One that failed is taken for another site's.
+    return false;
+  }
+}
+function bring(link: HTMLLinkElement) {
+  const next = link.cloneNode() as HTMLLinkElement;
+  next.onerror = () => setTimeout(() => bring(next), anewMs);
+  link.replaceWith(next);
+}
+
 /** Asks for the app's other files before somebody opens what needs them: by then the line may be cut. */
 export function fetchAhead() {
   for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')) link.rel = "modulepreload";

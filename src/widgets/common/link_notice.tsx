@@ -38,12 +38,12 @@ export function LinkNotice({ link }: { link: PageLink }) {
   return (
     <div className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
       <div>
-        {state === "elsewhere" && (
+        {(state === "elsewhere" || state === "taking") && (
           <>
             <h1>In use elsewhere</h1>
             <p>Zendra Kuvo is open in another window or on another device.</p>
-            <button type="button" onClick={() => link.takeOver()}>
-              Use it here
+            <button type="button" disabled={state === "taking"} onClick={() => link.takeOver()}>
+              {state === "taking" ? "Connecting to your computer..." : "Use it here"}
             </button>
           </>
         )}

@@ -46,10 +46,16 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
   const [dragged, setDragged] = useState<Spot | null>(null);
   const start = useRef({ x: 0, y: 0, corner, down: false });
   const clickFollows = useRef(false);
+  /** The finger's last move may not be drawn yet when it lets go. */
+  const last = useRef<Spot | null>(null);
+  const drag = (to: Spot | null) => {
+    last.current = to;
+    setDragged(to);
+  };
   const end = () => {
     start.current.down = false;
-    if (dragged) onMoved(dragged);
-    setDragged(null);
+    if (last.current) onMoved(last.current);
+    drag(null);
   };
   return {
     corner: dragged ?? corner,
@@ -62,10 +68,10 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
       onPointerMove(event: PointerEvent<HTMLElement>) {
         const { x, y, corner, down } = start.current;
         const way = { x: event.clientX - x, y: event.clientY - y };
-        if (!down || (!dragged && Math.hypot(way.x, way.y) <= slop)) return;
+        if (!down || (!last.current && Math.hypot(way.x, way.y) <= slop)) return;
         event.currentTarget.setPointerCapture(event.pointerId);
         clickFollows.current = true;
-        setDragged(cornerInside({ x: corner.x + way.x, y: corner.y + way.y }, size));
+        drag(cornerInside({ x: corner.x + way.x, y: corner.y + way.y }, size));
       },
       onPointerUp: end,
       onPointerCancel: end,
