@@ -92,10 +92,6 @@ export class SettingsProvider extends Settings {
     this._keep("debugMessages", enabled);
   }
 
-  setTargetFinderSectionEnabled(enabled: boolean) {
-    unawaited(prefs.setTargetFinderSectionEnabled(enabled), "target finder section");
-  }
-
   /** A change of a list counts on top of the stored one, which may still be on its way. */
   private _edit<F extends Field>(field: F, change: (now: Held<F>) => Held<F>) {
     const edit = () => this._keep(field, change(this[field] as Held<F>));

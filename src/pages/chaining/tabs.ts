@@ -1,4 +1,4 @@
-import { mdiTargetAccount } from "@mdi/js";
+import { mdiAccountMultiple, mdiTargetAccount } from "@mdi/js";
 import type { ComponentType } from "react";
 import { loadedView } from "../../widgets/common/loaded_view.tsx";
 
@@ -23,5 +23,12 @@ export const chainingTabs: readonly ChainingTab[] = [
     label: "Targets",
     icon: mdiTargetAccount,
     View: loadedView(() => import("../targets/targets_page.tsx")),
+  },
+  {
+    id: 1,
+    screen: "attacks",
+    label: "Attacks",
+    icon: mdiAccountMultiple,
+    View: loadedView(() => import("../targets/attacks_page.tsx")),
   },
 ];

@@ -1,20 +1,31 @@
 import type { Feature } from "../../config/features.ts";
+import { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
+import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
     TargetsProvider: TargetsProvider;
+    AttacksProvider: AttacksProvider;
   }
 }
 
 declare module "../../config/pages.ts" {
   interface Pages {
     TargetDetailsPage: { playerId: number };
+    TargetsBackupPage: object;
+    TargetsOptionsPage: object;
+    OvikTargetsDistribution: { rows: readonly SyncRow[] };
   }
 }
 
 /** Whom the player keeps for attacking. */
 export const targets: Feature = {
-  pages: { TargetDetailsPage: () => import("./target_details_page.tsx") },
-  providers: { TargetsProvider: () => new TargetsProvider() },
+  pages: {
+    TargetDetailsPage: () => import("./target_details_page.tsx"),
+    TargetsBackupPage: () => import("./targets_backup_page.tsx"),
+    TargetsOptionsPage: () => import("./targets_options_page.tsx"),
+    OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
+  },
+  providers: { TargetsProvider: () => new TargetsProvider(), AttacksProvider: () => new AttacksProvider() },
 };

@@ -2,6 +2,7 @@ import "./targets.css";
 import {
   mdiClose,
   mdiCog,
+  mdiContentSaveOutline,
   mdiDeleteForeverOutline,
   mdiFilterVariant,
   mdiMagnify,
@@ -9,6 +10,7 @@ import {
   mdiRefresh,
   mdiSortVariant,
   mdiStop,
+  mdiSwapHorizontal,
   mdiTargetAccount,
 } from "@mdi/js";
 import Button from "@mui/material/Button";
@@ -30,10 +32,11 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { SortSheet } from "./sort_sheet.tsx";
+import { SyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
 import { AddDialog, ColorFilterDialog, RemoveDialog, remove, WipeDialog } from "./target_dialogs.tsx";
 
-type Opened = "" | "add" | "sort" | "colors" | "wipe" | TargetModel;
+type Opened = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
 
 /** Whom the player keeps for attacking. */
 const TargetsPage = observer(() => {
@@ -62,6 +65,9 @@ const TargetsPage = observer(() => {
             className={lit(choices.filterText !== "")}
             onTap={() => setIsSearching(!isSearching)}
           />
+          {the("SettingsProvider").ovikTargetsEnabled && (
+            <IconButton path={mdiSwapHorizontal} label="Sync targets" onTap={() => open("sync")} />
+          )}
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
@@ -85,6 +91,7 @@ const TargetsPage = observer(() => {
       {isLoaded && scroller ? <Roster scroller={scroller} onRemove={askToRemove} /> : <Loading />}
       <SortSheet open={opened === "sort"} onClose={close} />
       {opened === "add" && <AddDialog onClose={close} />}
+      {opened === "sync" && <SyncDialog onClose={close} />}
       {opened === "colors" && <ColorFilterDialog onClose={close} />}
       {opened === "wipe" && <WipeDialog onClose={close} />}
       {typeof opened === "object" && <RemoveDialog target={opened} onClose={close} />}
@@ -158,7 +165,11 @@ function OptionsMenu({ open }: { open(what: Opened): void }) {
     <>
       <IconButton path={mdiCog} label="Options" onTap={(event) => setAnchor(event.currentTarget)} />
       <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        {item("Options", mdiCog, () => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options"))}
         {item("Filter Color", mdiFilterVariant, () => open("colors"))}
+        {item("Backup", mdiContentSaveOutline, () =>
+          unawaited(the("Navigation").open("TargetsBackupPage", {}), "backup"),
+        )}
         {item("Wipe", mdiDeleteForeverOutline, () => open("wipe"))}
       </Menu>
     </>

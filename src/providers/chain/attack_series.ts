@@ -1,6 +1,5 @@
 import { the } from "../../config/registry.ts";
 import { gameUrl } from "../../services/open_link.ts";
-import { prefs } from "../../services/prefs.ts";
 
 interface Opponent {
   playerId: number;
@@ -17,15 +16,20 @@ interface Options {
 
 /** Opens the browser on the first of them; it leads from each to the next, in this order, whatever becomes of the list. */
 export async function attackInTurn(opponents: readonly Opponent[], { tap = "chainShort", ...rest }: Options = {}) {
+  const {
+    showTargetsNotes: showNotes,
+    showBlankTargetsNotes: showBlankNotes,
+    showOnlineFactionWarning,
+  } = the("SettingsProvider");
   const notes = opponents.map(({ playerId }) => the("PlayerNotesController").getNoteForPlayer(String(playerId)));
   const chainingPayload = {
     attackIdList: opponents.map(({ playerId }) => String(playerId)),
     attackNameList: opponents.map(({ name }) => name),
     attackNotesList: notes.map((note) => note?.note ?? null),
     attackNotesColorList: notes.map((note) => note?.color ?? null),
-    showNotes: await prefs.getShowTargetsNotes(),
-    showBlankNotes: await prefs.getShowBlankTargetsNotes(),
-    showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
+    showNotes,
+    showBlankNotes,
+    showOnlineFactionWarning,
     ...rest,
   };
   const url = gameUrl(`page.php?sid=attack&user2ID=${chainingPayload.attackIdList[0]}`);

@@ -83,7 +83,7 @@ test.each<[string, AttackModel | ApiError, string]>([
 ])("%s isn't added, and the player learns why", async (id, attacks, errorReason) => {
   const targets = await start(stored(5));
   getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
-  expect(await targets.addTarget(attacks, id)).toEqual({ success: false, errorReason });
+  expect(await targets.addTarget(attacks, id)).toMatchObject({ success: false, errorReason });
   expect(idsOf(targets)).toEqual([5]);
 });
 

@@ -23,7 +23,15 @@ import { writeBackup } from "./targets_backup.ts";
 export type Attacks = AttackModel | ApiError;
 
 export type AddTargetResult =
-  { success: true; targetId: string; targetName: string } | { success: false; errorReason: string };
+  | { success: true; targetId: string; targetName: string }
+  | { success: false; errorReason: string; error: ApiError | null };
+
+/** Somebody of a backup or another site. */
+export interface Newcomer {
+  id: number;
+  notes: string;
+  notesColor: string;
+}
 
 interface AddOptions {
   notes?: string;
@@ -33,7 +41,7 @@ interface AddOptions {
 }
 
 /** From so many on, one a second: the game counts the calls of a minute. */
-const unpaced = { all: 75, afterAttacks: 40 };
+const unpaced = { all: 75, afterAttacks: 40, imports: 60 };
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
 /** The whole list is written each time: what a refresh brings can wait for the next. */
@@ -57,6 +65,8 @@ export class TargetsProvider {
   isLoaded = false;
   /** While all are refreshed. */
   updatingAll: RefreshRun | null = null;
+  /** While many are added. */
+  importing: RefreshRun | null = null;
   readonly choices = new TargetChoices();
   readonly refresh = new PacedRefresh();
   /** Changes wait for it. */
@@ -71,6 +81,7 @@ export class TargetsProvider {
       {
         targets: observableRef,
         updatingAll: observableRef,
+        importing: observableRef,
         choices: false,
         refresh: false,
         loaded: false,
@@ -84,7 +95,10 @@ export class TargetsProvider {
     // How a fight went and what it was worth is each player's own.
     reaction(
       () => find("UserController")?.playerId,
-      () => this.updatingAll?.stop(),
+      () => {
+        this.updatingAll?.stop();
+        this.importing?.stop();
+      },
     );
   }
 
@@ -116,15 +130,18 @@ export class TargetsProvider {
 
   async addTarget(attacks: Attacks, targetId: string, options: AddOptions = {}): Promise<AddTargetResult> {
     const { notes = "", notesColor = "", replaces = false } = options;
-    const failed = (errorReason: string): AddTargetResult => ({ success: false, errorReason });
+    const failed = (reason: string | ApiError): AddTargetResult =>
+      reason instanceof ApiError
+        ? { success: false, errorReason: reason.zendraErrorDetails, error: reason }
+        : { success: false, errorReason: reason, error: null };
     if (!isPlayerId(targetId)) return failed(`${targetId} is not a valid ID!`);
     const id = Number(targetId);
     const isTwice = () => !replaces && this.targetOf(id) !== undefined;
     await this.loaded;
     if (isTwice()) return failed("Target already exists!");
-    if (attacks instanceof ApiError) return failed(attacks.zendraErrorDetails);
+    if (attacks instanceof ApiError) return failed(attacks);
     const fresh = await ApiCallsV1.getTarget(targetId);
-    if (fresh instanceof ApiError) return failed(fresh.zendraErrorDetails);
+    if (fresh instanceof ApiError) return failed(fresh);
     if (fresh.playerId !== id) return failed("the game sent another player");
     // Meanwhile they may have come in on another way.
     if (isTwice()) return failed("Target already exists!");
@@ -141,6 +158,37 @@ export class TargetsProvider {
       return failed(errorText(error));
     }
     return { success: true, targetId, targetName: name };
+  }
+
+  /**
+   * Adds many; whoever is in the list already is fetched anew. With `replacesAll` those who were there before and aren't
+   * among them go at the end, unless nobody came. The error: the game tells nothing now, and all is as it was.
+   */
+  async importTargets(newcomers: readonly Newcomer[], replacesAll = false): Promise<RefreshRun | ApiError> {
+    await this.loaded;
+    if (this.importing) return this.importing;
+    const attacks = await this.getAttacks();
+    if (attacks instanceof ApiError) return attacks;
+    const byId = new Map(newcomers.map((one) => [one.id, one]));
+    const before = new Set(this.targets.map(known));
+    const add: RefreshOne = async (id) => {
+      const { notes, notesColor } = byId.get(id)!;
+      const added = await this.addTarget(attacks, String(id), { notes, notesColor, replaces: true });
+      return added.success ? null : (added.error ?? new ApiError({ kuvoErrorDetails: added.errorReason }));
+    };
+    const run = this.refresh.all([...byId.keys()], add, byId.size > unpaced.imports ? 1 : 0);
+    runInAction(() => {
+      this.importing = run;
+    });
+    await run.finished;
+    runInAction(() => {
+      this.importing = null;
+    });
+    if (replacesAll && !run.isStopped && run.updated > 0) {
+      this._set(this.targets.filter((target) => byId.has(known(target)) || !before.has(known(target))));
+      await this._save();
+    }
+    return run;
   }
 
   /** Takes a target back as it was. */

@@ -1,0 +1,121 @@
+import { mdiEyeOutline, mdiLoading, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { Attack } from "../../models/chaining/attack_model.ts";
+import type { TimeFormatSetting } from "../../models/clock_settings.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { clockText, partsOf } from "../../services/time_formatter.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useLongPress } from "../../widgets/common/use_long_press.ts";
+import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+
+/** What came of the latest one is told by the first, larger dot. */
+const mostDots = 10;
+
+/** "05 Mar 14:07", in the player's own zone. */
+function dateOf(seconds: number, format: TimeFormatSetting): string {
+  const parts = partsOf(new Date(seconds * 1000), "localTime");
+  return `${String(parts.day).padStart(2, "0")} ${parts.month} ${clockText(parts, format)}`;
+}
+
+export const AttackCard = observer(({ attack }: { attack: Attack }) => {
+  const { targetName, targetId, attackInitiated, attackWon, seriesResults } = attack;
+  const fairFight = attack.modifiers?.fairFight ?? 1;
+  const faction = attackInitiated
+    ? { factionId: attack.defenderFaction, factionName: attack.defenderFactionname }
+    : { factionId: Number(attack.attackerFaction), factionName: attack.attackerFactionname };
+  return (
+    <PlayerCard name={targetName || "anonymous"}>
+      <CardRow place="first">
+        {targetName ? <Profile name={targetName} id={targetId} /> : <i className="pc-name t-anonymous">anonymous</i>}
+        <span className="pc-end pc-tight">
+          <Level attack={attack} />
+          {faction.factionName && <FactionMark name={targetName} faction={{ ...faction, position: null }} />}
+          {targetName && <AddOrRemove name={targetName} id={targetId} />}
+        </span>
+      </CardRow>
+      <CardRow>
+        <span className="k-quiet">
+          {attack.timestampEnded !== null && dateOf(attack.timestampEnded, the("SettingsProvider").currentTimeFormat)}
+        </span>
+        <span className="pc-end">Respect: {respectOf(attack)}</span>
+      </CardRow>
+      <CardRow place="last">
+        Last results:
+        <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
+          {seriesResults.slice(0, mostDots).map((won, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they never move
+            <i key={place} style={{ background: won ? "#4CAF50" : "#F44336" }} />
+          ))}
+        </span>
+        <span className="pc-end">
+          Fair Fight:{" "}
+          <FairFight value={fairFight} text={Number.isInteger(fairFight) ? fairFight.toFixed(1) : String(fairFight)} />
+        </span>
+      </CardRow>
+    </PlayerCard>
+  );
+
+  function respectOf({ respectGain }: Attack) {
+    if (!attackWon && !attackInitiated) return "0";
+    return attackInitiated && attackWon ? <b>{Number(respectGain).toFixed(2)}</b> : <b className="k-red">0</b>;
+  }
+});
+
+function Level({ attack: { attackInitiated, attackWon, targetLevel } }: { attack: Attack }) {
+  if (attackInitiated && attackWon) return <span className="pc-level">Level {targetLevel}</span>;
+  if (!attackInitiated && !attackWon) return <span className="pc-level">[defended]</span>;
+  return <span className="pc-level k-red">[lost]</span>;
+}
+
+function Profile({ name, id }: { name: string; id: string }) {
+  const url = gameUrl(`profiles.php?XID=${id}`);
+  const hold = useLongPress(() => openLink(url, "long"));
+  return (
+    <button type="button" className="k-tap pc-name" onClick={() => openLink(url)} {...hold}>
+      <Icon path={mdiEyeOutline} label="Profile of" />
+      <span className="k-cut">{name}</span>
+      <span className="k-quiet k-t12 t-id">[{id}]</span>
+    </button>
+  );
+}
+
+const AddOrRemove = observer(({ name, id }: { name: string; id: string }) => {
+  const targets = the("TargetsProvider");
+  const [isAdding, setIsAdding] = useState(false);
+  if (targets.targetOf(Number(id))) {
+    const remove = async () => {
+      await targets.deleteTargetById(id);
+      showToast({ text: `Removed ${name}!`, color: toastColors.orange, seconds: 5 });
+    };
+    return (
+      <IconButton
+        path={mdiMinusCircleOutline}
+        label={`Remove ${name} from your targets`}
+        className="k-red"
+        onTap={() => unawaited(remove, "remove target")}
+      />
+    );
+  }
+  const add = async () => {
+    setIsAdding(true);
+    const added = await targets.addTarget(await targets.getAttacks(), id);
+    setIsAdding(false);
+    if (added.success) showToast({ text: `Added ${added.targetName} [${id}]`, color: toastColors.green, seconds: 5 });
+    else showToast({ text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red, seconds: 5 });
+  };
+  return (
+    <IconButton
+      path={isAdding ? mdiLoading : mdiPlusCircleOutline}
+      label={`Add ${name} to your targets`}
+      className={isAdding ? "pc-busy" : "k-green"}
+      disabled={isAdding}
+      onTap={() => unawaited(add, "add target")}
+    />
+  );
+});

@@ -1,0 +1,116 @@
+import "./targets.css";
+import { mdiAccount, mdiAccountMultiple, mdiRefresh, mdiSortVariant } from "@mdi/js";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { VirtuosoGrid } from "react-virtuoso";
+import { the } from "../../config/registry.ts";
+import { attackSorts } from "../../providers/targets/attacks_provider.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SearchField } from "../../widgets/common/search_field.tsx";
+import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { AttackCard } from "./attack_card.tsx";
+
+async function refresh() {
+  const attacks = the("AttacksProvider");
+  if (await attacks.load()) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
+  else showToast({ text: `The attacks can't be updated: ${attacks.apiErrorReason}`, color: toastColors.red });
+}
+
+/** With whom the player fought lately, and who of them is worth coming back to. */
+const AttacksPage = observer(() => {
+  const attacks = the("AttacksProvider");
+  const { hidesTargets, setHidesTargets, filterText, setFilterText } = attacks;
+  const { playerId } = the("UserController");
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
+  useEffect(() => unawaited(attacks.load(), "attacks"), [attacks, playerId]);
+  const filter = () => {
+    setHidesTargets(!hidesTargets);
+    const text = hidesTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";
+    showToast({ text, color: toastColors.green });
+  };
+  return (
+    <PageFrame
+      title="Attacks"
+      scrollRef={setScroller}
+      actions={
+        <>
+          <IconButton path={mdiRefresh} label="Refresh" onTap={() => unawaited(refresh, "attacks")} />
+          <IconButton
+            path={mdiAccount}
+            label="Hide existing targets"
+            pressed={hidesTargets}
+            className={hidesTargets ? "t-lit" : ""}
+            onTap={filter}
+          />
+          <SortMenu />
+        </>
+      }
+    >
+      <div className="t-search">
+        <SearchField placeholder="Search" value={filterText} onChange={setFilterText} />
+        <p className={`t-note ${hidesTargets ? "k-orange" : "k-quiet"}`}>
+          {hidesTargets ? "Filtering out existing targets" : "Showing all recent attacks and targets"}
+        </p>
+      </div>
+      {scroller && <Series scroller={scroller} />}
+    </PageFrame>
+  );
+});
+export default AttacksPage;
+
+const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
+  const { isLoaded, apiErrorReason, attacks, shown } = the("AttacksProvider");
+  if (!isLoaded) {
+    return apiErrorReason ? (
+      <Problem title="API ERROR" text={apiErrorReason} />
+    ) : (
+      <Loading text="Getting last attacks..." />
+    );
+  }
+  if (shown.length === 0) {
+    const text = attacks.length === 0 ? "You had no fights lately." : "None of your last opponents passes your search.";
+    return <Empty icon={mdiAccountMultiple} text={text} />;
+  }
+  return (
+    <>
+      {apiErrorReason && <Stale text={`These are older attacks: ${apiErrorReason}`} />}
+      <VirtuosoGrid
+        customScrollParent={scroller}
+        data={shown}
+        listClassName="pc-roster"
+        itemContent={(_, attack) => <AttackCard attack={attack} />}
+      />
+    </>
+  );
+});
+
+const SortMenu = observer(() => {
+  const { currentSort, sortAttacks } = the("AttacksProvider");
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <IconButton path={mdiSortVariant} label="Sort" onTap={(event) => setAnchor(event.currentTarget)} />
+      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        {attackSorts.map(([sort, label]) => (
+          <MenuItem
+            key={sort}
+            selected={sort === currentSort}
+            sx={{ minHeight: 48 }}
+            onClick={() => {
+              setAnchor(null);
+              sortAttacks(sort);
+            }}
+          >
+            {label}
+          </MenuItem>
+        ))}
+      </Menu>
+    </>
+  );
+});

@@ -1,0 +1,228 @@
+import {
+  mdiCellphone,
+  mdiCloudDownloadOutline,
+  mdiDownload,
+  mdiInformationOutline,
+  mdiLinkVariant,
+  mdiSwapHorizontal,
+  mdiUpload,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { UserList } from "../../models/api_v2/user_replies.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { mergeGameList, readGameList } from "../../providers/targets/game_list.ts";
+import {
+  colorOfOvik,
+  compareWithOvik,
+  hasOvik,
+  type SyncRow,
+  sendToOvik,
+} from "../../providers/targets/ovik_targets.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../../widgets/common/fill_bar.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { CardProblem, Loading } from "../../widgets/common/states.tsx";
+
+/** Undefined: not asked yet. */
+type Compared = SyncRow[] | { problem: string } | "asking" | undefined;
+
+/** Brings the list together with the game's own and with that of the Ovik site. */
+export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
+  const [compared, setCompared] = useState<Compared>();
+  const compare = async () => {
+    setCompared("asking");
+    setCompared(await compareWithOvik(the("TargetsProvider").targets));
+  };
+  return (
+    <KuvoDialog
+      title={
+        <span className="k-line">
+          <Icon path={mdiSwapHorizontal} />
+          Sync targets
+        </span>
+      }
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          {compared && compared !== "asking" && !the("TargetsProvider").importing && (
+            <Button onClick={() => setCompared(undefined)}>Back</Button>
+          )}
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      {compared === undefined && (
+        <>
+          <GameList onDone={onClose} />
+          {hasOvik() && (
+            <section className="t-sync">
+              <b>OVIK</b>
+              <p>Sync with Ovik to import or export notes and colors</p>
+              <Button
+                fullWidth
+                variant="outlined"
+                startIcon={<Icon path={mdiSwapHorizontal} />}
+                onClick={() => unawaited(compare, "Ovik targets")}
+              >
+                Sync with Ovik
+              </Button>
+            </section>
+          )}
+        </>
+      )}
+      {compared === "asking" && <Loading text="Connecting to Ovik..." />}
+      {Array.isArray(compared) && <Distribution rows={compared} onDone={onClose} />}
+      {typeof compared === "object" && "problem" in compared && <CardProblem text={compared.problem} />}
+    </KuvoDialog>
+  );
+});
+
+/** It is read while the player looks; closing the dialog ends that. */
+function GameList({ onDone }: { onDone(): void }) {
+  const [count, setCount] = useState(0);
+  const [list, setList] = useState<UserList[] | null>();
+  useEffect(() => {
+    let isHere = true;
+    const read = async () => {
+      const read = await readGameList(setCount, () => isHere);
+      if (isHere) setList(read);
+    };
+    unawaited(read, "the game's targets");
+    return () => {
+      isHere = false;
+    };
+  }, []);
+  const importAll = async () => {
+    onDone();
+    await the("TargetsProvider").replaceAll((targets) => mergeGameList(list!, targets));
+    showToast({ text: "Targets imported from Zendra.", color: toastColors.green });
+  };
+  const text =
+    list === undefined
+      ? `Fetched ${count} targets...`
+      : list === null
+        ? "Unable to fetch the current number of targets"
+        : list.length === 0
+          ? "No targets found in Zendra"
+          : `${list.length} targets found in Zendra`;
+  return (
+    <section className="t-sync">
+      <b>ZENDRA</b>
+      <p role="status">{text}</p>
+      <Button
+        fullWidth
+        variant="outlined"
+        disabled={!list?.length}
+        startIcon={<Icon path={mdiDownload} />}
+        onClick={() => unawaited(importAll, "the game's targets")}
+      >
+        Import from Zendra
+      </Button>
+    </section>
+  );
+}
+
+/** Goes on when the dialog is closed. The site's notes count for those whom both have. */
+async function importFromOvik(rows: readonly SyncRow[]) {
+  const notes = the("PlayerNotesController");
+  const fresh = rows.flatMap(({ id, ovik, local }) =>
+    ovik && !local ? [{ id: Number(id), notes: ovik.note, notesColor: colorOfOvik(ovik.color) }] : [],
+  );
+  const run = await the("TargetsProvider").importTargets(fresh);
+  if (run instanceof ApiError) {
+    const text = `There was an error importing from Ovik.\n\n${run.zendraErrorDetails}`;
+    showToast({ text, color: toastColors.red, seconds: 5 });
+    return false;
+  }
+  if (run.isStopped) return false;
+  let noted = 0;
+  for (const { id, name, ovik, local } of rows) {
+    if (!ovik || !local) continue;
+    noted++;
+    await notes.setPlayerNote(id, ovik.note, colorOfOvik(ovik.color), { playerName: name });
+  }
+  const text = `Imported ${run.updated} targets and the notes of ${noted} others from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
+  showToast({ text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 });
+  return true;
+}
+
+const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): void }) => {
+  const { importing } = the("TargetsProvider");
+  const [isSending, setIsSending] = useState(false);
+  if (importing) {
+    return (
+      <section className="t-sync" role="status">
+        <p>{importing.isHeldUp ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
+        <FillBar part={importing.done / importing.total} color="#4CAF50" size="l">
+          {importing.done}/{importing.total}
+        </FillBar>
+        <Button fullWidth variant="outlined" onClick={importing.stop}>
+          Cancel import
+        </Button>
+      </section>
+    );
+  }
+  const countOf = (where: (row: SyncRow) => unknown) => rows.filter(where).length;
+  const inBoth = countOf(({ ovik, local }) => ovik && local);
+  const counts = [
+    [mdiCloudDownloadOutline, countOf(({ local }) => !local), "only in Ovik"],
+    [mdiLinkVariant, inBoth, "in both"],
+    [mdiCellphone, countOf(({ ovik }) => !ovik), "only in Zendra Kuvo"],
+  ] as const;
+  const load = async () => {
+    if (await importFromOvik(rows)) onDone();
+  };
+  const send = async () => {
+    setIsSending(true);
+    const { success, text } = await sendToOvik(rows);
+    setIsSending(false);
+    showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
+  };
+  return (
+    <section className="t-sync">
+      <div className="k-line">
+        <span className="k-grow">
+          <b>Targets distribution</b>
+          <p>Review what is in Ovik vs local before syncing.</p>
+        </span>
+        <IconButton
+          path={mdiInformationOutline}
+          label="Who is where?"
+          onTap={() => unawaited(the("Navigation").ask("OvikTargetsDistribution", { rows }), "Ovik targets")}
+        />
+      </div>
+      {counts.map(([icon, count, where]) => (
+        <div key={where} className="k-line t-count">
+          <Icon path={icon} />
+          <b>{count}</b>
+          {where}
+        </div>
+      ))}
+      <Button
+        fullWidth
+        variant="outlined"
+        disabled={rows.every(({ ovik }) => !ovik)}
+        startIcon={<Icon path={mdiDownload} />}
+        onClick={() => unawaited(load, "import from Ovik")}
+      >
+        Import from Ovik
+      </Button>
+      <Button
+        fullWidth
+        variant="outlined"
+        disabled={isSending || rows.every(({ local }) => !local)}
+        startIcon={<Icon path={mdiUpload} />}
+        onClick={() => unawaited(send, "export to Ovik")}
+      >
+        {isSending ? "Exporting..." : "Export to Ovik"}
+      </Button>
+    </section>
+  );
+});

@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { AttackModel } from "../../models/chaining/attack_model.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { UserController } from "../user_controller.ts";
+import { AttacksProvider, groupByOpponent } from "./attacks_provider.ts";
+
+const model = (...attacks: object[]) =>
+  AttackModel.fromJson(
+    readJsonObject(JSON.stringify({ attacks: Object.fromEntries(attacks.map((one, n) => [`a${n}`, one])) })),
+  );
+const mine = (defender: number, result: string, more = {}) => ({
+  attacker_id: 1,
+  attacker_name: "Me",
+  defender_id: defender,
+  defender_name: `P${defender}`,
+  result,
+  ...more,
+});
+const theirs = (attacker: number | "", result: string) => ({
+  attacker_id: attacker,
+  attacker_name: attacker && `P${attacker}`,
+  defender_id: 1,
+  defender_name: "Me",
+  result,
+});
+
+test("attacks come together by opponent, the latest first; what nobody owned up to stays apart", () => {
+  const anonymous = theirs("", "Hospitalized");
+  const attacks = [mine(7, "Mugged"), mine(7, "Lost"), anonymous, theirs(7, "Lost"), anonymous, mine(7, "Assist")];
+  const series = groupByOpponent(model(...attacks, { ...anonymous, attacker_name: null }), "1");
+  expect(series.map(({ targetName, seriesResults }) => [targetName, seriesResults])).toEqual([
+    ["P7", [true, false, true, true]],
+    ["", [false]],
+    ["", [false]],
+  ]);
+});
+
+test.each<[string, object, number, number]>([
+  ["won", mine(7, "Hospitalized", { respect_gain: "2.475" }), 293, 2.475],
+  ["mugged", mine(7, "Mugged", { respect_gain: 0.75 }), 1, 0.75],
+  ["with bonuses", mine(7, "Attacked", { respect_gain: 9, modifiers: { fair_fight: 3, chain_bonus: "2" } }), 100, 9],
+  ["without a bonus that could be", mine(7, "Attacked", { respect_gain: 1, modifiers: { war: 0 } }), -1, 1],
+  ["lost", mine(7, "Lost", { respect_gain: 3 }), -1, 0],
+])("%s: level and respect", (_, attack, level, respect) => {
+  expect(groupByOpponent(model(attack), "1")).toMatchObject([{ targetLevel: level, respectGain: respect }]);
+});
+
+let platform: TestPlatform;
+const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks");
+beforeEach(async () => {
+  platform = await testPlatform();
+  register("UserController", new UserController()).playerId = 1;
+});
+afterEach(() => platform.end());
+
+test("a failed load leaves what is there; another player never sees it", async () => {
+  const provider = new AttacksProvider();
+  getAttacks.mockResolvedValue(model(mine(7, "Lost", { timestamp_ended: 5 }), mine(8, "Lost", { timestamp_ended: 9 })));
+  expect(await provider.load()).toBe(true);
+  provider.sortAttacks("dateAsc");
+  getAttacks.mockResolvedValue(new ApiError({ errorId: 5 }));
+  expect(await provider.load()).toBe(false);
+  expect(provider.attacks.map(({ targetId }) => targetId)).toEqual(["7", "8"]);
+  expect(provider.apiErrorReason).toContain("too many requests");
+
+  const late = Promise.withResolvers<AttackModel>();
+  getAttacks.mockReturnValueOnce(late.promise).mockResolvedValue(model());
+  const load = provider.load();
+  await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
+  the("UserController").playerId = 2;
+  expect(provider.attacks).toEqual([]);
+  late.resolve(model(mine(9, "Lost")));
+  await load;
+  expect(provider).toMatchObject({ attacks: [], isLoaded: true, currentSort: "dateAsc" });
+});

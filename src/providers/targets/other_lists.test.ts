@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { UserListResponse } from "../../models/api_v2/user_replies.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../api/api_calls_v2.ts";
+import { ApiError } from "../api/api_error.ts";
+import { PlayerNotesController } from "../notes/player_notes_controller.ts";
+import { UserController } from "../user_controller.ts";
+import { mergeGameList, readGameList } from "./game_list.ts";
+import { compareWithOvik, sendToOvik } from "./ovik_targets.ts";
+import { readBackup } from "./targets_backup.ts";
+import { TargetsProvider } from "./targets_provider.ts";
+
+const made = (json: object) => TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
+let platform: TestPlatform;
+let notes: PlayerNotesController;
+const http = vi.fn();
+const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks");
+const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
+beforeEach(async () => {
+  platform = await testPlatform();
+  platform.http.request = http;
+  register("UserController", new UserController()).apiKey = "a+b";
+  notes = register("PlayerNotesController", new PlayerNotesController());
+  getAttacks.mockResolvedValue({ attacks: null });
+  getTarget.mockImplementation(async (id) => made({ player_id: Number(id), name: `P${id}` }));
+});
+afterEach(() => platform.end());
+
+async function listOf(...ids: string[]) {
+  const targets = new TargetsProvider();
+  for (const id of ids) await targets.addTarget({ attacks: null }, id);
+  return targets;
+}
+const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId).sort();
+
+test("a backup replaces the list only once somebody of it has come, and never who was added meanwhile", async () => {
+  const targets = await listOf("1", "2");
+  await notes.setPlayerNote("2", "mine", "red");
+  const backup = [2, 3].map((id) => ({ id, notes: "", notesColor: "" }));
+  getAttacks.mockResolvedValueOnce(new ApiError({ errorId: 8 }));
+  expect(await targets.importTargets(backup, true)).toBeInstanceOf(ApiError);
+  getTarget.mockResolvedValueOnce(new ApiError()).mockResolvedValueOnce(new ApiError());
+  await targets.importTargets(backup, true);
+  expect(idsOf(targets)).toEqual([1, 2]);
+
+  const run = targets.importTargets(backup, true);
+  await targets.addTarget({ attacks: null }, "9");
+  expect(await run).toMatchObject({ updated: 2, failed: 0 });
+  expect(idsOf(targets)).toEqual([2, 3, 9]);
+  expect(notes.getNoteForPlayer("2")?.note).toBe("mine");
+});
+
+test.each([
+  ["[]", 0],
+  ['{"target_backup":[{"id":"7","notes":"","notes_color":""}]}', 0],
+  ['{"target_backup":[{"id":7,"notes":""}]}', 0],
+  ['{"target_backup":[{"id":7,"notes":null,"notes_color":"pink"}]}', 1],
+])("%s holds %d targets", (text, count) => expect(readBackup(text)).toHaveLength(count));
+
+const entry = (id: number, faction: number, state = "Okay") => ({
+  id,
+  name: `New${id}`,
+  level: 40,
+  faction_id: faction,
+  last_action: { status: "Online", timestamp: 5, relative: "now" },
+  status: { description: state, details: null, state, until: state === "Hospital" ? "99" : null },
+});
+const page = (...entries: object[]) =>
+  UserListResponse.fromJson(readJsonObject(JSON.stringify({ list: entries, _metadata: { links: {} } })));
+
+test("the game's own list leaves what it doesn't tell", () => {
+  const life = { current: 5, maximum: 9 };
+  const faction = { faction_id: 3, faction_name: "Fox", position: "Lead" };
+  const old = { name: "Old", respectGain: 2.5, life, faction };
+  const known = [made({ player_id: 1 }), made({ ...old, player_id: 2 }), made({ ...old, player_id: 3 })];
+  const { list } = page(entry(3, 4, "Hospital"), entry(2, 3), entry(8, 0));
+  const merged = mergeGameList(list, known);
+  expect(merged.map(({ playerId }) => playerId)).toEqual([3, 2, 8, 1]);
+  const kept = { respectGain: 2.5, life };
+  expect(merged[0]).toMatchObject({ ...kept, name: "New3", hospitalSort: 99, faction: { factionName: null } });
+  expect(merged[1]).toMatchObject({ ...kept, hospitalSort: 0, faction: { factionName: "Fox", position: "Lead" } });
+  expect(merged[2]).toMatchObject({ respectGain: -1, hasFaction: false, life: null });
+});
+
+test("it is read page by page; one that fails gives nothing", async () => {
+  const ask = vi.spyOn(ApiCallsV2, "getUserTargetsList_v2");
+  const full = page(...Array.from({ length: 50 }, (_, n) => entry(n + 1, 0)));
+  ask.mockImplementation(async (offset) => (offset < 100 ? full : page(entry(999, 0))));
+  const told: number[] = [];
+  expect(
+    await readGameList(
+      (count) => told.push(count),
+      () => true,
+    ),
+  ).toHaveLength(101);
+  expect([told, ask.mock.calls]).toEqual([
+    [50, 100, 101],
+    [[0], [50], [100]],
+  ]);
+  ask.mockResolvedValue(full);
+  expect(
+    await readGameList(
+      () => undefined,
+      () => true,
+    ),
+  ).toHaveLength(500);
+  ask.mockResolvedValueOnce(full).mockResolvedValue(new ApiError());
+  expect(
+    await readGameList(
+      () => undefined,
+      () => true,
+    ),
+  ).toBeNull();
+});
+
+const answer = (status: number, body: string) =>
+  http.mockResolvedValueOnce({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
+
+test("the Ovik site's list is held against the app's, and all of ours is sent", async () => {
+  const targets = await listOf("1", "2");
+  await notes.setPlayerNote("2", "x".repeat(129), "orange");
+  answer(
+    200,
+    '{"targets":{"7":{"name":"Seven","note":null,"color":3},"2":{"name":"P2","note":"Hi","color":1},"../x":{}}}',
+  );
+  const rows = await compareWithOvik(targets.targets);
+  expect(http.mock.lastCall![0].url).toContain("/api/v1/targets/export/?key=a%2Bb");
+  expect(rows).toMatchObject([
+    { id: "7", ovik: { note: "", color: 3 }, local: null },
+    { id: "2", ovik: { note: "Hi", color: 1 }, local: { color: 2 } },
+    { id: "1", ovik: null, local: { note: "", color: 0 } },
+  ]);
+  answer(200, '{"message":"You added 1 targets"}');
+  expect(await sendToOvik(rows as never)).toMatchObject({
+    success: true,
+    text: expect.stringContaining("overwritten"),
+  });
+  const note = "x".repeat(127);
+  expect(JSON.parse(http.mock.lastCall![0].body)).toEqual({
+    targets: { 1: { note: "", color: 0 }, 2: { note, color: 2 } },
+    key: "a+b",
+  });
+});
+
+test.each([
+  [404, "Player not found", "Do you have an account there?"],
+  [500, "oops", "Error code: 500"],
+  [200, "<html>", "There was a problem contacting Ovik"],
+  [200, "{}", "There was a problem contacting Ovik"],
+])("Ovik answers %d %s", async (status, body, problem) => {
+  answer(status, body);
+  expect(await compareWithOvik([])).toEqual({ problem: expect.stringContaining(problem) });
+  answer(status, body);
+  expect((await sendToOvik([])).success).toBe(false);
+});
