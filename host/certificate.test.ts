@@ -24,6 +24,10 @@ test("a phone that trusts the host's certificate is never asked again, until the
   server.close();
 
   expect(await ownCertificate(folder, ["127.0.0.1"])).toEqual(pair);
+  for (const names of [["::1"], ["2001:db8::7:0:1"], ["1:2:3:4:5:6:7:8"], ["::ffff:10.0.0.1"]]) {
+    const other = mkdtempSync(join(folder, "six"));
+    expect(await ownCertificate(other, names)).toEqual(await ownCertificate(other, names));
+  }
   expect((await ownCertificate(folder, ["192.168.7.7"])).cert).not.toBe(pair.cert);
   // What a crash or a hand has damaged is made anew.
   writeFileSync(join(folder, "host", "certificate.json"), "{");

@@ -31,8 +31,19 @@ const ecdsaSha256 = sequence(oid(0x2a, 0x86, 0x48, 0xce, 0x3d, 0x04, 0x03, 0x02)
 const commonName = oid(0x55, 0x04, 0x03);
 const subjectAltName = oid(0x55, 0x1d, 0x11);
 
+function sixteenBytes(address: string): Buffer {
+  const { hostname } = new URL(`http://[${address.replace(/%.*/, "")}]`);
+  const [head = [], tail = []] = hostname
+    .slice(1, -1)
+    .split("::")
+    .map((part) => (part === "" ? [] : part.split(":")));
+  const groups = [...head, ...Array(8 - head.length - tail.length).fill("0"), ...tail];
+  return Buffer.from(groups.map((group) => group.padStart(4, "0")).join(""), "hex");
+}
+
 function nameEntry(name: string): Buffer {
   if (isIP(name) === 4) return der(0x87, Buffer.from(name.split(".").map(Number)));
+  if (isIP(name) === 6) return der(0x87, sixteenBytes(name));
   return der(0x82, Buffer.from(name));
 }
 

@@ -3,7 +3,7 @@ import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { clock } from "../src/utils/clock.ts";
 import { type SandboxInfo, startSandbox } from "./main.ts";
 import { pages } from "./site/pages.ts";
@@ -66,8 +66,13 @@ test("each name leads to its own part, any other is refused", async () => {
 });
 
 test("a chain goes on while its faction hits, then runs out and cools down", async () => {
+  const now = vi.spyOn(Date, "now").mockReturnValue(Date.now());
+  onTestFinished(() => now.mockRestore());
   const chain = async () => (await (await fetch(at(`api/faction/?selections=chain&key=${key}`))).json()).chain;
-  expect(await chain()).toMatchObject({ current: 27, max: 50, timeout: 280, cooldown: 0 });
+  const first = await chain();
+  expect(first).toMatchObject({ current: 27, max: 50, cooldown: 0 });
+  // It has run since the world was made.
+  expect(first.timeout).toBeGreaterThan(200);
   await steer("clock", { step: 3 * 3600 + 100 });
   const last = await chain();
   expect(last).toMatchObject({ current: 27 + 108, max: 250, cooldown: 0 });

@@ -1,5 +1,6 @@
 /**
- * Prints what the game tells the holder of a key, read through the app's own client: `npm run ask -- KEY [ITEM]`.
+ * Prints what the game tells the player, read through the app's own client: `npm run ask -- [ITEM]`. The key is the one
+ * that the app has, or that in KUVO_KEY: everybody on this machine can read a program's arguments.
  * It asks the game that the player's data folder is configured for, else the small game of the running host, or one that
  * it starts for itself.
  */
@@ -9,6 +10,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { startSandbox } from "../../sandbox/main.ts";
 import { provide } from "../../src/config/registry.ts";
+import { ownProfileBasicFromJson } from "../../src/models/profile/own_profile_basic.ts";
 import { type Platform, setPlatform } from "../../src/platform/platform.ts";
 import { ApiCallerController } from "../../src/providers/api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
@@ -19,6 +21,7 @@ import { asInt, asObject } from "../../src/utils/exact_json.ts";
 import { errorText, onLog } from "../../src/utils/log.ts";
 import { hasRealGame, type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
+import { createSettings } from "../services/settings_file.ts";
 import { createServices } from "../services.ts";
 import { lastGamePort } from "../small_game.ts";
 
@@ -91,11 +94,19 @@ async function ask(item: number) {
   }
 }
 
-const [apiKey, item = "1"] = process.argv.slice(2);
-if (!apiKey) {
-  say("Which key? npm run ask -- KEY [ITEM]");
+/** Empty without a player. */
+async function storedKey(): Promise<string> {
+  if (!existsSync(join(folder, "documents"))) return "";
+  const details = await createSettings({ folder } as HostContext).get("kuvo_ownDetails");
+  return typeof details === "string" && details !== "" ? ownProfileBasicFromJson(details).userApiKey : "";
+}
+
+const [item = "1"] = process.argv.slice(2);
+if (!/^\d+$/.test(item)) {
+  say("npm run ask -- [ITEM]; for another key than the app's, set KUVO_KEY");
   process.exit(2);
 }
+process.stdout.on("error", () => process.exit());
 // Where in the code something failed says nothing to whoever asks.
 onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
@@ -106,6 +117,8 @@ try {
   const own = isLocal && !running ? await ownGame() : null;
   const config = makeConfig(configPath, running ?? own);
   setPlatform(Object.assign(createServices({ config } as HostContext), { config: config.page }) as unknown as Platform);
+  const apiKey = process.env.KUVO_KEY ?? ((await storedKey()) || own?.key);
+  if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));
   try {

@@ -18,11 +18,12 @@ function swallowClick() {
     window.removeEventListener("pointerup", end, true);
     window.removeEventListener("pointercancel", end, true);
     if (type === "pointercancel") return;
-    window.addEventListener("click", swallow, { capture: true, once: true });
-    const stop = () => window.removeEventListener("click", swallow, true);
-    window.setTimeout(stop, clickMs);
+    const over = new AbortController();
+    const once = { capture: true, once: true, signal: over.signal };
+    window.addEventListener("click", swallow, once);
+    setTimeout(() => over.abort(), clickMs);
     // The next tap has a click of its own.
-    window.addEventListener("pointerdown", stop, { capture: true, once: true });
+    window.addEventListener("pointerdown", () => over.abort(), once);
   };
   window.addEventListener("pointerup", end, true);
   window.addEventListener("pointercancel", end, true);
