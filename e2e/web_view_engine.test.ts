@@ -535,7 +535,7 @@ describe("on the screen", () => {
     const { selection } = await told(screen, "selection");
     expect(selection!.end.x).toBeGreaterThan(selection!.start.x);
     screen.send({ is: "copy", view: 1, cut: false });
-    expect(await told(screen, "copied")).toMatchObject({ text: "words" });
+    await told(screen, "copied", ({ text }) => text === "words");
     screen.send({ is: "select", view: 1, edge: "end", x: 399, y: 12 });
     screen.send({ is: "copy", view: 1, cut: false });
     await told(screen, "copied", ({ text }) => text === "words here");
