@@ -38,9 +38,9 @@ export class Input {
     const page = this._page;
     const { session } = page;
     // Each tap and each key counts once; fingers that move and wheels don't.
-    if ((request.is === "touch" && request.type === "end") || (request.is === "mouse" && request.type === "down")) {
+    const isTap = request.is === "touch" && request.type === "end";
+    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down"))
       page.touchedAt = Date.now();
-    } else if (request.is === "key" && request.type === "down") page.touchedAt = Date.now();
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";

@@ -238,7 +238,7 @@ export class Page {
   }
 
   /** Several events tell of one link, and a page may try it in a loop: each touch leads out once, else it takes its time. */
-  private _leadOut(url: string, isMainFrame: boolean) {
+  leadOut(url: string, isMainFrame: boolean) {
     const { touchedAt } = this;
     const now = Date.now();
     if (touchedAt === this._ledOut.touchedAt && now - this._ledOut.at < leadOutEveryMs) return;
@@ -272,13 +272,13 @@ export class Page {
     });
 
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
-      if (isOutside(url)) this._leadOut(url, frameId === target);
+      if (isOutside(url)) this.leadOut(url, frameId === target);
       else if (frameId === target && disposition === "currentTab") this.isAsking = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
       this.opens = url;
       this.opensByTap = userGesture;
-      if (isOutside(url)) this._leadOut(url, true);
+      if (isOutside(url)) this.leadOut(url, true);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (frameId !== target || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
@@ -315,7 +315,7 @@ export class Page {
   private _navigated(frame: EventOf<"Page.frameNavigated">["frame"]) {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     this.frames.set(frame.id, url);
-    if (isOutside(url)) this._leadOut(url, !frame.parentId);
+    if (isOutside(url)) this.leadOut(url, !frame.parentId);
     if (frame.parentId) return;
     if (isOutside(url)) {
       // A frame of another site led the whole page there, which nothing inside it could keep.
@@ -360,7 +360,7 @@ export class Page {
       this.title = news.title;
       this.tell(news);
     } else if (news.is === "outside") {
-      this._leadOut(news.url, place.frame === this.target);
+      this.leadOut(news.url, place.frame === this.target);
     } else if (news.is === "resources") {
       for (const [url, initiatorType] of news.list) this.tell({ is: "resource", url, initiatorType });
     } else {

@@ -94,7 +94,7 @@ export class Requests {
     const target = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
     if (!isOutside(target)) return false;
     this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    this._chromium.pageOf(frameId)?.onOutside?.(target, false);
+    this._chromium.pageOf(frameId)?.leadOut(target, false);
     return true;
   }
 
@@ -115,7 +115,7 @@ export class Requests {
       const target = header("location");
       if (target && isOutside(target)) {
         refuse();
-        await this.askForMove(page, target, "GET");
+        page.leadOut(target, true);
         return;
       }
       if (!target) page.isFormAnswer = request.method !== "GET";
