@@ -3,6 +3,7 @@ import { platform } from "./platform/platform.ts";
 import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
 import { isAppTheme } from "./providers/theme_provider.ts";
 import { prefs } from "./services/prefs.ts";
+import { inTime } from "./utils/in_time.ts";
 import { errorText, log } from "./utils/log.ts";
 import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
@@ -23,18 +24,10 @@ export interface StartUpParts {
 // No step may hold the first screen back for a network longer than this.
 const longestMs = 3000;
 
-function atMost(work: Promise<void>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout>;
-  const timeout = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new Error("took too long")), longestMs);
-  });
-  return Promise.race([work, timeout]).finally(() => clearTimeout(timer));
-}
-
 /** Runs one step; its failure is logged and reported, and the start goes on. */
 async function guarded(subject: string, step: () => Promise<void> | void, reported = true) {
   try {
-    await atMost(Promise.resolve(step()));
+    await inTime(Promise.resolve(step()), longestMs, new Error("took too long"));
   } catch (error) {
     log(`Error initializing ${subject}: ${errorText(error)}`);
     if (!reported) return;

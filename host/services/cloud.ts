@@ -1,6 +1,7 @@
 import type { Cloud } from "../../src/platform/cloud.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, toPlain, type Writable } from "../../src/utils/exact_json.ts";
+import { inTime } from "../../src/utils/in_time.ts";
 import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
 import { fromWire, leafPaths, topPaths, toWire } from "../cloud/document_values.ts";
 import { bearer, Identity } from "../cloud/identity.ts";
@@ -8,15 +9,6 @@ import type { HostContext } from "../context.ts";
 
 const callLimitMs = 60_000;
 const realtimeLimitMs = 4000;
-
-/** Also bounds the renewal of the token before the request. */
-async function atMost<T>(ms: number, work: Promise<T>): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new PlatformError("timeout", "No answer in time")), ms);
-  });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
-}
 
 /** The cloud project over its own wire forms. When the configuration has none, every call rejects at once. */
 export function createCloud(context: HostContext): Cloud {
@@ -94,7 +86,9 @@ export function createCloud(context: HostContext): Cloud {
       const url = `${databaseUrl.replace(/\/+$/, "")}/${place}.json`;
       // This service takes a user's token in the address only.
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
-      return toPlain((await atMost(realtimeLimitMs, reply)).body);
+      // Also bounds the renewal of the token before the request.
+      const late = new PlatformError("timeout", "No answer in time");
+      return toPlain((await inTime(reply, realtimeLimitMs, late)).body);
     },
   };
 }

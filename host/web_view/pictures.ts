@@ -1,5 +1,6 @@
 import type { WebSocket } from "ws";
 import { type PictureNews, type PictureRequest, writePicture } from "../../src/platform/picture_wire.ts";
+import { inTime } from "../../src/utils/in_time.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Engine } from "./engine.ts";
@@ -167,7 +168,8 @@ class PictureLine {
       do {
         this._again = false;
         try {
-          await this._inTime(this._turn());
+          // A browser that breaks down leaves some of its answers open for ever.
+          await inTime(this._turn(), turnMs, new Error("the browser didn't answer"));
         } catch (error) {
           // The browser may be on its way down or up: what is shown must come again by itself.
           log(`pictures: ${errorText(error)}`, "browser");
@@ -177,15 +179,6 @@ class PictureLine {
       } while (this._again);
       this._arranging = false;
     }, "pictures");
-  }
-
-  /** A browser that breaks down leaves some of its answers open for ever. */
-  private _inTime(turn: Promise<void>): Promise<void> {
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<never>((_, fail) => {
-      timer = setTimeout(() => fail(new Error("the browser didn't answer")), turnMs);
-    });
-    return Promise.race([turn, late]).finally(() => clearTimeout(timer));
   }
 
   private async _turn() {

@@ -1,6 +1,7 @@
 import type { CloudUser } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
+import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -12,13 +13,8 @@ const attemptMs = 15_000;
 const isCritical = (error: unknown) =>
   /network-request-failed|too-many-requests/.test(errorText(error)) || isFailure(error, "notConfigured");
 
-async function signInWithinLimit(): Promise<CloudUser | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new Error("No answer within 15 s")), attemptMs);
-  });
-  return Promise.race([platform().cloud.signInAnonymously(), late]).finally(() => clearTimeout(timer));
-}
+const signInWithinLimit = (): Promise<CloudUser | null> =>
+  inTime(platform().cloud.signInAnonymously(), attemptMs, new Error("No answer within 15 s"));
 
 async function report(error: unknown, stack: string, lines: string[], reason?: string) {
   const { telemetry } = platform();

@@ -8,6 +8,7 @@ import { getNotificationChannelsModifiers, type VibrationModifier } from "../../
 import { prefs } from "../../services/prefs.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
+import { inTime } from "../../utils/in_time.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 
@@ -113,7 +114,7 @@ export class Reminders {
     return this._next(async () => {
       const { name } = await this._source.look(subject);
       try {
-        await inTime(this.retrieve());
+        await inTime(this.retrieve(), patienceMs, new PlatformError("timeout", noAnswer));
         const set = this._of(subject, kind);
         for (const one of set) {
           await this._cancel(one);
@@ -245,14 +246,6 @@ export class Reminders {
 }
 
 const noAnswer = "your computer doesn't answer";
-
-async function inTime(work: Promise<void>) {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new PlatformError("timeout", noAnswer)), patienceMs);
-  });
-  await Promise.race([work, late]).finally(() => clearTimeout(timer));
-}
 
 /** Another player has signed in, and what a former one waited for is over for this device. */
 export async function cancelRemindersOfOthers(player: number) {
