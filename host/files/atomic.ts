@@ -61,7 +61,6 @@ function storeWaiting() {
 async function keep(path: string, content: string | Uint8Array) {
   try {
     await replace(path, content);
-    stopWaiting(path);
   } catch (error) {
     const trouble = troubles[(error as NodeJS.ErrnoException).code ?? ""];
     if (!trouble) throw error;
@@ -128,6 +127,7 @@ async function replace(path: string, content: string | Uint8Array) {
       await file.close();
     }
     await rename(fresh, path);
+    stopWaiting(path);
   } catch (error) {
     await rm(fresh, { force: true });
     throw error;

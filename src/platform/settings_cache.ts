@@ -33,7 +33,7 @@ export class SettingsCache implements SettingsStore {
   private _waiting: Change[] = [];
   private _sending = false;
   /** What the host took but can't store yet: gone if it ends now. */
-  private _unstored: UnconfirmedChange[] = [];
+  private readonly _unstored = new Map<string, SettingValue | undefined>();
   private _isStoring = true;
 
   constructor(remote: SettingsStore) {
@@ -48,7 +48,7 @@ export class SettingsCache implements SettingsStore {
   /** The host tells whether its disk takes what it gets. */
   set isStoring(isStoring: boolean) {
     this._isStoring = isStoring;
-    if (isStoring) this._unstored = [];
+    if (isStoring) this._unstored.clear();
   }
 
   async get(key: string) {
@@ -117,7 +117,7 @@ export class SettingsCache implements SettingsStore {
       if (whole) await this._remote.putAll(entries as [string, SettingValue][]);
       else if (value === undefined) await this._remote.remove(key);
       else await this._remote.put(key, value);
-      if (!this._isStoring) this._unstored.push(...entries);
+      if (!this._isStoring) for (const [key, value] of entries) this._unstored.set(key, value);
       for (const tell of done) tell();
     } catch (error) {
       // What the host refused must not stay in memory: the next reading asks it again.
