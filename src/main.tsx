@@ -64,7 +64,7 @@ async function main() {
     setUpNotifications,
     registerControllers: startControllers,
   });
-  unawaited(the("DrawerPageState").fetchStart(), "first section");
+  unawaited(shell.fetchStart(), "first section");
   listenToBack(onBack);
   app.render(
     <Guard name="app" fallback={({ error }) => <FaultCover error={error} />}>

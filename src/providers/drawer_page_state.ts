@@ -148,7 +148,8 @@ export class DrawerPageState {
 
   /** The first section's file comes while the settings are loaded and the shell is drawn. */
   async fetchStart() {
-    const start = (await prefs.getOwnDetails()) === "" ? "settings" : launchSection(await prefs.getDefaultSection());
+    const chosen = this.lastPlace?.section ?? launchSection(await prefs.getDefaultSection());
+    const start = (await prefs.getOwnDetails()) === "" ? "settings" : chosen;
     await (loadPage(`section:${start}`) ?? loadPage("section:profile"))?.();
   }
 
