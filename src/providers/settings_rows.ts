@@ -6,7 +6,8 @@ import { listOf, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
 import { type NotificationType, notificationTypes } from "../services/exact_alarms.ts";
-import { prefs } from "../services/prefs.ts";
+import { plainAccess, prefs } from "../services/prefs.ts";
+import type { SettingKey } from "../services/prefs_table.ts";
 import { readStoredList } from "../services/stored_list.ts";
 import { writeJson } from "../utils/exact_json.ts";
 import { choice, own, row } from "./settings_holder.ts";
@@ -18,19 +19,20 @@ export type NaturalNerveBarSource = "off" | "zendraStats" | "ovik";
 const nerveBarSources: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
 
 /** The setters bear their fields' names. */
-const alertKind = <S extends string>(setter: S, read: () => Promise<string>, write: (type: string) => Promise<void>) =>
-  own<NotificationType, S>(
+function alertKind<S extends string>(key: `kuvo_${string}NotificationType` & SettingKey, setter: S) {
+  const { read, write } = plainAccess(key);
+  return own<NotificationType, S>(
     "notification",
     async () => notificationTypes[Number(await read())] ?? "notification",
     (type) => write(String(notificationTypes.indexOf(type))),
     setter,
   );
+}
 /** Older versions stored 0 for the shortest time. */
-const fromOneMinute = <S extends string>(
-  setter: S,
-  read: () => Promise<number>,
-  write: (minutes: number) => Promise<void>,
-) => own<number, S>(1, async () => (await read()) || 1, write, setter);
+function fromOneMinute<S extends string>(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhead", setter: S) {
+  const { read, write } = plainAccess(key);
+  return own<number, S>(1, async () => (await read()) || 1, write, setter);
+}
 
 export const rows = {
   lastAppUse: row("kuvo_lastAppUse", "updateLastUsed"),
@@ -311,59 +313,19 @@ export const rows = {
   expandBasicInfo: row("kuvo_ExpandBasicInfo", "expandBasicInfo"),
   expandNetworth: row("kuvo_ExpandNetworth", "expandNetworth"),
   profileSectionOrder: row("kuvo_ProfileSectionOrder", "profileSectionOrder"),
-  travelNotificationType: alertKind(
-    "travelNotificationType",
-    prefs.getTravelNotificationType,
-    prefs.setTravelNotificationType,
-  ),
-  energyNotificationType: alertKind(
-    "energyNotificationType",
-    prefs.getEnergyNotificationType,
-    prefs.setEnergyNotificationType,
-  ),
-  nerveNotificationType: alertKind(
-    "nerveNotificationType",
-    prefs.getNerveNotificationType,
-    prefs.setNerveNotificationType,
-  ),
-  lifeNotificationType: alertKind("lifeNotificationType", prefs.getLifeNotificationType, prefs.setLifeNotificationType),
-  hospitalNotificationType: alertKind(
-    "hospitalNotificationType",
-    prefs.getHospitalNotificationType,
-    prefs.setHospitalNotificationType,
-  ),
-  jailNotificationType: alertKind("jailNotificationType", prefs.getJailNotificationType, prefs.setJailNotificationType),
-  drugNotificationType: alertKind("drugNotificationType", prefs.getDrugNotificationType, prefs.setDrugNotificationType),
-  medicalNotificationType: alertKind(
-    "medicalNotificationType",
-    prefs.getMedicalNotificationType,
-    prefs.setMedicalNotificationType,
-  ),
-  educationNotificationType: alertKind(
-    "educationNotificationType",
-    prefs.getEducationNotificationType,
-    prefs.setEducationNotificationType,
-  ),
-  virusNotificationType: alertKind(
-    "virusNotificationType",
-    prefs.getVirusNotificationType,
-    prefs.setVirusNotificationType,
-  ),
-  boosterNotificationType: alertKind(
-    "boosterNotificationType",
-    prefs.getBoosterNotificationType,
-    prefs.setBoosterNotificationType,
-  ),
-  rankedWarNotificationType: alertKind(
-    "rankedWarNotificationType",
-    prefs.getRankedWarNotificationType,
-    prefs.setRankedWarNotificationType,
-  ),
-  raceStartNotificationType: alertKind(
-    "raceStartNotificationType",
-    prefs.getRaceStartNotificationType,
-    prefs.setRaceStartNotificationType,
-  ),
+  travelNotificationType: alertKind("kuvo_travelNotificationType", "travelNotificationType"),
+  energyNotificationType: alertKind("kuvo_energyNotificationType", "energyNotificationType"),
+  nerveNotificationType: alertKind("kuvo_nerveNotificationType", "nerveNotificationType"),
+  lifeNotificationType: alertKind("kuvo_lifeNotificationType", "lifeNotificationType"),
+  hospitalNotificationType: alertKind("kuvo_hospitalNotificationType", "hospitalNotificationType"),
+  jailNotificationType: alertKind("kuvo_jailNotificationType", "jailNotificationType"),
+  drugNotificationType: alertKind("kuvo_drugNotificationType", "drugNotificationType"),
+  medicalNotificationType: alertKind("kuvo_medicalNotificationType", "medicalNotificationType"),
+  educationNotificationType: alertKind("kuvo_educationNotificationType", "educationNotificationType"),
+  virusNotificationType: alertKind("kuvo_virusNotificationType", "virusNotificationType"),
+  boosterNotificationType: alertKind("kuvo_boosterNotificationType", "boosterNotificationType"),
+  rankedWarNotificationType: alertKind("kuvo_rankedWarNotificationType", "rankedWarNotificationType"),
+  raceStartNotificationType: alertKind("kuvo_raceStartNotificationType", "raceStartNotificationType"),
   energyNotificationValue: row("kuvo_energyNotificationValue", "energyNotificationValue"),
   nerveNotificationValue: row("kuvo_nerveNotificationValue", "nerveNotificationValue"),
   travelNotificationTitle: row("kuvo_travelNotificationTitle", "travelNotificationTitle"),
@@ -378,10 +340,10 @@ export const rows = {
   jailAlarmAhead: row("kuvo_jailAlarmAhead", "jailAlarmAhead"),
   jailTimerAhead: row("kuvo_jailTimesAhead", "jailTimerAhead"),
   rankedWarNotificationAhead: row("kuvo_rankedWarNotificationAhead", "rankedWarNotificationAhead"),
-  rankedWarAlarmAhead: fromOneMinute("rankedWarAlarmAhead", prefs.getRankedWarAlarmAhead, prefs.setRankedWarAlarmAhead),
+  rankedWarAlarmAhead: fromOneMinute("kuvo_rankedWarAlarmAhead", "rankedWarAlarmAhead"),
   rankedWarTimerAhead: row("kuvo_rankedWarTimesAhead", "rankedWarTimerAhead"),
   raceStartNotificationAhead: row("kuvo_raceStartNotificationAhead", "raceStartNotificationAhead"),
-  raceStartAlarmAhead: fromOneMinute("raceStartAlarmAhead", prefs.getRaceStartAlarmAhead, prefs.setRaceStartAlarmAhead),
+  raceStartAlarmAhead: fromOneMinute("kuvo_raceStartAlarmAhead", "raceStartAlarmAhead"),
   raceStartTimerAhead: row("kuvo_raceStartTimesAhead", "raceStartTimerAhead"),
 };
 
