@@ -59,7 +59,8 @@ export function addFeatures(all: readonly Feature[]) {
 
 export function startControllers() {
   const makers = features.flatMap(({ controllers = {} }) => Object.entries(controllers));
-  const placeOf = ([name]: [string, unknown]) => (controllerOrder.indexOf(name) + 1 || controllerOrder.length + 1) - 1;
+  const placeOf = ([name]: [string, unknown]) =>
+    controllerOrder.includes(name) ? controllerOrder.indexOf(name) : controllerOrder.length;
   for (const [name, make] of makers.sort((one, other) => placeOf(one) - placeOf(other))) {
     register(name as keyof Known, (make as () => never)());
   }

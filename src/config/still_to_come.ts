@@ -1,6 +1,6 @@
 /**
- * What others call of providers and controllers whose class is still to come. When it lands, its line in the registry
- * names the class and its interface here goes.
+ * What others call of providers and controllers whose class is still to come. When it lands, its feature's `register.ts`
+ * names it, and its line in the registry and its interface here go.
  */
 import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import type { RecordKind } from "../models/record.ts";
@@ -33,7 +33,6 @@ export interface SendbirdControllerLike {
   sendBirdPushAndroidRemoteConfigEnabled: boolean;
   init(): Promise<void>;
   register(): Promise<void>;
-  sendMessage(channelUrl: string, text: string): Promise<void>;
   updatePushPreferencesAfterFactionChange(): Promise<void>;
   updatePushPreferencesAfterCompanyChange(): Promise<void>;
 }
