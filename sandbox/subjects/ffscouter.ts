@@ -5,7 +5,7 @@ import type { Player } from "../state.ts";
 import type { Reply, Subject } from "../subject.ts";
 import { day, hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { totalOf } from "./gym.ts";
+import { statNames, totalOf } from "./gym.ts";
 import { lastActionOf, plightOf, statusOf } from "./status.ts";
 
 declare module "../state.ts" {
@@ -15,7 +15,6 @@ declare module "../state.ts" {
   }
 }
 
-const stats = ["strength", "speed", "dexterity", "defense"] as const;
 const short = (total: number) =>
   total >= 1e9
     ? `${(total / 1e9).toFixed(2)}b`
@@ -31,7 +30,7 @@ function estimateOf(world: World, me: Player, player: Player | undefined, id: nu
   const estimate = Math.round(totalOf(player) * (0.85 + 0.3 * chance("scouted", id)));
   const updated = world.now() - between(1, 40 * 24, "scouted", id) * hour;
   const known = chance("distribution", id) < 0.5;
-  const ordered = [...stats].sort((one, other) => player[other] - player[one]);
+  const ordered = [...statNames].sort((one, other) => player[other] - player[one]);
   return {
     player_id: id,
     fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimate / totalOf(me))) * 100) / 100,
@@ -45,7 +44,7 @@ function estimateOf(world: World, me: Player, player: Player | undefined, id: nu
           last_updated: updated,
           distribution_human: `Mostly ${ordered[0]}, little ${ordered[3]}`,
           stats_percentage: Object.fromEntries(
-            stats.map((stat) => [stat, Math.round((player[stat] / totalOf(player)) * 1000) / 10]),
+            statNames.map((stat) => [stat, Math.round((player[stat] / totalOf(player)) * 1000) / 10]),
           ),
         }
       : null,

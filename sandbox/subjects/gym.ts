@@ -17,7 +17,7 @@ declare module "../state.ts" {
   }
 }
 
-const statNames = ["strength", "speed", "dexterity", "defense"] as const;
+export const statNames = ["strength", "speed", "dexterity", "defense"] as const;
 type StatName = (typeof statNames)[number];
 
 export const totalOf = (player: Player) => player.strength + player.defense + player.speed + player.dexterity;

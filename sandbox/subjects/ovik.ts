@@ -73,8 +73,8 @@ function takeTargets(world: World, body: string): ServiceReply {
 /** The community site that shares spies and estimates, and keeps lists of targets. */
 function answer({ world, method, path, query, body }: ServiceCall): ServiceReply | undefined {
   if (path === "/api/v1/targets/import/" && method === "POST") return takeTargets(world, body);
-  if (path === "/api/v1/targets/export/") return giveTargets(world, world.playerWithKey(query.get("key") ?? ""));
   const player = world.playerWithKey(query.get("key") ?? "");
+  if (path === "/api/v1/targets/export/") return giveTargets(world, player);
   if (path === "/api/v1/spies/") {
     if (!player) return refusal("This key is unknown here");
     const spies = sightings(world, player, "ovik").map((one) => [String(one.player.id), spy(world, one)] as const);
