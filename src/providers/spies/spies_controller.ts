@@ -33,15 +33,25 @@ export class SpiesController {
   lists: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
   /** The fetch under way; it goes on without anybody watching. */
   fetching: { source: SpiesSource; id: string } | null = null;
-  readonly loaded: Promise<void>;
+  private _loading: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable(this, { lists: observableRef, fetching: observableRef, loaded: false }, { autoBind: true });
-    this.loaded = this._load();
+    makeAutoObservable<this, "_loading">(
+      this,
+      { lists: observableRef, fetching: observableRef, loaded: false, _loading: false },
+      { autoBind: true },
+    );
+  }
+
+  /** Thousands of spies take a phone a moment: they are read when somebody first looks for one, not at the start. */
+  get loaded(): Promise<void> {
+    this._loading ??= this._load();
+    return this._loading;
   }
 
   /** The chosen site's list. */
   get list(): SpyList {
+    void this.loaded;
     return this.lists[the("SettingsProvider").spiesSource];
   }
 
@@ -52,6 +62,7 @@ export class SpiesController {
 
   /** What is known of a player: from the chosen site, else from the other one if the player allows that. */
   find(playerId: string, playerName?: string): Spy | undefined {
+    void this.loaded;
     const { spiesSource, allowMixedSpiesSources } = the("SettingsProvider");
     const other = spiesSource === "ovik" ? "zendraStats" : "ovik";
     return (
@@ -72,6 +83,8 @@ export class SpiesController {
       if (!base) throw new Error("this installation has no address for it");
       const asked = path();
       const reply = await platform().http.request({ url: base + asked, totalMs: limitMs, id: fetch.id });
+      // What is stored is older and must not come after it.
+      await this.loaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
       // Meanwhile somebody else may play here, of another faction.
       if (this.fetching !== fetch || path() !== asked) return false;
@@ -99,6 +112,8 @@ export class SpiesController {
 
   deleteSpies() {
     this.cancelRequests();
+    // Nothing is left to be read.
+    this._loading ??= Promise.resolve();
     for (const source of sources) {
       this._take(source, new SpyList());
       unawaited(sites[source].forget(), "delete spies");
