@@ -153,8 +153,9 @@ export class UserController {
       prefs.setAlternativeOvikKey,
       prefs.setAlternativeZendraStatsKey,
       prefs.setAlternativeFFScouterKey,
+      prefs.setFFScouterTargetsCache,
     ]) {
-      unawaited(forget(""), "alternative keys");
+      unawaited(forget(""), "what was the other player's");
     }
     // Who agreed to the battle-score service was the other one, and how fair a fight is depends on who fights.
     const settings = find("SettingsProvider");

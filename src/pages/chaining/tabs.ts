@@ -1,5 +1,7 @@
-import { mdiAccountMultiple, mdiTargetAccount } from "@mdi/js";
+import { mdiAccountMultiple, mdiMagnify, mdiTargetAccount } from "@mdi/js";
 import type { ComponentType } from "react";
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { loadedView } from "../../widgets/common/loaded_view.tsx";
 
 export interface ChainingTab {
@@ -30,5 +32,14 @@ export const chainingTabs: readonly ChainingTab[] = [
     label: "Attacks",
     icon: mdiAccountMultiple,
     View: loadedView(() => import("../targets/attacks_page.tsx")),
+  },
+  {
+    id: 4,
+    screen: "target_finder",
+    label: "FFScouter",
+    icon: mdiMagnify,
+    View: loadedView(() => import("../ffscouter/ffscouter_page.tsx")),
+    isWanted: () =>
+      platform().config.services.ffscouter !== undefined && the("SettingsProvider").targetFinderSectionEnabled,
   },
 ];

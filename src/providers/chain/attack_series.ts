@@ -1,17 +1,18 @@
 import { the } from "../../config/registry.ts";
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { gameUrl } from "../../services/open_link.ts";
 
 interface Opponent {
   playerId: number;
   name: string;
+  /** In place of what the player noted. */
+  note?: string;
 }
 
-interface Options {
+/** What isn't said here is as for the target list. */
+interface Options extends Partial<Omit<ChainingPayload, `attack${string}`>> {
   /** A long press opens the browser the other way. */
   tap?: "chainShort" | "chainLong";
-  /** They are of the war roster, not of the target list. */
-  warMembers?: boolean;
-  skipUpdateAfterAttacks?: boolean;
 }
 
 /** Opens the browser on the first of them; it leads from each to the next, in this order, whatever becomes of the list. */
@@ -25,7 +26,7 @@ export async function attackInTurn(opponents: readonly Opponent[], { tap = "chai
   const chainingPayload = {
     attackIdList: opponents.map(({ playerId }) => String(playerId)),
     attackNameList: opponents.map(({ name }) => name),
-    attackNotesList: notes.map((note) => note?.note ?? null),
+    attackNotesList: opponents.map(({ note }, place) => note ?? notes[place]?.note ?? null),
     attackNotesColorList: notes.map((note) => note?.color ?? null),
     showNotes,
     showBlankNotes,

@@ -6,6 +6,7 @@ import {
   ffScouterActivityFromJson,
   ffScouterStatsFromJson,
 } from "../../models/ffscouter/replies.ts";
+import { type FFScouterFilters, ffScouterTargetsFromJson } from "../../models/ffscouter/targets.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
@@ -75,6 +76,20 @@ const activity = (key: string, path: string, query: Record<string, number>) => (
   read: (body: string) => ffScouterActivityFromJson(readJsonObject(body)),
 });
 
+/** A preset chooses by itself. */
+function searchQuery({ preset, limit, ...own }: FFScouterFilters): Record<string, string | number> {
+  if (preset) return { preset, limit };
+  return {
+    minlevel: own.minLevel,
+    maxlevel: own.maxLevel,
+    inactiveonly: Number(own.inactiveOnly),
+    minff: own.minFf.toFixed(2),
+    maxff: own.maxFf.toFixed(2),
+    factionless: Number(own.factionless),
+    limit,
+  };
+}
+
 /** The battle-score service's addresses. Whoever calls them has asked `mayAskFFScouter`. */
 export const FFScouterComm = {
   /** How strong up to 205 players are; a row says itself whom it is about. */
@@ -93,6 +108,12 @@ export const FFScouterComm = {
   getPlayerFlights(key: string, playerId: number) {
     const read = (body: string) => FFScouterFlightsResponse.fromJson(readJsonObject(body));
     return ask("getPlayerFlights", { key, path: "/player-flights", query: { target: playerId }, seconds: 15, read });
+  },
+
+  /** Whom to attack; null when the reply has no list. */
+  getTargets(key: string, filters: FFScouterFilters) {
+    const read = (body: string) => ffScouterTargetsFromJson(readJsonObject(body));
+    return ask("getTargets", { key, path: "/get-targets", query: searchQuery(filters), read });
   },
 
   checkKey(key: string) {

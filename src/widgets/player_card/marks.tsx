@@ -11,6 +11,7 @@ import {
   mdiTargetAccount,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { LastAction, SavedFaction } from "../../models/profile/shared_blocks.ts";
 import { noteColorOf } from "../../providers/notes/player_note.ts";
@@ -115,16 +116,25 @@ const presence: Record<string, [icon: string, color: string]> = {
   Idle: [mdiAdjust, "k-orange"],
 };
 
+/** Whether somebody is online, and what there is to say of it. */
+export function PresenceMark({ status, children }: { status: string; children: ReactNode }) {
+  const [icon, color] = presence[status] ?? [mdiMinusCircle, "k-quiet"];
+  return (
+    <span className={`pc-small ${color}`}>
+      <Icon path={icon} label={status} />
+      {children}
+    </span>
+  );
+}
+
 /** When somebody last did anything, as of the last reading. */
 export function LastActionMark({ lastAction }: { lastAction: LastAction | null }) {
   if (!lastAction) return null;
   const { status, relative } = lastAction;
-  const [icon, color] = presence[status ?? ""] ?? [mdiMinusCircle, "k-quiet"];
   return (
-    <span className={`pc-small ${color}`}>
-      <Icon path={icon} label={status ?? ""} />
+    <PresenceMark status={status ?? ""}>
       {relative === "0 minutes ago" ? "now" : relative?.replaceAll(" ago", "")}
-    </span>
+    </PresenceMark>
   );
 }
 

@@ -1,0 +1,145 @@
+import {
+  mdiAccountPlusOutline,
+  mdiAlertCircleOutline,
+  mdiCloudOffOutline,
+  mdiInformationOutline,
+  mdiMagnify,
+  mdiShieldOutline,
+  mdiStop,
+  mdiSync,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty, Loading } from "../../widgets/common/states.tsx";
+import "./ffscouter.css";
+import { FFScouterPageState } from "./ffscouter_page_state.ts";
+import { FinderCard } from "./finder_card.tsx";
+import { FinderFilters } from "./finder_filters.tsx";
+
+const openInfo = (openKeySetup = false) =>
+  unawaited(the("Navigation").open("FFScouterInfoPage", { openKeySetup }), "FFScouter");
+
+/** Finds people whom the player can beat, as the battle-score service sees it. */
+const FFScouterPage = observer(() => {
+  const { ffScouterEnabledStatusRemoteConfig: isAllowed, ffScouterEnabledStatus } = the("SettingsProvider");
+  if (isAllowed && ffScouterEnabledStatus === 1) return <Finder key={the("UserController").playerId} />;
+  return (
+    <PageFrame title="FFScouter" actions={<InfoButton />}>
+      {isAllowed ? <Consent /> : <Closed />}
+    </PageFrame>
+  );
+});
+export default FFScouterPage;
+
+const InfoButton = () => <IconButton path={mdiInformationOutline} label="About FFScouter" onTap={() => openInfo()} />;
+
+const Closed = () => (
+  <section className="k-none">
+    <Icon path={mdiCloudOffOutline} size="xl" />
+    <b className="k-big">FFScouter temporarily deactivated</b>
+    <p>This feature is temporarily disabled. Please try again later.</p>
+  </section>
+);
+
+const Consent = () => (
+  <section className="k-none">
+    <Icon path={mdiShieldOutline} size="xl" />
+    <b className="k-big">FFScouter is not enabled</b>
+    <p>Please review the information, terms and data policy before enabling FFScouter</p>
+    <Button variant="contained" startIcon={<Icon path={mdiInformationOutline} />} onClick={() => openInfo()}>
+      Review & Enable
+    </Button>
+  </section>
+);
+
+const Finder = observer(() => {
+  const [state] = useState(() => new FFScouterPageState());
+  useEffect(() => state.dispose, [state]);
+  return (
+    <PageFrame
+      title="FFScouter"
+      actions={
+        <>
+          {state.targets.length > 0 && <RefreshAll state={state} />}
+          <InfoButton />
+        </>
+      }
+    >
+      {state.isLoaded ? (
+        <>
+          <FinderFilters state={state} />
+          <Results state={state} />
+        </>
+      ) : (
+        <Loading />
+      )}
+    </PageFrame>
+  );
+});
+
+interface Props {
+  state: FFScouterPageState;
+}
+
+/** While it runs it tells how far it is, and a tap ends it. */
+const RefreshAll = observer(({ state }: Props) => {
+  const run = state.refreshingAll;
+  if (!run) {
+    return (
+      <IconButton
+        path={mdiSync}
+        label="Refresh all statuses"
+        onTap={() => unawaited(state.refreshAll(), "found targets")}
+      />
+    );
+  }
+  return (
+    <span className="k-counted">
+      <IconButton path={mdiStop} label="Stop refreshing" onTap={run.stop} />
+      <span className="k-counter">
+        {run.done}/{run.total}
+      </span>
+    </span>
+  );
+});
+
+const Results = observer(({ state }: Props) => {
+  const { isSearching, error, targets } = state;
+  if (isSearching) return <Loading text="Searching..." />;
+  if (error) {
+    return (
+      <section className="k-none" role="alert">
+        <Icon path={mdiAlertCircleOutline} size="xl" className="k-red" />
+        <b className="k-red">{error.message}</b>
+        {error.code === errorCodes.keyNotRegistered && (
+          <>
+            <span>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</span>
+            <Button
+              variant="contained"
+              startIcon={<Icon path={mdiAccountPlusOutline} />}
+              onClick={() => openInfo(true)}
+            >
+              Register Key
+            </Button>
+          </>
+        )}
+      </section>
+    );
+  }
+  if (targets.length === 0)
+    return <Empty icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />;
+  return (
+    <div className="pc-roster">
+      {targets.map((target, place) => (
+        <FinderCard key={target.playerId ?? `nobody ${place}`} state={state} target={target} />
+      ))}
+    </div>
+  );
+});

@@ -1,0 +1,155 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { FFScouterPageState } from "./ffscouter_page_state.ts";
+
+let platform: TestPlatform;
+let user: UserController;
+let asked: URLSearchParams;
+let answer: { status?: number; body: unknown };
+let toasts: string[];
+const openBrowserPreference = vi.fn();
+const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
+
+const become = (playerId: number) =>
+  user.setUserDetails({ ...user.basic!, playerId, userApiKey: `SecretKey${playerId}` } as never);
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  answer = { body: { targets: [1, 2, 3, 4, 5].map((id) => ({ player_id: id, name: `Otter ${id}`, fair_fight: 2 })) } };
+  toasts = [];
+  const request = async ({ url }: { url: string }) => {
+    asked = new URL(url).searchParams;
+    const { status = 200, body } = answer;
+    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
+  };
+  Object.defineProperty(platform, "http", { value: { request } });
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  const settings = register("SettingsProvider", new SettingsProvider());
+  user = register("UserController", new UserController());
+  become(7);
+  settings.ffScouterEnabledStatus = 1;
+  const notes = new Map([["4", { note: "Hits back", color: "red" }]]);
+  register("PlayerNotesController", { getNoteForPlayer: (id: string) => notes.get(id) } as never);
+  register("WebViewProvider", { openBrowserPreference } as never);
+  openBrowserPreference.mockReset();
+  getTarget.mockReset();
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await platform.end();
+});
+
+async function open() {
+  const page = new FFScouterPageState();
+  await page.loaded;
+  return page;
+}
+const idsOf = ({ targets }: FFScouterPageState) => targets.map(({ playerId }) => playerId);
+
+test.each([
+  ["minLevel", ["0", "101", "", "5.5"], "100", 100],
+  ["maxFf", ["0.5", "much"], "7,5", 7.5],
+  ["limit", ["51", "-1"], "50", 50],
+] as const)("%s keeps what was typed, and counts and stays only as far as it can", async (field, bad, good, value) => {
+  const page = await open();
+  const before = page.filters[field];
+  for (const text of bad) {
+    page.type(field, text);
+    expect([page.typed[field], page.isAccepted(field), page.filters[field]]).toEqual([text, false, before]);
+  }
+  page.type(field, good);
+  expect((await open()).filters[field]).toBe(value);
+});
+
+test("a preset leaves the player's own filters out of the question, but doesn't forget them", async () => {
+  const page = await open();
+  page.type("minLevel", "20");
+  await page.search();
+  expect([...asked.keys()].join()).toBe("key,minlevel,maxlevel,inactiveonly,minff,maxff,factionless,limit");
+  expect(asked.toString()).toContain("minlevel=20&maxlevel=100&inactiveonly=1&minff=1.00&maxff=3.00&factionless=0");
+  page.choose({ preset: "respect" });
+  await page.search();
+  expect([...asked].slice(1)).toEqual([
+    ["preset", "respect"],
+    ["limit", "25"],
+  ]);
+  expect((await open()).filters).toMatchObject({ preset: "respect", minLevel: 20 });
+});
+
+test("who was found is there again after a reload and a search that failed, but not for another player", async () => {
+  const page = await open();
+  await page.search();
+  expect([idsOf(page), page.filtersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
+  answer = { status: 401, body: { code: 6, error: "Unknown key" } };
+  await page.search();
+  expect([idsOf(page), page.error]).toEqual([[], { message: "Unknown key", code: 6 }]);
+  expect(idsOf(await open())).toEqual([1, 2, 3, 4, 5]);
+
+  become(8);
+  expect(idsOf(await open())).toEqual([]);
+});
+
+test("a search that finds nobody says so and forgets whom the last one found", async () => {
+  const page = await open();
+  await page.search();
+  answer = { body: { targets: [] } };
+  await page.search();
+  expect(page.error?.message).toMatch(/^No targets found/);
+  expect(idsOf(await open())).toEqual([]);
+});
+
+test("a refresh brings the game's view of each; who can't be read stays as they were", async () => {
+  const page = await open();
+  await page.search();
+  getTarget.mockImplementation(async (id) =>
+    id === "2"
+      ? new ApiError()
+      : ({ ...TargetModel.empty(), status: { state: "Hospital", until: 99 }, faction: { factionId: 5 } } as never),
+  );
+  await page.refreshAll();
+  expect(toasts).toEqual(["Updated 4 targets (1 failed)"]);
+  const stored = await open();
+  expect(stored.targets[0]).toMatchObject({ name: "Otter 1", fairFight: 2, statusState: "Hospital", factionId: 5 });
+  expect(stored.targets[1]).toMatchObject({ statusState: null, statusLastUpdated: null });
+  await stored.refreshOne(stored.targets[1]!);
+  expect(toasts[1]).toBe("Could not fetch status for Otter 2");
+});
+
+test("a refresh that ends after another player has come stores nothing for them", async () => {
+  const page = await open();
+  await page.search();
+  const profile = Promise.withResolvers<TargetModel>();
+  getTarget.mockReturnValue(profile.promise);
+  const run = page.refreshAll();
+  become(8);
+  page.dispose();
+  profile.resolve(TargetModel.empty());
+  await run;
+  expect([getTarget.mock.calls.length, toasts, idsOf(await open())]).toEqual([1, [], []]);
+});
+
+test("an attack goes on down the list, with what is known of each", async () => {
+  const page = await open();
+  await page.search();
+  await page.attackFrom(page.targets[2]!, "chainLong");
+  expect(openBrowserPreference).toHaveBeenCalledWith("chainLong", expect.stringMatching(/user2ID=3$/), {
+    isChainingBrowser: true,
+    chainingPayload: expect.objectContaining({
+      attackIdList: ["3", "4", "5"],
+      attackNotesList: ["FF: 2.00", "FF: 2.00 | Hits back", "FF: 2.00"],
+      attackNotesColorList: [null, "red", null],
+      skipUpdateAfterAttacks: true,
+      showNotes: true,
+    }),
+  });
+});

@@ -1,0 +1,244 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { TargetModel } from "../../models/chaining/target_model.ts";
+import { FFScouterFilters, FFScouterTarget, ffScouterTargets } from "../../models/ffscouter/targets.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { attackInTurn } from "../../providers/chain/attack_series.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
+import { Real, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { estimateOf } from "./target_texts.ts";
+
+const whole = /^\d+$/;
+const decimal = /^\d+([.,]\d*)?$/;
+const levels = { form: whole, least: 1, most: 100 };
+const fairFights = { form: decimal, least: 1, most: Number.POSITIVE_INFINITY };
+
+/** What each field takes. */
+const fields = {
+  minLevel: levels,
+  maxLevel: levels,
+  minFf: fairFights,
+  maxFf: fairFights,
+  limit: { form: whole, least: 1, most: 50 },
+};
+export type FinderField = keyof typeof fields;
+
+function accepted(field: FinderField, typed: string): number | undefined {
+  const { form, least, most } = fields[field];
+  const text = typed.trim();
+  const value = Number(text.replace(",", "."));
+  return form.test(text) && value >= least && value <= most ? value : undefined;
+}
+
+const textsOf = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFilters): Record<FinderField, string> => ({
+  minLevel: String(minLevel),
+  maxLevel: String(maxLevel),
+  minFf: writeJson(new Real(minFf)),
+  maxFf: writeJson(new Real(maxFf)),
+  limit: String(limit),
+});
+
+const noneFound = "No targets found matching your criteria. Try adjusting the filters.";
+
+/** Undefined: there is none, or none that can be read. It costs a search to have another. */
+function readSaved<T>(saved: string, read: (text: string) => T): T | undefined {
+  try {
+    return saved === "" ? undefined : read(saved);
+  } catch {
+    return undefined;
+  }
+}
+
+const withProfile = (target: FFScouterTarget, { status, lastAction, faction, job }: TargetModel): FFScouterTarget => ({
+  ...target,
+  statusState: status?.state ?? null,
+  statusColor: status?.color ?? null,
+  statusDescription: status?.description ?? null,
+  statusUntil: status?.until ?? null,
+  lastActionStatus: lastAction?.status ?? null,
+  factionName: faction?.factionName ?? null,
+  factionId: faction?.factionId ?? null,
+  companyId: job?.companyId ?? null,
+  companyName: job?.companyName ?? null,
+  statusLastUpdated: clock.seconds(),
+});
+
+/** What the search said of them goes along with what the player noted. */
+function opponentOf(target: FFScouterTarget) {
+  const { playerId, name, fairFight } = target;
+  if (playerId === null) return [];
+  const estimate = estimateOf(target);
+  const note = [
+    estimate && `BS: ${estimate}`,
+    fairFight !== null && `FF: ${fairFight.toFixed(2)}`,
+    the("PlayerNotesController").getNoteForPlayer(String(playerId))?.note,
+  ];
+  return [{ playerId, name: name ?? "", note: note.filter(Boolean).join(" | ") }];
+}
+
+/** One player's search for people to attack, and whom it found. */
+export class FFScouterPageState {
+  /** The last search's; until they are loaded there is nothing to change. */
+  isLoaded = false;
+  filters: FFScouterFilters = FFScouterFilters.empty();
+  /** What the fields hold, also what doesn't count. */
+  typed = textsOf(this.filters);
+  filtersExpanded = true;
+  isSearching = false;
+  error: { message: string; code: number | null } | null = null;
+  /** In the service's order. */
+  targets: readonly FFScouterTarget[] = [];
+  /** While all are refreshed. */
+  refreshingAll: RefreshRun | null = null;
+  readonly refresh = new PacedRefresh();
+  readonly loaded: Promise<void>;
+  private readonly _playerId = the("UserController").playerId;
+  private _isClosed = false;
+
+  constructor() {
+    makeAutoObservable<this, "_playerId" | "_isClosed">(
+      this,
+      {
+        filters: observableRef,
+        error: observableRef,
+        targets: observableRef,
+        refreshingAll: observableRef,
+        refresh: false,
+        loaded: false,
+        _playerId: false,
+        _isClosed: false,
+      },
+      { autoBind: true },
+    );
+    this.loaded = this._load();
+  }
+
+  /** What is on its way changes nothing here any more. */
+  dispose() {
+    this._isClosed = true;
+    this.refreshingAll?.stop();
+  }
+
+  isAccepted(field: FinderField): boolean {
+    return accepted(field, this.typed[field]) !== undefined;
+  }
+
+  type(field: FinderField, text: string) {
+    this.typed = { ...this.typed, [field]: text };
+    const value = accepted(field, text);
+    if (value !== undefined) this.choose({ [field]: value });
+  }
+
+  choose(change: Partial<FFScouterFilters>) {
+    this.filters = { ...this.filters, ...change };
+    unawaited(prefs.setFFScouterFilters(writeJson(FFScouterFilters.toJson(this.filters))), "target filters");
+  }
+
+  toggleFilters() {
+    this.filtersExpanded = !this.filtersExpanded;
+  }
+
+  async search() {
+    if (this.isSearching || !mayAskFFScouter()) return;
+    this.isSearching = true;
+    this.error = null;
+    const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, this.filters);
+    if (this._isClosed) return;
+    runInAction(() => {
+      this.isSearching = false;
+      this.refreshingAll?.stop();
+      this.targets = (result.success && result.data) || [];
+      if (!result.success) this.error = { message: result.errorMessage, code: result.errorCode };
+      else if (!result.data) this.error = { message: "Failed to fetch targets", code: null };
+      else {
+        if (result.data.length === 0) this.error = { message: noneFound, code: null };
+        this.filtersExpanded = false;
+        unawaited(this._keepTargets(), "found targets");
+      }
+    });
+  }
+
+  async refreshOne({ playerId, name }: FFScouterTarget) {
+    if (playerId === null) return;
+    const isDone = await this.refresh.one(playerId, this._ask);
+    if (isDone) await this._keepRefreshed();
+    else if (!this._isClosed) {
+      showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
+    }
+  }
+
+  async refreshAll() {
+    if (this.refreshingAll) return;
+    const run = this.refresh.all(
+      this.targets.flatMap(({ playerId }) => playerId ?? []),
+      this._ask,
+    );
+    this.refreshingAll = run;
+    await run.finished;
+    runInAction(() => {
+      this.refreshingAll = null;
+    });
+    await this._keepRefreshed();
+    if (run.isStopped) return;
+    const failures = run.failed > 0 ? ` (${run.failed} failed)` : "";
+    showToast({ text: `Updated ${run.updated} targets${failures}` });
+  }
+
+  /** Whoever follows in the list is next. */
+  async attackFrom({ playerId }: FFScouterTarget, tap: "chainShort" | "chainLong") {
+    if (playerId === null) return;
+    const first = this.targets.findIndex((target) => target.playerId === playerId);
+    const series = this.targets.slice(first).flatMap(opponentOf);
+    // These are only suggestions: the browser has no list to bring up to date after the attacks.
+    await attackInTurn(series, {
+      tap,
+      skipUpdateAfterAttacks: true,
+      showNotes: true,
+      showBlankNotes: false,
+      showOnlineFactionWarning: false,
+    });
+  }
+
+  /** The answer goes to wherever the player stands by then. */
+  private async _ask(playerId: number): Promise<ApiError | null> {
+    const profile = await ApiCallsV1.getTarget(String(playerId));
+    if (profile instanceof ApiError) return profile;
+    runInAction(() => {
+      this.targets = this.targets.map((one) => (one.playerId === playerId ? withProfile(one, profile) : one));
+    });
+    return null;
+  }
+
+  /** After a search that failed, those of the last one are still stored. */
+  private async _keepRefreshed() {
+    if (this.targets.length > 0) await this._keepTargets();
+  }
+
+  /** How fair a fight is depends on who fights: nobody else gets them. */
+  private async _keepTargets() {
+    if (the("UserController").playerId !== this._playerId) return;
+    const { targets } = this;
+    await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
+  }
+
+  private async _load() {
+    const filters = readSaved(await prefs.getFFScouterFilters(), (text) =>
+      FFScouterFilters.fromJson(readJsonObject(text)),
+    );
+    const targets = readSaved(await prefs.getFFScouterTargetsCache(), (text) => ffScouterTargets.read(readJson(text)));
+    runInAction(() => {
+      if (filters) this.filters = filters;
+      this.typed = textsOf(this.filters);
+      this.targets = targets ?? [];
+      this.filtersExpanded = this.targets.length === 0;
+      this.isLoaded = true;
+    });
+  }
+}

@@ -1,0 +1,133 @@
+import { mdiBriefcase, mdiCircle, mdiNoteOutline, mdiNoteText } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { FFScouterTarget } from "../../models/ffscouter/targets.ts";
+import { noteColorOf, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { clock } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { AttackName, FactionMark, PresenceMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import type { FFScouterPageState } from "./ffscouter_page_state.ts";
+import { agoText, estimateOf, fairFightTone, plightOf, readingText } from "./target_texts.ts";
+
+interface Props {
+  state: FFScouterPageState;
+  target: FFScouterTarget;
+}
+
+/** Somebody whom the search found. A tap anywhere on the card begins the attack. */
+export const FinderCard = observer(({ state, target }: Props) => {
+  const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
+  const name = target.name ?? "Unknown";
+  const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));
+  const mark = playerId === null ? undefined : state.refresh.markOf(playerId);
+  return (
+    <PlayerCard name={name} mark={mark}>
+      <div className="f-card">
+        <CardRow place="first">
+          <AttackName
+            name={name}
+            state={statusState}
+            onAttack={(tap) => unawaited(state.attackFrom(target, tap), "attack")}
+          />
+          <span className="k-t11 k-quiet">[{playerId}]</span>
+          <span className="pc-end pc-tight">
+            <Colleague target={target} name={name} />
+            <span className="pc-level">Lv {target.level ?? "?"}</span>
+            <RefreshButton
+              name={name}
+              isRunning={mark === "running"}
+              onTap={() => unawaited(state.refreshOne(target), "found target")}
+            />
+            <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />
+          </span>
+        </CardRow>
+        <CardRow>
+          <span>
+            BS: <b className="k-blue">{estimateOf(target) ?? "N/A"}</b>
+          </span>
+          <span>
+            FF:{" "}
+            {fairFight === null ? (
+              <b className="k-quiet">N/A</b>
+            ) : (
+              <b className={`k-${fairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
+            )}
+          </span>
+          {lastAction !== null && <Ago at={lastAction} text={agoText} title="Last action" />}
+        </CardRow>
+        {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
+        {note && <NoteRow note={note} />}
+      </div>
+    </PlayerCard>
+  );
+});
+
+/** Whom the player would rather not attack: the faction's mark is red for the own one, and only the own company has any. */
+const Colleague = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+  const { factionId, factionName, companyId, companyName } = target;
+  return (
+    <>
+      {factionName && factionId !== 0 && (
+        <FactionMark name={name} faction={{ factionId, factionName, position: null }} />
+      )}
+      {Boolean(companyId) && companyId === the("UserController").companyId && (
+        <span title={companyName ?? "Company"}>
+          <Icon path={mdiBriefcase} className="k-red" label={companyName ?? "Company"} />
+        </span>
+      )}
+    </>
+  );
+});
+
+function Ago({ at, text, title }: { at: number; text(seconds: number): string; title: string }) {
+  const said = useOnClock((now) => text(Math.floor(now / 1000) - at));
+  return (
+    <span className="pc-end k-t11 k-quiet" title={title}>
+      {said}
+    </span>
+  );
+}
+
+function StatusRow({ target }: { target: FFScouterTarget }) {
+  useOnClock((now) => plightOf(target, Math.floor(now / 1000))[0]);
+  const [text, tone] = plightOf(target, clock.seconds());
+  const presence = target.lastActionStatus ?? "Offline";
+  return (
+    <CardRow>
+      <PresenceMark status={presence}>{presence}</PresenceMark>
+      <b className={`k-line k-${tone} f-plight`}>
+        <Icon path={mdiCircle} size="s" />
+        <span className="k-cut">{text}</span>
+      </b>
+      {target.statusLastUpdated !== null && (
+        <Ago at={target.statusLastUpdated} text={readingText} title="When this was read" />
+      )}
+    </CardRow>
+  );
+}
+
+function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; playerId: string; name: string }) {
+  const color = noteColorOf(note?.color ?? "")?.text;
+  return (
+    <IconButton
+      path={note ? mdiNoteText : mdiNoteOutline}
+      label="Notes"
+      color={color ?? (note ? "var(--text)" : undefined)}
+      onTap={() => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName: name }), "note")}
+    />
+  );
+}
+
+function NoteRow({ note: { note, color } }: { note: PlayerNote }) {
+  const fill = noteColorOf(color)?.fill;
+  return (
+    <CardRow>
+      {fill && <i className="k-dot" style={{ background: fill }} />}
+      <i className="k-quiet k-cut">{note}</i>
+    </CardRow>
+  );
+}

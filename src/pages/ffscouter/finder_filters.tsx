@@ -1,0 +1,133 @@
+import { mdiChevronDown, mdiChevronUp, mdiMagnify } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Checkbox from "@mui/material/Checkbox";
+import FormControlLabel from "@mui/material/FormControlLabel";
+import InputAdornment from "@mui/material/InputAdornment";
+import TextField from "@mui/material/TextField";
+import ToggleButton from "@mui/material/ToggleButton";
+import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
+import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { onEnter } from "../../widgets/common/on_enter.ts";
+import type { FFScouterPageState, FinderField } from "./ffscouter_page_state.ts";
+
+interface Props {
+  state: FFScouterPageState;
+}
+
+const modes = [
+  ["custom", "Custom", ""],
+  ["respect", "Respect", "Server selects targets optimized for best respect gain"],
+  ["level", "Level", "Server selects targets matched to your level"],
+] as const;
+
+/** Whom to look for. */
+export const FinderFilters = observer(({ state }: Props) => {
+  const { filtersExpanded: open, filters, choose, isSearching } = state;
+  const mode = filters.preset ?? "custom";
+  const help = modes.find(([id]) => id === mode)?.[2];
+  return (
+    <section className="k-card f-filters">
+      <button type="button" className="k-tap k-line" aria-expanded={open} onClick={state.toggleFilters}>
+        <b className="k-grow">Filters</b>
+        <Icon path={open ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
+      </button>
+      {open && (
+        <div>
+          <Row label="Mode:">
+            <ToggleButtonGroup
+              exclusive
+              fullWidth
+              aria-label="Mode"
+              value={mode}
+              onChange={(_, chosen) => chosen && choose({ preset: chosen === "custom" ? null : chosen })}
+            >
+              {modes.map(([id, label]) => (
+                <ToggleButton key={id} value={id}>
+                  {label}
+                </ToggleButton>
+              ))}
+            </ToggleButtonGroup>
+          </Row>
+          {help && <p className="k-help">{help}</p>}
+          {mode === "custom" && (
+            <>
+              <Row label="Level:">
+                <Field state={state} field="minLevel" label="Min" of="level" />
+                -
+                <Field state={state} field="maxLevel" label="Max" of="level" />
+              </Row>
+              <Row label="Fair Fight:">
+                <Field state={state} field="minFf" label="Min" of="fair fight" />
+                -
+                <Field state={state} field="maxFf" label="Max" of="fair fight" />
+              </Row>
+              <Row label="">
+                <FormControlLabel
+                  label="Inactive only"
+                  control={<Checkbox checked={filters.inactiveOnly} />}
+                  onChange={(_, inactiveOnly) => choose({ inactiveOnly })}
+                />
+                <FormControlLabel
+                  label="Factionless only"
+                  control={<Checkbox checked={filters.factionless} />}
+                  onChange={(_, factionless) => choose({ factionless })}
+                />
+              </Row>
+            </>
+          )}
+          <Row label="Results:">
+            <Field state={state} field="limit" label="Max" of="results" />
+            <span className="k-quiet k-grow">(1-50)</span>
+          </Row>
+          <Button
+            fullWidth
+            variant="contained"
+            loading={isSearching}
+            loadingPosition="start"
+            startIcon={<Icon path={mdiMagnify} />}
+            onClick={() => unawaited(state.search(), "target finder")}
+          >
+            {isSearching ? "Searching..." : "Find Targets"}
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+});
+
+const Row = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="k-line">
+    <span className="k-quiet">{label}</span>
+    {children}
+  </div>
+);
+
+interface FieldProps extends Props {
+  field: FinderField;
+  label: "Min" | "Max";
+  of: string;
+}
+
+/** Red while what it holds doesn't count. */
+const Field = observer(({ state, field, label, of }: FieldProps) => (
+  <TextField
+    value={state.typed[field]}
+    error={!state.isAccepted(field)}
+    onChange={(event) => state.type(field, event.target.value)}
+    onKeyDown={onEnter(() => unawaited(state.search(), "target finder"))}
+    slotProps={{
+      htmlInput: {
+        "aria-label": `${label} ${of}`,
+        inputMode: of === "fair fight" ? "decimal" : "numeric",
+        enterKeyHint: "search",
+        autoComplete: "off",
+        maxLength: 6,
+        style: { textAlign: "right" },
+      },
+      input: { startAdornment: <InputAdornment position="start">{label}</InputAdornment> },
+    }}
+  />
+));
