@@ -1,4 +1,3 @@
-import { hasPage } from "../config/pages.ts";
 import { the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -31,18 +30,16 @@ export default function AboutPage() {
             to the outside services that you use. Remove it at any time in Settings.
           </p>
         </FormSection>
-        {hasPage("ChangelogDialog") && (
-          <p style={{ marginTop: 20, textAlign: "center" }}>
-            <button
-              type="button"
-              className="k-tap k-blue"
-              style={{ minHeight: 44 }}
-              onClick={() => unawaited(the("Navigation").ask("ChangelogDialog", {}), "changelog")}
-            >
-              <b>What is new?</b>
-            </button>
-          </p>
-        )}
+        <p style={{ marginTop: 20, textAlign: "center" }}>
+          <button
+            type="button"
+            className="k-tap k-blue"
+            style={{ minHeight: 44 }}
+            onClick={() => unawaited(the("Navigation").ask("ChangelogDialog", {}), "changelog")}
+          >
+            <b>What is new?</b>
+          </button>
+        </p>
       </div>
     </PageFrame>
   );

@@ -3,7 +3,6 @@ import { mdiCog } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -79,13 +78,11 @@ const Dashboard = observer(() => {
           <>
             {!hideProfileFab && <GamePages launch={launchBrowser} />}
             <ZctClock />
-            {hasPage("ProfileOptionsPage") && (
-              <IconButton
-                path={mdiCog}
-                label="Profile options"
-                onTap={() => unawaited(page.openOptions(page.answer(statsHistory)?.chart ?? null), "profile options")}
-              />
-            )}
+            <IconButton
+              path={mdiCog}
+              label="Profile options"
+              onTap={() => unawaited(page.openOptions(page.answer(statsHistory)?.chart ?? null), "profile options")}
+            />
           </>
         }
         fixed={outage && isInFront && <Outage page={page} reason={outage} />}

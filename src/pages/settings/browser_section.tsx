@@ -1,4 +1,3 @@
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { BrowserSetting } from "../../providers/settings_rows.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -29,12 +28,10 @@ export function browserSection(): SearchableSection {
         />
       ),
     },
-  ];
-  if (hasPage("SettingsBrowserPage")) {
-    rows.push({
+    {
       label: "Advanced browser settings",
       view: <OpenRow label="Advanced browser settings" open={() => navigation.open("SettingsBrowserPage", {})} />,
-    });
-  }
+    },
+  ];
   return { title: "BROWSER", rows };
 }

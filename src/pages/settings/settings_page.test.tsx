@@ -7,6 +7,7 @@ import { ApiCallerController } from "../../providers/api/api_caller_controller.t
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
+import { SpiesController } from "../../providers/spies/spies_controller.ts";
 import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -39,6 +40,7 @@ beforeEach(async () => {
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
   register("ShortcutsProvider", new ShortcutsProvider());
+  register("SpiesController", new SpiesController());
   register("StatsController", new StatsController());
   register("AuthService", auth as never);
   register("FirestoreHelper", cloud as never);

@@ -1,6 +1,5 @@
 import { mdiClockOutline, mdiDatabaseOutline, mdiDelete, mdiIncognito } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { FormRow, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -10,8 +9,7 @@ import { SpiesAge, sourceNames } from "../../widgets/spies/spies_source.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
 
 /** Where spied battle stats come from, and what the app holds of them. */
-export function spiesSection(): SearchableSection | null {
-  if (!hasPage("SpiesManagementDialog")) return null;
+export function spiesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
     {

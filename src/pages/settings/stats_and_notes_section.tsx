@@ -1,5 +1,4 @@
 import Button from "@mui/material/Button";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
@@ -8,9 +7,7 @@ import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** What the app shows of other players' strength, and what the player wrote about them. */
 export function statsAndNotesSection(): SearchableSection {
-  const rows = battleScoreRows();
-  if (hasPage("PlayerNotesListDialog")) rows.push(notesRow);
-  return { title: "STATS and PLAYER NOTES", rows };
+  return { title: "STATS and PLAYER NOTES", rows: [...battleScoreRows(), notesRow] };
 }
 
 const notesRow: SearchableRow = {

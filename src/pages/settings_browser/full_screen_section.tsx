@@ -1,5 +1,4 @@
 import { observer } from "mobx-react-lite";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -101,20 +100,16 @@ export function fullScreenSection(): SearchableSection {
       "Quick items open full screen",
       "Opens full screen mode when a quick item is tapped",
     ),
+    appSwitch(
+      "fullScreenByShortChainingTap",
+      "Short tap opens full screen (Chaining)",
+      "Opens full screen mode when a target is short-tapped in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
+    ),
+    appSwitch(
+      "fullScreenByLongChainingTap",
+      "Long tap opens full screen (Chaining)",
+      "Opens full screen mode when a target is long-pressed in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
+    ),
   ];
-  if (hasPage("section:chaining")) {
-    rows.push(
-      appSwitch(
-        "fullScreenByShortChainingTap",
-        "Short tap opens full screen (Chaining)",
-        "Opens full screen mode when a target is short-tapped in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
-      ),
-      appSwitch(
-        "fullScreenByLongChainingTap",
-        "Long tap opens full screen (Chaining)",
-        "Opens full screen mode when a target is long-pressed in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
-      ),
-    );
-  }
   return { title: "FULL SCREEN BEHAVIOR", rows };
 }

@@ -1,5 +1,4 @@
 import { mdiScriptTextOutline } from "@mdi/js";
-import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../settings/searchable_rows.tsx";
@@ -7,7 +6,7 @@ import type { SearchableSection } from "../settings/searchable_rows.tsx";
 /** Whether the player's scripts run, and where they are. */
 export function userScriptsSection(): SearchableSection | null {
   const scripts = find("UserScriptsProvider");
-  if (!scripts || !hasPage("UserScriptsPage")) return null;
+  if (!scripts) return null;
   const rows = [
     {
       label: "Enable custom user scripts",

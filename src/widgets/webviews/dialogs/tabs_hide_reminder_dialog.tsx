@@ -1,4 +1,3 @@
-import { hasPage } from "../../../config/pages.ts";
 import { Explanation } from "../../common/explanation.tsx";
 
 export default function TabsHideReminderDialog() {
@@ -8,7 +7,7 @@ export default function TabsHideReminderDialog() {
       seconds={8}
       paragraphs={[
         "Just a quick reminder: swiping up/down the title bar will hide/show your tab bar, so that you can enjoy more space when needed!",
-        ...(hasPage("SettingsBrowserPage") ? ["This feature can be completely disabled in Settings."] : []),
+        "This feature can be completely disabled in Settings.",
       ]}
     />
   );

@@ -1,5 +1,4 @@
 import { mdiLock } from "@mdi/js";
-import { hasPage } from "../../../config/pages.ts";
 import { Explanation } from "../../common/explanation.tsx";
 
 export default function TabsLockDialog() {
@@ -17,11 +16,7 @@ export default function TabsLockDialog() {
         "Activated by a long-press in the lock icon: on top of the behavior you get with the positional lock, your tab will be locked in the current website/section you are visiting and you will not be able to browse to other web sections. You will be able to reload the page and still be able to browse through the pages of multi-page sections (e.g.: forums, hospital, jail, items...) and such.",
         "When the full lock is active, a red lock will appear in your tab.",
         "You can override this behavior without unlocking the tab: tap the 'Override!' button in the warning that shows if you try to browse with a full lock.",
-        ...(hasPage("SettingsBrowserPage")
-          ? [
-              "You can also configure exceptions in Settings / Advanced Browser Settings, to allow navigation between specific pairs of URLs.",
-            ]
-          : []),
+        "You can also configure exceptions in Settings / Advanced Browser Settings, to allow navigation between specific pairs of URLs.",
       ]}
     />
   );

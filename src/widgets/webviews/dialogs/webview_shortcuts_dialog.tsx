@@ -1,13 +1,12 @@
 import { mdiHeartPlusOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { hasPage, type Pages } from "../../../config/pages.ts";
+import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
-import { Empty } from "../../common/states.tsx";
 import { idOf } from "../../shortcuts/shortcut_id.ts";
 import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
@@ -32,12 +31,19 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
   return (
     <KuvoDialog title="Shortcuts" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       {activeShortcuts.length === 0 ? (
-        <NoShortcuts
-          onConfigure={() => {
+        <button
+          type="button"
+          className="k-tap k-none"
+          style={{ width: "100%" }}
+          onClick={() => {
             close();
             unawaited(configure(page), "shortcuts");
           }}
-        />
+        >
+          <Icon path={mdiHeartPlusOutline} size="xl" />
+          <p>No shortcuts configured, add some!</p>
+          <b>Tap the icon to configure</b>
+        </button>
       ) : (
         <>
           <p className="k-t11 k-quiet" style={{ textAlign: "center", marginBottom: 12 }}>
@@ -60,18 +66,6 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
   );
 });
 export default WebviewShortcutsDialog;
-
-function NoShortcuts({ onConfigure }: { onConfigure(): void }) {
-  const text = "No shortcuts configured, add some!";
-  if (!hasPage("ShortcutsPage")) return <Empty icon={mdiHeartPlusOutline} text={text} />;
-  return (
-    <button type="button" className="k-tap k-none" style={{ width: "100%" }} onClick={onConfigure}>
-      <Icon path={mdiHeartPlusOutline} size="xl" />
-      <p>{text}</p>
-      <b>Tap the icon to configure</b>
-    </button>
-  );
-}
 
 /** The shortcuts' own page lies in the app. From there the way leads back here, unless the player goes on elsewhere. */
 async function configure(page: Props["page"]) {

@@ -16,7 +16,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { hasPage, type Pages } from "../../../config/pages.ts";
+import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
@@ -91,16 +91,12 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       </div>
       <Row icon={mdiHome} text="Zendra Home" run={then(() => page.load(gameUrl("")))} />
       <Row icon={mdiContentCopy} text="Copy URL" run={copy} />
-      {hasPage("WebviewShortcutsDialog") && (
-        <Row icon={mdiHeart} text="Browse shortcuts" run={open("WebviewShortcutsDialog", { page })} />
-      )}
-      {hasPage("CustomShortcutDialog") && (
-        <Row
-          icon={mdiHeartPlus}
-          text="Save as shortcut"
-          run={open("CustomShortcutDialog", { name: page.pageTitle, url })}
-        />
-      )}
+      <Row icon={mdiHeart} text="Browse shortcuts" run={open("WebviewShortcutsDialog", { page })} />
+      <Row
+        icon={mdiHeartPlus}
+        text="Save as shortcut"
+        run={open("CustomShortcutDialog", { name: page.pageTitle, url })}
+      />
       {tabTools && <Row icon={mdiMagnify} text="Find in page" run={search} />}
       <Row
         icon={mdiOpenInNew}
@@ -108,7 +104,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
         run={then(() => platform().hand.canOpen(url) && platform().hand.openOutside(url))}
       />
       {tabTools && <Zoom apply={tabTools.setInitialScale} />}
-      {tabTools && find("UserScriptsProvider") && hasPage("UserScriptsPage") && (
+      {tabTools && find("UserScriptsProvider") && (
         <Row
           icon={mdiScript}
           text="User Scripts"

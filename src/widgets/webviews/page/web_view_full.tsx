@@ -10,7 +10,6 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
-import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
@@ -164,11 +163,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
 
 const Title = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const hold = useLongPress(
-    hasPage("WebviewShortcutsDialog")
-      ? () => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts")
-      : undefined,
-  );
+  const hold = useLongPress(() => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts"));
   const tab = browser.getTabByUid(page.widget.tabUid);
   const named = tab?.customNameInTitle && tab.customName !== "";
   return (

@@ -21,7 +21,6 @@ import {
   mdiTab,
   mdiText,
 } from "@mdi/js";
-import { hasPage } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
@@ -130,13 +129,12 @@ export function quickItems(): MenuItem[] {
   const { currentUiMode, fabEnabled, fabShownNow, tabList } = browser();
   const full = currentUiMode === "fullScreen";
   return only([
-    tabList.length > 1 &&
-      hasPage("TabsWipeDialog") && {
-        icon: mdiDeleteForever,
-        label: "Wipe tabs",
-        run: closing(() => ask("TabsWipeDialog", {})),
-        disc: red,
-      },
+    tabList.length > 1 && {
+      icon: mdiDeleteForever,
+      label: "Wipe tabs",
+      run: closing(() => ask("TabsWipeDialog", {})),
+      disc: red,
+    },
     full && { icon: mdiCog, label: "Options", run: closing(() => browser().openUrlDialog()) },
     full &&
       !the("SettingsProvider").fullScreenExtraCloseButton && {
@@ -159,7 +157,7 @@ export function quickItems(): MenuItem[] {
       }),
       glyph: fabShownNow ? "#ffca28" : "#90caf9",
     },
-    hasPage("CustomShortcutDialog") && {
+    {
       icon: mdiHeartPlusOutline,
       label: "Add shortcut",
       run: closing(() =>
@@ -169,7 +167,7 @@ export function quickItems(): MenuItem[] {
         }),
       ),
     },
-    hasPage("WebviewShortcutsDialog") && { icon: mdiHeartOutline, label: "Shortcuts", run: openShortcuts },
+    { icon: mdiHeartOutline, label: "Shortcuts", run: openShortcuts },
     statusItem(),
   ]);
 }

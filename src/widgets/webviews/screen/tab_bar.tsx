@@ -1,6 +1,5 @@
 import { mdiClose, mdiDotsHorizontal, mdiDotsHorizontalCircleOutline, mdiPlusCircle, mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { hasPage } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { Icon } from "../../common/icon.tsx";
@@ -74,7 +73,7 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
 
 function QuickMenuButton({ full }: { full: boolean }) {
   const onTap = useTaps((taps) => {
-    if (taps === 2 && hasPage("WebviewShortcutsDialog")) openShortcuts();
+    if (taps === 2) openShortcuts();
     else toggleMenu(-1);
   });
   const hold = useLongPress(full ? leaveFullScreen : undefined);
