@@ -4,22 +4,14 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { AnimatedIndexedStack } from "../../widgets/common/animated_indexed_stack.tsx";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { type ChainingTab, chainingTabs } from "./tabs.ts";
 
-/** Until the first tab is there, the chain has the section to itself. */
 export default function ChainingPage() {
-  if (chainingTabs.length > 0) return <ChainingTabs tabs={chainingTabs} />;
-  return (
-    <PageFrame title="Chaining">
-      <ChainWidget />
-    </PageFrame>
-  );
+  return <ChainingTabs tabs={chainingTabs} />;
 }
 
 /** Begins with the player's last tab. Each is made when it is first opened, and stays alive. */

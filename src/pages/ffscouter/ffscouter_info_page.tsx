@@ -7,7 +7,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { chainingTabs } from "../chaining/tabs.ts";
 import "./ffscouter.css";
 import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { KeySetup, SiteLink } from "./key_setup.tsx";
@@ -126,7 +125,7 @@ const Conditions = () => (
         <i>Limited and Full keys also work, but Custom is recommended.</i>
       </p>
     </FormSection>
-    {chainingTabs.length > 0 && <Integration />}
+    <Integration />
     <hr />
     {platform().config.localGame && (
       <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>
@@ -143,9 +142,8 @@ const Integration = () => (
       <b>Prefer FFScouter battle score</b>
     </p>
     <p className="k-t12">
-      When enabled, war/retal cards and profile checks will show the FFScouter battle score estimate (e.g. ~12.5M) in
-      orange instead of the vague estimated range (e.g. 2M-25M) for unspied targets. The same value is used for sorting,
-      filters (Total Stats slider), and SmartScore. Disabling this setting clears the local cache.
+      When enabled, player cards will show the FFScouter battle score estimate (e.g. ~12.5M) instead of the vague
+      estimated range (e.g. 2M-25M) for unspied targets. Disabling this setting clears the local cache.
     </p>
     <p>
       <b>Override old spies</b>
@@ -153,8 +151,8 @@ const Integration = () => (
     <p className="k-t12">
       When the 'Prefer FFScouter' option is active, a slider lets you choose a spy age threshold (1–12 months). If a
       target's spied stats are older than that threshold and FFScouter has a battle score estimate, the FFS value will
-      replace the spied stats on the card. A small clock icon indicates the override. Sorting, filters, and SmartScore
-      also use the FFS value in that case. Set to 'Off' to always keep spied stats regardless of age.
+      replace the spied stats on the card. A small clock icon indicates the override. Set to 'Off' to always keep spied
+      stats regardless of age.
     </p>
   </FormSection>
 );

@@ -211,7 +211,7 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
         label="Show stats chart"
         value={settings.zendraStatsChartEnabled}
         onChange={showStatsChart}
-        help="Show Zendra Stats's stats chart in the Basic Info card. Stats are updated every 24 hours, but you can force a manual update request by tapping STATS in the chart legend. If there is an issue, you can try to force a manual update by switching this option off and back to on."
+        help="Show Zendra Stats's stats chart in the Misc card. Stats are updated every 24 hours, but you can force a manual update request by tapping STATS in the chart legend. If there is an issue, you can try to force a manual update by switching this option off and back to on."
       />
       {settings.zendraStatsChartEnabled && (
         <>
@@ -237,7 +237,7 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
             label="Show with card collapsed"
             value={settings.zendraStatsChartInCollapsedMiscCard}
             onChange={(on) => settings.setZendraStatsChartInCollapsedMiscCard(on)}
-            help="Show stats chart also when the Basic Info card is collapsed (it will be always available with the card expanded"
+            help="Show stats chart also when the Misc card is collapsed (it is always there with the card expanded)"
           />
         </>
       )}

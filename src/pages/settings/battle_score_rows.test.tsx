@@ -9,15 +9,12 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
-import { chainingTabs } from "../chaining/tabs.ts";
 import { battleScoreRows } from "./battle_score_rows.tsx";
 
 const open = vi.fn();
-const tabs = chainingTabs as unknown[];
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let stopLog: () => void;
-let tabsBefore: unknown[];
 
 const Rows = observer(() => battleScoreRows().map(({ label, view }) => <Fragment key={label}>{view}</Fragment>));
 
@@ -29,13 +26,10 @@ beforeEach(async () => {
   register("Navigation", { open } as never);
   register("FFScouterCacheController", new FFScouterCacheController());
   open.mockReset();
-  tabsBefore = [...tabs];
-  tabs.splice(0, tabs.length, {});
   render(<Rows />);
 });
 afterEach(async () => {
   cleanup();
-  tabs.splice(0, tabs.length, ...tabsBefore);
   await platform.end();
   stopLog();
 });

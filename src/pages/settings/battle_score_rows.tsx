@@ -5,7 +5,6 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { chainingTabs } from "../chaining/tabs.ts";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
 /** Where estimates of other players' strength come from. */
@@ -13,8 +12,7 @@ export function battleScoreRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [ffscouterRow()];
   const isOn = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
-  // Only the cards of the Chaining section choose between estimates.
-  if (isOn && chainingTabs.length > 0) rows.push({ label: "Prefer FFScouter battle score", view: <Preference /> });
+  if (isOn) rows.push({ label: "Prefer FFScouter battle score", view: <Preference /> });
   rows.push(ovikRow());
   return rows;
 }
@@ -36,10 +34,7 @@ function ffscouterRow(): SearchableRow {
     if (isOn) settings.ffScouterEnabledStatus = 0;
     else open();
   };
-  const help =
-    chainingTabs.length > 0
-      ? "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section"
-      : "Enable FFScouter battle stats estimations of other players";
+  const help = "Enable FFScouter battle stats estimations of other players";
   return { label, view: <SwitchRow label={label} help={help} onInfo={open} value={isOn} onChange={change} /> };
 }
 
@@ -51,8 +46,7 @@ function ovikRow(): SearchableRow {
   const change = (on: boolean) => {
     settings.ovikStatsEnabledStatus = on ? 1 : 0;
   };
-  const help =
-    "Enable Ovik stats estimations in sections where spied or estimated stats are shown (e.g.: war targets cards, retal cards or profile widget)";
+  const help = "Enable Ovik stats estimations wherever spied or estimated stats of other players are shown";
   return {
     label,
     view: <SwitchRow label={label} help={help} value={settings.ovikStatsEnabledStatus === 1} onChange={change} />,
@@ -72,7 +66,7 @@ const Preference = observer(() => {
     <>
       <SwitchRow
         label="Prefer FFScouter battle score"
-        help="When enabled, war/retal cards and profile checks will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
+        help="When enabled, player cards will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
         value={prefers}
         onChange={prefer}
       />
@@ -84,7 +78,7 @@ const Preference = observer(() => {
               ? "Override old spies: Off"
               : `Override spies older than ${months} month${months === 1 ? "" : "s"}`
           }
-          help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months. Sorting, filters, and SmartScore will also use FFS in that case."
+          help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months."
         >
           <Slider
             aria-label="Override spies older than"

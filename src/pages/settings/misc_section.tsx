@@ -5,6 +5,7 @@ import { drawerSections } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { sectionNames } from "../../widgets/drawer/section_names.ts";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
@@ -93,19 +94,11 @@ export function miscSection(state: SettingsPageState): SearchableSection {
         />
       ),
     },
-    {
-      label: "Disable update notification",
-      view: (
-        <SwitchRow
-          label="Disable update notification"
-          value={settings.disableUpdateDialog}
-          onChange={(off) => {
-            settings.disableUpdateDialog = off;
-          }}
-          help="Disable the dialog that notifies you about new Kuvo versions and features when the app starts"
-        />
-      ),
-    },
+    appSwitch(
+      "disableUpdateDialog",
+      "Disable update notification",
+      "Disable the dialog that notifies you about new Kuvo versions and features when the app starts",
+    ),
   );
   return { title: "MISC", rows };
 }

@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
@@ -28,17 +29,11 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         />
       ),
     },
-    {
-      label: "Remove notifications on launch",
-      view: (
-        <SwitchRow
-          label="Remove notifications on launch"
-          value={settings.removeNotificationsOnLaunch}
-          onChange={settings.changeRemoveNotificationsOnLaunch.bind(settings)}
-          help="This will remove all Zendra Kuvo notifications from your notifications bar when you launch the app. Deactivate it if you prefer to clear them manually."
-        />
-      ),
-    },
+    appSwitch(
+      "removeNotificationsOnLaunch",
+      "Remove notifications on launch",
+      "This will remove all Zendra Kuvo notifications from your notifications bar when you launch the app. Deactivate it if you prefer to clear them manually.",
+    ),
     {
       label: "Alerts vibration",
       view: (

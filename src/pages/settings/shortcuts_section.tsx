@@ -1,6 +1,7 @@
 import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
-import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** The dashboard's shortcuts: which, and how they look. */
@@ -18,19 +19,11 @@ export function shortcutsSection(): SearchableSection {
         />
       ),
     },
-    {
-      label: "Use Profile section shortcuts",
-      view: (
-        <SwitchRow
-          label="Use Profile section shortcuts"
-          value={settings.shortcutsEnabledProfile}
-          onChange={(on) => {
-            settings.shortcutsEnabledProfile = on;
-          }}
-          help="Enable configurable shortcuts in the Profile section to quickly access your favorite sections in Zendra"
-        />
-      ),
-    },
+    appSwitch(
+      "shortcutsEnabledProfile",
+      "Use Profile section shortcuts",
+      "Enable configurable shortcuts in the Profile section to quickly access your favorite sections in Zendra",
+    ),
   ];
   if (settings.shortcutsEnabledProfile) {
     rows.push(
@@ -66,20 +59,12 @@ export function shortcutsSection(): SearchableSection {
           />
         ),
       },
-      {
-        label: "Show shortcuts edit icon",
-        view: (
-          <SwitchRow
-            inner
-            label="Show shortcuts edit icon"
-            value={settings.showShortcutEditIcon}
-            onChange={(on) => {
-              settings.showShortcutEditIcon = on;
-            }}
-            help="Adds a dedicated icon at the end of the Profile shortcuts list to open the editor quickly."
-          />
-        ),
-      },
+      appSwitch(
+        "showShortcutEditIcon",
+        "Show shortcuts edit icon",
+        "Adds a dedicated icon at the end of the Profile shortcuts list to open the editor quickly.",
+        true,
+      ),
     );
   }
   return { title: "SHORTCUTS", rows };

@@ -2,10 +2,11 @@ import { mdiClockOutline, mdiDatabaseOutline, mdiDelete, mdiIncognito } from "@m
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { FormRow, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormRow, OpenRow, SelectRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { SpiesAge, sourceNames } from "../../widgets/spies/spies_source.tsx";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
 
 /** Where spied battle stats come from, and what the app holds of them. */
@@ -40,19 +41,11 @@ export function spiesSection(): SearchableSection {
         />
       ),
     },
-    {
-      label: "Allow mixed sources",
-      view: (
-        <SwitchRow
-          label="Allow mixed sources"
-          help="Whilst enabled, if a target's spy info cannot be found in the preferred source, it will also be taken from the other source if available"
-          value={settings.allowMixedSpiesSources}
-          onChange={(on) => {
-            settings.allowMixedSpiesSources = on;
-          }}
-        />
-      ),
-    },
+    appSwitch(
+      "allowMixedSpiesSources",
+      "Allow mixed sources",
+      "Whilst enabled, if a target's spy info cannot be found in the preferred source, it will also be taken from the other source if available",
+    ),
     {
       label: "Delete spies",
       view: (

@@ -1,6 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** The look, but for the theme switch itself, which stands in the drawer. */
@@ -41,18 +42,7 @@ export function themeSection(): SearchableSection {
       label: "Sync app with device theme",
       view: <SwitchRow label="Sync app with device theme" value={settings.syncDeviceTheme} onChange={followDevice} />,
     },
-    {
-      label: "Sync app and web themes",
-      view: (
-        <SwitchRow
-          label="Sync app and web themes"
-          value={settings.syncZendraWebTheme}
-          onChange={(on) => {
-            settings.syncZendraWebTheme = on;
-          }}
-        />
-      ),
-    },
+    appSwitch("syncZendraWebTheme", "Sync app and web themes"),
   ];
   if (settings.syncZendraWebTheme) {
     rows.push({

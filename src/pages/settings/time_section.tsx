@@ -1,5 +1,6 @@
 import { the } from "../../config/registry.ts";
-import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { SelectRow } from "../../widgets/common/form.tsx";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
 
 /** How times are written, and what the game's clock shows. */
@@ -64,19 +65,11 @@ export function timeSection(): SearchableSection {
         />
       ),
     },
-    {
-      label: "Highlight events",
-      view: (
-        <SwitchRow
-          label="Highlight events"
-          value={settings.zctClockHighlightsEvents}
-          onChange={(on) => {
-            settings.zctClockHighlightsEvents = on;
-          }}
-          help="If enabled, the ZCT Clock will be highlighted whenever there is an event or competition active in Zendra"
-        />
-      ),
-    },
+    appSwitch(
+      "zctClockHighlightsEvents",
+      "Highlight events",
+      "If enabled, the ZCT Clock will be highlighted whenever there is an event or competition active in Zendra",
+    ),
   ];
   return { title: "TIME", rows };
 }

@@ -8,6 +8,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
+import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** What helps when something goes wrong. */
@@ -45,7 +46,7 @@ export function troubleshootingSection(): SearchableSection {
               app's memory usage where the page title normally goes
               {browser.bottomBarStyleEnabled && (
                 <span className="k-red" style={{ display: "block" }}>
-                  NOTE: this option only works in the 'default' browser style. If have currently selected a different
+                  NOTE: this option only works in the 'default' browser style. You have currently selected a different
                   style!
                 </span>
               )}
@@ -78,19 +79,11 @@ export function troubleshootingSection(): SearchableSection {
         </FormRow>
       ),
     },
-    {
-      label: "Enable debug messages",
-      view: (
-        <SwitchRow
-          label="Enable debug messages"
-          value={settings.debugMessages}
-          onChange={(on) => {
-            settings.debugMessages = on;
-          }}
-          help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."
-        />
-      ),
-    },
+    appSwitch(
+      "debugMessages",
+      "Enable debug messages",
+      "Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested.",
+    ),
     {
       label: "Reset tutorials",
       view: (

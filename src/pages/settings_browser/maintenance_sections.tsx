@@ -5,9 +5,9 @@ import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { AppSwitch, appSwitch, type Texts } from "../settings/rows.tsx";
 import type { SearchableSection } from "../settings/searchable_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
-import { AppSwitch, appSwitch, type Texts } from "./rows.tsx";
 
 const heldClosed = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 

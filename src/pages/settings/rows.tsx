@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { AppSwitchField } from "../../providers/settings_provider.ts";
 import type { BrowserSwitchField } from "../../providers/web_view/browser_settings.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
-import type { SearchableRow } from "../settings/searchable_rows.tsx";
+import type { SearchableRow } from "./searchable_rows.tsx";
 
 export interface Texts {
   label: string;
