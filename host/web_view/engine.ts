@@ -125,7 +125,8 @@ export class Engine {
   }
 
   private _giveScripts(page: Page) {
-    page.scripts.set([...(this.views.get(page.view)?.scripts ?? []), ...this._scripts]);
+    const view = this.views.get(page.view);
+    page.scripts.set([...(view?.scripts ?? []), ...(view?.isApart ? [] : this._scripts)]);
   }
 
   private _close(page: Page) {

@@ -25,7 +25,7 @@ export interface NewView {
   url?: string;
   /** Adopts a window that a page opened, instead of a fresh one. */
   windowId?: string;
-  /** It stands by itself, outside the browser's tabs: `pauseAll` doesn't mean it. */
+  /** It stands by itself, outside the browser's tabs: neither `pauseAll` nor `setScripts` means it. */
   isApart?: boolean;
   /** For this view alone; they come before those of all views. */
   scripts: PageScript[];

@@ -14,17 +14,6 @@ declare module "../../config/pages.ts" {
   interface Pages {
     ChainWidgetOptions: object;
     AddChainTargetDialog: object;
-    /** Still to come: attacks the panic targets one by one, without a tool that would slow it down. */
-    WebViewPanic: {
-      attackIdList: string[];
-      attackNameList: (string | null)[];
-      attackNotesList: string[];
-      /** "z": none. */
-      attackNotesColorList: string[];
-      showNotes: boolean;
-      showBlankNotes: boolean;
-      showOnlineFactionWarning: boolean;
-    };
   }
 }
 

@@ -15,7 +15,7 @@ const paper = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", m
 /** A page of the web over the app. Neither "back" nor a tap beside it loses what was typed there. */
 const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
   const { close } = useOpenPage();
-  const [page] = useState(() => new WebPageState(url, untilSuccess ? () => close("success") : undefined));
+  const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
   const { controller, problem, progress } = page;
   return (

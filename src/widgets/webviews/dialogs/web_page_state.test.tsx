@@ -25,7 +25,7 @@ afterEach(async () => {
 
 test("a page that says success, not one that only speaks of it, tells whoever waits for it", async () => {
   const succeeded = vi.fn();
-  const page = new WebPageState("https://game.test/captcha", succeeded);
+  const page = new WebPageState("https://game.test/captcha", { onSuccess: succeeded });
   const loaded = async (html: string | null) => {
     webViews.html.mockResolvedValueOnce(html);
     const event: WebViewEvent = { view: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };

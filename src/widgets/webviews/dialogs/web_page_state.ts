@@ -9,26 +9,32 @@ import { errorText } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { playerAnswers } from "../page/player_answers.ts";
 
+interface Options {
+  /** Called once, when a document of the page says "success". */
+  onSuccess?(): void;
+  onEvent?(event: WebViewEvent): void;
+}
+
 /** A page of the web that stands by itself. It is gone for good once it is disposed, also with the app's own page. */
 export class WebPageState {
   readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
   /** 0 to 1. */
   progress = 0;
+  currentUrl = "";
   /** Why there is none, in words for the player. */
   problem: string | null = null;
-  private readonly _onSuccess: (() => void) | undefined;
+  private readonly _options: Options;
 
-  /** `onSuccess`: called once, when a document of the page says "success". */
-  constructor(url: string, onSuccess?: () => void) {
-    this._onSuccess = onSuccess;
-    makeAutoObservable<WebPageState, "_onSuccess">(this, { controller: false, _onSuccess: false }, { autoBind: true });
+  constructor(url: string, options: Options = {}) {
+    this._options = options;
+    makeAutoObservable<WebPageState, "_options">(this, { controller: false, _options: false }, { autoBind: true });
     this.controller.onEvent = this._onEvent;
     this.controller.answers = {
       ...playerAnswers,
       "webView.navigate": ({ url }) => /^https?:/i.test(url),
       // There is no room for a second page.
       "webView.createWindow": ({ url, byTap }) => {
-        if (url && byTap) this._go(url);
+        if (url && byTap) this.load(url);
         return false;
       },
     };
@@ -51,7 +57,7 @@ export class WebPageState {
     unawaited(this.controller.view.reload(), "reload");
   }
 
-  private _go(url: string) {
+  load(url: string) {
     unawaited(this.controller.view.load(secureAddress(url)), "web page");
   }
 
@@ -82,11 +88,14 @@ export class WebPageState {
   }
 
   private _onEvent(event: WebViewEvent) {
+    const { onSuccess, onEvent } = this._options;
+    if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (this._onSuccess) unawaited(this._lookForSuccess(this._onSuccess), "success");
+      if (onSuccess) unawaited(this._lookForSuccess(onSuccess), "success");
     }
+    onEvent?.(event);
   }
 
   private async _lookForSuccess(onSuccess: () => void) {

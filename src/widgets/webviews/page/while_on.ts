@@ -1,6 +1,6 @@
 import { compareStructural, reaction } from "mobx";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { MakePageModule } from "./page_module.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
 
 interface Options<A extends unknown[]> {
   name: string;
@@ -12,8 +12,10 @@ interface Options<A extends unknown[]> {
   run: (signal: AbortSignal, ...given: A) => void;
 }
 
+type MakeModule = (page: Pick<ToolPage, "isOnGame" | "runScript">) => PageModule;
+
 /** Something small that runs in pages while a setting is on: from each load on, and in open pages with each change. */
-export function whileOn<A extends unknown[]>({ name, onlyGame = true, given, run }: Options<A>): MakePageModule {
+export function whileOn<A extends unknown[]>({ name, onlyGame = true, given, run }: Options<A>): MakeModule {
   const script = (values: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
     running.${name}?.abort();

@@ -1,0 +1,45 @@
+import { expect, inject, onTestFinished, test, vi } from "vitest";
+import { game } from "./game.ts";
+import { Player, toursSeen } from "./player.ts";
+
+test("a chain about to break opens the panic browser on the first target who can be attacked", async () => {
+  const targets = [
+    { id: 2_423_757, name: "OdetteMarsh" },
+    { id: 2_431_676, name: "PietNovice" },
+  ];
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: {
+      kuvo_showCases: [...toursSeen, "profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
+      kuvo_chainWatcherSettings: JSON.stringify({ panicEnabled: true, panicValue: 250 }),
+      kuvo_chainWatcherPanicTargets: targets.map((target) => JSON.stringify(target)),
+    },
+  });
+  onTestFinished(() => player.end());
+  const { page, app } = player;
+  const button = (name: string) => player.button(name).locator("visible=true").first();
+  const title = page.locator("[data-page=WebViewPanic] .k-title");
+
+  await button("Close browser").click();
+  await button("Use the local game's key").click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await game(app.folder, "player", { player: "OdetteMarsh", hospital: 600 });
+  await game(app.folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 240 } });
+  await button("Menu").click();
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await button("Panic mode").click();
+
+  await title.getByText("PietNovice").waitFor({ timeout: 20_000 });
+  await page.getByText(/^Skipped OdetteMarsh,/).waitFor();
+  // The game's page then stands where it does in a tab.
+  await button("Chain panel").click();
+  await vi.waitFor(
+    async () => {
+      await player.tapIn("main button", "page.php?sid=attack&user2ID=2431676");
+      expect(await game(app.folder, "player", { player: "PietNovice" })).toMatchObject({
+        status: { state: "Hospital" },
+      });
+    },
+    { timeout: 15_000, interval: 1000 },
+  );
+}, 60_000);

@@ -1,0 +1,95 @@
+import { makeAutoObservable } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import type { BrowsedPage } from "../../models/browser/web_view_page.ts";
+import { platform } from "../../platform/platform.ts";
+import type { WebViewEvent } from "../../platform/web_views.ts";
+import { hideChats, showChats } from "../../providers/web_view/chat_scripts.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { AttackWalk, attackUrl, type WalkedPage } from "../../widgets/webviews/chaining/attack_walk.ts";
+import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
+import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
+import { pageTitleOf } from "../../widgets/webviews/page/page_title.ts";
+
+/** A browser of its own for the attacks that save a chain. Whoever can't be attacked is always skipped. */
+export class PanicBrowserState implements BrowsedPage, WalkedPage {
+  readonly web: WebPageState;
+  readonly walk = new AttackWalk(this, { ofBrowser: false, skips: () => ({ first: true, later: true }) });
+  /** False: the bar's first button leads back to the attack. */
+  backButtonClosesBrowser = true;
+  private _title = "";
+  private readonly _highlight = chatHighlightModule(this);
+
+  constructor(series: ChainingPayload) {
+    this.web = new WebPageState(attackUrl(series.attackIdList[0]!), { onEvent: (event) => this._onEvent(event) });
+    makeAutoObservable<PanicBrowserState, "_highlight">(
+      this,
+      { web: false, walk: false, _highlight: false },
+      { autoBind: true },
+    );
+    this.walk.start({ ...series, skipUpdateAfterAttacks: true });
+    this.walk.begin();
+  }
+
+  dispose() {
+    this.walk.end();
+    this._highlight.dispose?.();
+    this.web.dispose();
+  }
+
+  get currentUrl(): string {
+    return this.web.currentUrl;
+  }
+  get pageTitle(): string {
+    return this.walk.title ?? this._title;
+  }
+  get isOnGame(): boolean {
+    return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
+  }
+  /** As in new tabs. */
+  get hidesChat(): boolean {
+    const { chatRemovalEnabledGlobal, chatRemovalActiveGlobal } = the("WebViewProvider");
+    return chatRemovalEnabledGlobal && chatRemovalActiveGlobal;
+  }
+
+  load(url: string) {
+    this.web.load(url);
+  }
+  setBackButton(closesBrowser: boolean) {
+    this.backButtonClosesBrowser = closesBrowser;
+  }
+  runScript(source: string): Promise<unknown> {
+    return this.web.controller.view.evaluate(source);
+  }
+
+  toggleChat() {
+    const hides = !this.hidesChat;
+    the("WebViewProvider").chatRemovalActiveGlobal = hides;
+    unawaited(this.runScript(hides ? hideChats : showChats), "chat");
+  }
+  reload() {
+    this.web.reload();
+    showToast({ text: "Reloading...", seconds: 1 });
+  }
+
+  back() {
+    unawaited(this._move("Back"), "back");
+  }
+  forward() {
+    unawaited(this._move("Forward"), "forward");
+  }
+  private async _move(word: "Back" | "Forward") {
+    const { view } = this.web.controller;
+    const hasMoved = await (word === "Back" ? view.goBack() : view.goForward());
+    if (hasMoved) this.setBackButton(true);
+    showToast({ text: hasMoved ? word : `Can't go ${word.toLowerCase()}!`, seconds: 1 });
+  }
+
+  private _onEvent(event: WebViewEvent) {
+    if (event.is === "title") this._title = pageTitleOf({ title: event.title }).shown;
+    const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
+    if (isLoading && this.hidesChat) unawaited(this.runScript(hideChats), "chat");
+    if (event.is === "loadStop") unawaited(() => this._highlight.onLoadStop?.(event.url), "chat");
+  }
+}

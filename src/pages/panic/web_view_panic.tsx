@@ -1,0 +1,88 @@
+import { mdiArrowLeft, mdiChat, mdiChatRemove, mdiClose, mdiRefresh, mdiWebOff } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty } from "../../widgets/common/states.tsx";
+import { SeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
+import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
+import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
+import "../../widgets/webviews/screen/browser.css";
+import { PanicBrowserState } from "./panic_browser_state.ts";
+
+/** Attack after attack, with nothing around that isn't needed to save the chain. Only its own button closes it. */
+const WebViewPanic = observer((series: ChainingPayload) => {
+  const { id } = useOpenPage();
+  const [page] = useState(() => new PanicBrowserState(series));
+  useEffect(() => page.dispose, [page]);
+  const browser = the("WebViewProvider");
+  const isCovered = browser.browserShowInForeground && !browser.webViewSplitActive;
+  const isSeen = the("Navigation").pages.at(-1)?.id === id && !isCovered;
+  const { controller, problem, progress } = page.web;
+  return (
+    <PageFrame
+      title=""
+      bar={<Bar page={page} />}
+      fixed={
+        <>
+          <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
+          {page.walk.isChainShown && (
+            <div className="k-panels" data-theme="extraDark">
+              <ChainWidget />
+            </div>
+          )}
+        </>
+      }
+      scrolls={false}
+      onBack={page.back}
+    >
+      {problem === null ? (
+        <PictureView id={controller.id} shown={isSeen} onRefresh={page.reload} onHeld={() => undefined} />
+      ) : (
+        <Empty icon={mdiWebOff} text="This page can't be shown">
+          <span style={{ whiteSpace: "pre-line" }}>{problem}</span>
+        </Empty>
+      )}
+    </PageFrame>
+  );
+});
+export default WebViewPanic;
+
+const Bar = observer(({ page }: { page: PanicBrowserState }) => {
+  const { close } = useOpenPage();
+  const swipes = useSwipe((direction) => (direction === -1 ? page.forward() : page.back()), undefined);
+  const { hidesChat } = page;
+  return (
+    <>
+      {page.backButtonClosesBrowser ? (
+        <IconButton path={mdiClose} label="Close browser" onTap={() => close()} />
+      ) : (
+        <IconButton path={mdiArrowLeft} label="Back" onTap={page.back} />
+      )}
+      <div className="k-title-area" {...swipes}>
+        <button
+          type="button"
+          className="k-tap k-title"
+          onClick={() => unawaited(the("Navigation").ask("WebviewUrlDialog", { page }), "url dialog")}
+        >
+          <span className="k-cut">{page.pageTitle || "\u00a0"}</span>
+        </button>
+      </div>
+      {the("WebViewProvider").chatRemovalEnabledGlobal && (
+        <IconButton
+          path={hidesChat ? mdiChatRemove : mdiChat}
+          color={hidesChat ? "#ffa726" : undefined}
+          label={hidesChat ? "Show the chat" : "Hide the chat"}
+          onTap={page.toggleChat}
+        />
+      )}
+      <IconButton path={mdiRefresh} label="Reload" onTap={page.reload} />
+      <SeriesTools walk={page.walk} />
+    </>
+  );
+});
