@@ -156,8 +156,13 @@ test("a player writes a message with accents and an input method, also zoomed in
       return width();
     })
     .toBeGreaterThan(before * 1.5);
-  for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
-  await expect.poll(width).toBe(before);
+  await expect
+    .poll(async () => {
+      // Several before each tap: while the page is large, that may hit something else.
+      for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
+      return width();
+    })
+    .toBe(before);
 
   await player.tapIn("button[value=send]");
   const letters = async () => {
