@@ -41,6 +41,21 @@ test("an event begins at the player's own hour, also after a reload and for the 
   expect([3.5, 15.5].map((hour) => reloaded.eventAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
 });
 
+test("the answer for a former player comes too late", async () => {
+  startsAt("15:00 ZCT");
+  const late = Promise.withResolvers<void>();
+  const former = await own();
+  own.mockImplementationOnce(() => late.promise.then(() => former));
+  const game = new GameCalendar();
+  const first = game.load();
+  await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
+  startsAt("03:00 ZCT");
+  await game.takePlayer();
+  late.resolve();
+  await first;
+  expect([3.5, 15.5].map((hour) => game.eventAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
+});
+
 test("without the player's own hour the next start asks again", async () => {
   own.mockResolvedValue(null);
   await new GameCalendar().load();

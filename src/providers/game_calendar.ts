@@ -13,6 +13,8 @@ export class GameCalendar {
   activities: ZendraCalendarActivity[] = [];
   /** Events without a fixed start begin for each player at a time of day of their own: milliseconds after midnight. */
   private _ownStartMs = 0;
+  /** Only the newest counts: an earlier one may have asked for another player. */
+  private _loads = 0;
 
   constructor() {
     makeAutoObservable(this, { activities: observableRef }, { autoBind: true });
@@ -28,6 +30,7 @@ export class GameCalendar {
   }
 
   async load() {
+    const load = ++this._loads;
     let stored: ZendraCalendarResponse | null = null;
     const text = await prefs.getZendraCalendarModel();
     try {
@@ -41,9 +44,11 @@ export class GameCalendar {
     if (stored && isFresh && isWhole) return;
     // The game answers only whoever has a key.
     await when(() => the("UserController").isApiKeyValid);
+    if (load !== this._loads) return;
     const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();
     if (!fresh) return;
     const own = await find("ApiCallsV2")?.getUserCalendar_v2();
+    if (load !== this._loads) return;
     if (!own) {
       // The next start asks again.
       this._take(fresh, this._ownStartMs);
@@ -60,7 +65,7 @@ export class GameCalendar {
   /** Another player has a start time of their own. */
   async takePlayer() {
     await prefs.setZendraCalendarLastUpdate(0);
-    if (this.activities.length > 0) await this.load();
+    await this.load();
   }
 
   private _take(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
