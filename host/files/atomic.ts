@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import { setTrouble } from "./storage_state.ts";
 
 /** Only the player's own account may look into these folders and files. */
-export const privateFolder = 0o700;
+const privateFolder = 0o700;
 export const privateFile = 0o600;
 
 export function makePrivateFolder(path: string) {

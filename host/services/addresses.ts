@@ -35,7 +35,7 @@ for (const [net, prefix] of [
  * True for an address of this machine, this network or none: what a stranger's script must not reach through us. An
  * IPv4 address in IPv6 form is judged as the IPv4 address that it is.
  */
-export function isLocalAddress(address: string): boolean {
+function isLocalAddress(address: string): boolean {
   const family = isIP(address);
   return family === 0 || local.check(address, family === 4 ? "ipv4" : "ipv6");
 }

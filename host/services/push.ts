@@ -28,7 +28,7 @@ const pageMs = 5000;
  * Takes a push in, whatever brought it. An open page gets it; when none takes it, the host shows its notification, when
  * it has one, and runs the background handler.
  */
-export async function receivePush(context: HostContext, push: PushMessage) {
+async function receivePush(context: HostContext, push: PushMessage) {
   if (await context.ask("push", [push], pageMs, false)) return;
   const { data, notification } = push;
   if (notification) {

@@ -182,7 +182,7 @@ export class View {
 }
 
 /** The main document out of a saved page: the first part that is HTML. */
-export function htmlOf(mhtml: string): string | null {
+function htmlOf(mhtml: string): string | null {
   const part = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
     mhtml,
   )?.[1];

@@ -7,7 +7,7 @@ import { log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 
 /** The update offer as remote configuration brings it: the version it is about and its text. */
-export function readUpdateOffer(text: string): { version: number; details: string } | null {
+function readUpdateOffer(text: string): { version: number; details: string } | null {
   if (text.trim() === "") return null;
   try {
     const { latest_version_code: version, details = "", isActive = true } = JSON.parse(text);

@@ -63,7 +63,7 @@ const looks: Partial<Record<ChannelSubject, Look>> = {
 };
 
 /** The chat's channel for one vibration; it comes and goes with the chat's own pushes. */
-export const chatChannelOf = ({ name, pattern }: VibrationModifier): Channel => ({
+const chatChannelOf = ({ name, pattern }: VibrationModifier): Channel => ({
   id: `Zendra chat ${name} s`,
   name: `Zendra chat ${name} s`,
   description: "Zendra chat notifications",
@@ -101,7 +101,7 @@ export function appearanceOf(data: Data, vibration: VibrationModifier): Appearan
 }
 
 /** "sender: text" in its two parts. */
-export function chatParts(message: string): { sender: string; text: string } {
+function chatParts(message: string): { sender: string; text: string } {
   const [sender = "", ...rest] = message.split(":");
   return { sender: sender.trim(), text: rest.join(":").trim() };
 }

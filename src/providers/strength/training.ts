@@ -62,7 +62,7 @@ export interface PublicFigures {
   training: Training | null;
 }
 
-export const publicFiguresOf = (profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures => ({
+const publicFiguresOf = (profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures => ({
   factionName: HtmlParser.fix(profile.factionName ?? ""),
   lastAction: profile.lastActionRelative ?? "",
   estimate: StatsCalculator.calculateStats(

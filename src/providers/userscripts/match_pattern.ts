@@ -5,7 +5,7 @@ const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
 const withStars = (text: string, star: string) => text.split("*").map(escaped).join(star);
 
 /** The expression for a header's "@match" pattern. Scheme and path may be missing. */
-export function patternToRegex(given: string): RegExp {
+function patternToRegex(given: string): RegExp {
   let pattern = hostOnly.test(given) ? `${given}/*` : given;
   let parts = fullForm.exec(pattern);
   if (!parts) {
