@@ -23,8 +23,7 @@ import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FinderCard } from "./finder_card.tsx";
 import { FinderFilters } from "./finder_filters.tsx";
 
-const openInfo = (openKeySetup = false) =>
-  unawaited(the("Navigation").open("FFScouterInfoPage", { openKeySetup }), "FFScouter");
+const openInfo = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
 
 /** Finds people whom the player can beat, as the battle-score service sees it. */
 const FFScouterPage = observer(() => {
@@ -38,7 +37,7 @@ const FFScouterPage = observer(() => {
 });
 export default FFScouterPage;
 
-const InfoButton = () => <IconButton path={mdiInformationOutline} label="About FFScouter" onTap={() => openInfo()} />;
+const InfoButton = () => <IconButton path={mdiInformationOutline} label="About FFScouter" onTap={openInfo} />;
 
 const Closed = () => (
   <section className="k-none">
@@ -53,7 +52,7 @@ const Consent = () => (
     <Icon path={mdiShieldOutline} size="xl" />
     <b className="k-big">FFScouter is not enabled</b>
     <p>Please review the information, terms and data policy before enabling FFScouter</p>
-    <Button variant="contained" startIcon={<Icon path={mdiInformationOutline} />} onClick={() => openInfo()}>
+    <Button variant="contained" startIcon={<Icon path={mdiInformationOutline} />} onClick={openInfo}>
       Review & Enable
     </Button>
   </section>
@@ -124,7 +123,7 @@ const Results = observer(({ state }: Props) => {
             <Button
               variant="contained"
               startIcon={<Icon path={mdiAccountPlusOutline} />}
-              onClick={() => openInfo(true)}
+              onClick={() => unawaited(state.setUpKey(), "FFScouter")}
             >
               Register Key
             </Button>

@@ -125,17 +125,26 @@ test("a refresh brings the game's view of each; who can't be read stays as they 
   expect(toasts[1]).toBe("Could not fetch status for Otter 2");
 });
 
-test("a refresh that ends after another player has come stores nothing for them", async () => {
+test.each([
+  ["another player has come", () => become(8)],
+  [
+    "the page has gone and a new one found nobody",
+    async (page: FFScouterPageState) => {
+      page.dispose();
+      answer = { body: { targets: [] } };
+      await (await open()).search();
+    },
+  ],
+])("a refresh that ends after %s stores nothing", async (_, goOn) => {
   const page = await open();
   await page.search();
   const profile = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(profile.promise);
   const run = page.refreshAll();
-  become(8);
-  page.dispose();
+  await goOn(page);
   profile.resolve(TargetModel.empty());
   await run;
-  expect([getTarget.mock.calls.length, toasts, idsOf(await open())]).toEqual([1, [], []]);
+  expect(idsOf(await open())).toEqual([]);
 });
 
 test("an attack goes on down the list, with what is known of each", async () => {

@@ -165,13 +165,19 @@ export class FFScouterPageState {
     });
   }
 
+  /** What the service said of the key may no longer be so afterwards. */
+  async setUpKey() {
+    await the("Navigation").open("FFScouterInfoPage", { openKeySetup: true });
+    runInAction(() => {
+      this.error = null;
+    });
+  }
+
   async refreshOne({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
     const isDone = await this.refresh.one(playerId, this._ask);
-    if (isDone) await this._keepRefreshed();
-    else if (!this._isClosed) {
-      showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
-    }
+    if (isDone || this._isClosed) return;
+    showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
   }
 
   async refreshAll() {
@@ -185,7 +191,6 @@ export class FFScouterPageState {
     runInAction(() => {
       this.refreshingAll = null;
     });
-    await this._keepRefreshed();
     if (run.isStopped) return;
     const failures = run.failed > 0 ? ` (${run.failed} failed)` : "";
     showToast({ text: `Updated ${run.updated} targets${failures}` });
@@ -210,20 +215,18 @@ export class FFScouterPageState {
   private async _ask(playerId: number): Promise<ApiError | null> {
     const profile = await ApiCallsV1.getTarget(String(playerId));
     if (profile instanceof ApiError) return profile;
+    // After a search that failed, those of the one before are still stored.
+    if (!this.targets.some((one) => one.playerId === playerId)) return null;
     runInAction(() => {
       this.targets = this.targets.map((one) => (one.playerId === playerId ? withProfile(one, profile) : one));
     });
+    unawaited(this._keepTargets(), "found targets");
     return null;
-  }
-
-  /** After a search that failed, those of the last one are still stored. */
-  private async _keepRefreshed() {
-    if (this.targets.length > 0) await this._keepTargets();
   }
 
   /** How fair a fight is depends on who fights: nobody else gets them. */
   private async _keepTargets() {
-    if (the("UserController").playerId !== this._playerId) return;
+    if (this._isClosed || the("UserController").playerId !== this._playerId) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }
