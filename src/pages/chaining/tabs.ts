@@ -1,6 +1,6 @@
 import { mdiAccountMultiple, mdiMagnify, mdiTargetAccount } from "@mdi/js";
 import type { ComponentType } from "react";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { loadedView } from "../../widgets/common/loaded_view.tsx";
 
@@ -24,7 +24,11 @@ export const chainingTabs: readonly ChainingTab[] = [
     screen: "targets",
     label: "Targets",
     icon: mdiTargetAccount,
-    View: loadedView(() => import("../targets/targets_page.tsx")),
+    View: loadedView(() => {
+      // The list is read while the page's file is on its way.
+      find("TargetsProvider");
+      return import("../targets/targets_page.tsx");
+    }),
   },
   {
     id: 1,

@@ -1,0 +1,46 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { Fingers } from "./fingers.ts";
+import { game } from "./game.ts";
+import { patience } from "./patience.ts";
+import { toursSeen } from "./player.ts";
+
+test("targets come from the game's list, one is swept away and brought back, and a tap on the first begins the attacks", async () => {
+  const tours = [...toursSeen, "profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: tours } });
+  onTestFinished(app.end);
+  const { page } = app;
+  page.setDefaultTimeout(patience);
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const places = () => page.locator("article .k-brown").allInnerTexts();
+  const shows = (place: string) => expect.poll(places, { timeout: patience }).toContain(place);
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await game(app.folder, "player", { player: "MaraQuill", targets: 110 });
+
+  await tap("Menu");
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await tap("Sync targets");
+  await tap("Import from Zendra");
+  await shows("1/110");
+
+  const card = page.getByRole("article").nth(1);
+  const name = (await card.getAttribute("aria-label"))!;
+  const { x, y } = (await card.boundingBox())!;
+  await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
+  const pane = page.getByText("Remove", { exact: true }).nth(1);
+  await expect.poll(async () => (await pane.boundingBox())?.x, { timeout: patience }).toBeGreaterThanOrEqual(0);
+  await pane.click();
+  await shows("1/109");
+  await tap("Undo");
+  await shows("1/110");
+
+  await page.reload();
+  await tap("Menu");
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await shows("1/110");
+  await tap("Search");
+  await page.getByRole("textbox", { name: "search targets" }).fill(name);
+  await page.getByRole("article").getByText(name, { exact: true }).click();
+  await page.locator(".k-web:visible .k-title").getByText(name, { exact: true }).waitFor();
+});

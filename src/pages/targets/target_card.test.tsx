@@ -1,0 +1,140 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { registerPage } from "../../config/pages.ts";
+import { provide, register, the } from "../../config/registry.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { onLog } from "../../utils/log.ts";
+import { TargetCard } from "./target_card.tsx";
+
+const now = 1_700_000_000;
+const openBrowserPreference = vi.fn();
+const onRemove = vi.fn();
+let platform: TestPlatform;
+const said: string[] = [];
+let stopLog: () => void;
+beforeEach(async () => {
+  said.length = 0;
+  stopLog = onLog(({ text }) => said.push(text));
+  platform = await testPlatform();
+  clock.stopAt(now * 1000);
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  register("PlayerNotesController", new PlayerNotesController());
+  register("ChainStatusController", new ChainStatusController());
+  register("WebViewProvider", { openBrowserPreference } as never);
+  provide("TargetsProvider", () => new TargetsProvider());
+  openBrowserPreference.mockReset();
+});
+afterEach(async () => {
+  cleanup();
+  clock.reset();
+  await platform.end();
+  stopLog();
+});
+
+async function show(place: number, ...targets: Record<string, Writable>[]) {
+  const texts = targets.map((target, n) =>
+    writeJson({ player_id: n + 1, name: `P${n + 1}`, level: 50 - n, ...target }),
+  );
+  await prefs.setTargetsList(texts);
+  await the("TargetsProvider").loaded;
+  const target = the("TargetsProvider").targets[place]!;
+  return render(<TargetCard target={target} place="1/1" onRemove={onRemove} />);
+}
+const tapName = (name: string) => fireEvent.click(screen.getByText(name));
+
+test("an attack leads through the list from that player on, with the player's notes, also to whom the search hides", async () => {
+  await the("PlayerNotesController").setPlayerNote("4", "Slow", "red");
+  await show(2, {}, {}, {}, {});
+  the("TargetsProvider").choices.setFilterText("P3");
+  tapName("P3");
+  await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
+  const [tap, url, options] = openBrowserPreference.mock.lastCall!;
+  expect([tap, url]).toEqual(["chainShort", expect.stringMatching(/page\.php\?sid=attack&user2ID=3$/)]);
+  expect(options).toMatchObject({
+    isChainingBrowser: true,
+    chainingPayload: {
+      attackIdList: ["3", "4"],
+      attackNameList: ["P3", "P4"],
+      attackNotesList: [null, "Slow"],
+      attackNotesColorList: [null, "red"],
+      showNotes: true,
+      showBlankNotes: false,
+    },
+  });
+});
+
+test.each([
+  ["Federal", "This player is in federal jail and cannot be attacked!"],
+  ["Fallen", "This player is fallen and cannot be attacked!"],
+])("nobody is led to a player who is lost to %s", async (state, text) => {
+  await show(0, { status: { state, description: state } });
+  tapName("P1");
+  expect(said.join()).toContain(text);
+  expect(openBrowserPreference).not.toHaveBeenCalled();
+});
+
+const step = async (seconds: number) => {
+  clock.step(seconds * 1000);
+  ticker.beat();
+  await vi.waitFor(() => undefined);
+};
+
+test("a stay in hospital counts down to its end, and a new one counts anew", async () => {
+  const inHospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
+  const { rerender } = await show(0, inHospital(now + 7500));
+  const life = () => screen.getByRole("meter", { name: "Life" }).textContent;
+  const texts = [life()];
+  for (const seconds of [7439, 2, 58, 6]) {
+    await step(seconds);
+    await vi.waitFor(() => expect(life()).not.toBe(texts.at(-1)));
+    texts.push(life());
+  }
+  expect(texts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
+  const again = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...inHospital(clock.seconds() + 90) })));
+  rerender(<TargetCard target={again} place="1/1" onRemove={onRemove} />);
+  expect(life()).toBe("01m 30s");
+});
+
+test.each([
+  ["Traveling to Japan", "Traveling", "blue", "Japan"],
+  ["Returning to Zendra from Mexico", "Traveling", "blue", "Mexico"],
+  ["In a Swiss hospital for 5 minutes", "Hospital", "red", "Switzerland"],
+  // As the game's own list tells it.
+  ["In Cayman Islands", "Abroad", null, "Cayman Islands"],
+  ["In hospital for 5 minutes", "Hospital", "red", null],
+  ["Okay", "Okay", "green", null],
+])("%s: flag of %s %s %s", async (description, state, color, country) => {
+  await show(0, { status: { description, state, color } });
+  expect(screen.queryByRole("img", { name: country ?? /./ })?.getAttribute("alt") ?? null).toBe(country);
+});
+
+test("the card offers panic mode only where that is, and ten targets are the most", async () => {
+  await show(0, {});
+  expect(screen.queryByText("Add to panic!")).toBeNull();
+  cleanup();
+  registerPage("WebViewPanic", async () => ({ default: () => null }));
+  const { panicTargets, addPanicTarget } = the("ChainStatusController");
+  expect(panicTargets).toEqual([]);
+  runInAction(() => {
+    for (let id = 10; id < 20; id++) addPanicTarget({ id, name: "x", level: 1, factionName: null });
+  });
+  await show(0, {});
+  fireEvent.click(screen.getByText("Add to panic!"));
+  expect(said.join()).toContain("There are already 10 targets");
+  the("ChainStatusController").removePanicTargetById(10);
+  fireEvent.click(screen.getByText("Add to panic!"));
+  expect(the("ChainStatusController").panicTargets.at(-1)).toMatchObject({ id: 1, name: "P1" });
+  fireEvent.click(await screen.findByText("PANIC TARGET"));
+  expect(the("ChainStatusController").panicTargets).toHaveLength(9);
+});
