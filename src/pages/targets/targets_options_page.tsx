@@ -1,6 +1,5 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { hasOvik } from "../../providers/targets/ovik_targets.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { chainingTabs } from "../chaining/tabs.ts";
@@ -70,18 +69,16 @@ const TargetsOptionsPage = observer(() => {
             />
           </FormSection>
         )}
-        {hasOvik() && (
-          <FormSection title="Ovik">
-            <SwitchRow
-              label="Show Ovik icon"
-              help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
-              value={settings.ovikTargetsEnabled}
-              onChange={(on) => {
-                settings.ovikTargetsEnabled = on;
-              }}
-            />
-          </FormSection>
-        )}
+        <FormSection title="Ovik">
+          <SwitchRow
+            label="Show Ovik icon"
+            help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
+            value={settings.ovikTargetsEnabled}
+            onChange={(on) => {
+              settings.ovikTargetsEnabled = on;
+            }}
+          />
+        </FormSection>
         {hasTab("targetFinder") && (
           <FormSection title="FFScouter">
             <SwitchRow
