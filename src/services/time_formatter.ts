@@ -1,11 +1,10 @@
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { clock } from "../utils/clock.ts";
+import { counted, two } from "../utils/numbers.ts";
 
 const dayMs = 86_400_000;
 const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 const months = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
-const two = (number: number) => String(number).padStart(2, "0");
-const counted = (number: number, unit: string) => `${number} ${unit}${number === 1 ? "" : "s"}`;
 
 /** A moment's calendar and clock in the player's zone. Game time is UTC. */
 export function partsOf(time: Date, zone: TimeZoneSetting) {

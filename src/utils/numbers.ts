@@ -4,6 +4,12 @@ const tenth = new Intl.NumberFormat("en-US", { minimumFractionDigits: 1, maximum
 /** "1,234" */
 export const grouped = (value: number): string => whole.format(value);
 
+/** "07", also for 7.9 */
+export const two = (value: number): string => String(Math.floor(value)).padStart(2, "0");
+
+/** "1 day", "1,234 days" */
+export const counted = (count: number, unit: string): string => `${grouped(count)} ${unit}${count === 1 ? "" : "s"}`;
+
 /** "-$1,234" */
 export const dollars = (value: number): string => `${value < 0 ? "-" : ""}$${grouped(Math.abs(value))}`;
 

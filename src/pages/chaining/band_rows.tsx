@@ -6,6 +6,7 @@ import { the } from "../../config/registry.ts";
 import { type BandName, bandNames, longestTimeOut } from "../../providers/chain/alert_bands.ts";
 import { showChainNotification } from "../../providers/chain/chain_alarms.ts";
 import { levelLooks } from "../../providers/chain/watch_levels.ts";
+import { two } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -20,7 +21,6 @@ const looks: Record<BandName, [label: string, alarm: string, color: string]> = {
   red2: ["Red pulse", "warning", "#c62828"],
 };
 
-const two = (value: number) => String(Math.trunc(value)).padStart(2, "0");
 /** "02:30" */
 export const minutes = (seconds: number) => `${two((seconds / 60) % 60)}:${two(seconds % 60)}`;
 

@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
+import { counted } from "../../utils/numbers.ts";
 import { useHostIsLost } from "../../widgets/common/link_notice.tsx";
 import { Stale } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
@@ -27,12 +28,10 @@ export function useOutage({ goodData, outage }: CardProps["page"]): string {
   return outage ? `Error: ${outage.zendraErrorDetails}` : "";
 }
 
-const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? "" : "s"} ago`;
-
 export function age(ms: number): string {
   const minutes = Math.floor(ms / 60_000);
   if (minutes < 1) return "less than a minute ago";
-  return minutes < 60 ? counted(minutes, "minute") : counted(Math.floor(minutes / 60), "hour");
+  return `${minutes < 60 ? counted(minutes, "minute") : counted(Math.floor(minutes / 60), "hour")} ago`;
 }
 
 /** How old the last figures are, and why there are no newer ones. */

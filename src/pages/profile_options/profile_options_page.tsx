@@ -294,7 +294,7 @@ const Panels = observer(() => {
           help="If active, a warning will be shown in the Misc card if you don't have a job"
         />
         <SwitchRow
-          label="Hide navigation FAB"
+          label="Hide navigation button"
           value={settings.hideProfileFab}
           onChange={(on) => change("hideProfileFab", on)}
           help="Hides the button in the Profile page's bar that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"

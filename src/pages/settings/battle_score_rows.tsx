@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { counted } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
@@ -73,11 +74,7 @@ const Preference = observer(() => {
       {prefers && (
         <FormRow
           inner
-          label={
-            months === 0
-              ? "Override old spies: Off"
-              : `Override spies older than ${months} month${months === 1 ? "" : "s"}`
-          }
+          label={months === 0 ? "Override old spies: Off" : `Override spies older than ${counted(months, "month")}`}
           help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months."
         >
           <Slider

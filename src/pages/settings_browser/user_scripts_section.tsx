@@ -13,7 +13,7 @@ export function userScriptsSection(): SearchableSection | null {
       view: (
         <SwitchRow
           label="Enable custom user scripts"
-          help="You can load custom user scripts in the browser (this feature does not currently work when using the browser for chaining)"
+          help="You can load custom user scripts in the browser"
           value={scripts.userScriptsEnabled}
           onChange={scripts.setUserScriptsEnabled}
         />

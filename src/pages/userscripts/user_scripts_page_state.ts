@@ -4,6 +4,7 @@ import { pickScriptFile, shareScripts } from "../../providers/userscripts/script
 import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { readScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
+import { counted } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ScriptSelection } from "./script_selection.ts";
@@ -18,7 +19,7 @@ const told = (text: string, seconds = 2) => void showToast({ text, seconds });
 const failed = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
-const counted = (count: number, what: string) => `${count} script${count === 1 ? "" : "s"} ${what}`;
+const scripts = (count: number, what: string) => `${counted(count, "script")} ${what}`;
 const masked = (key: string) => key.slice(-4).padStart(key.length, "*");
 
 /** What the player does with the list of userscripts. */
@@ -88,7 +89,7 @@ export class UserScriptsPageState {
     this.isResetting = true;
     try {
       const { removed, added, failed } = await the("UserScriptsProvider").addDefaultScripts(overwriteExisting);
-      told(`${counted(removed, "removed")}\n${counted(added, "added")}\n\n${counted(failed, "failed to load")}`);
+      told(`${scripts(removed, "removed")}\n${scripts(added, "added")}\n\n${scripts(failed, "failed to load")}`);
     } finally {
       runInAction(() => {
         this.isResetting = false;

@@ -5,6 +5,7 @@ import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { counted } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { sites } from "./spies_sites.ts";
 import type { Spy } from "./spy.ts";
@@ -13,15 +14,13 @@ import { SpyList } from "./spy_list.ts";
 const limitMs = 120_000;
 const sources = ["ovik", "zendraStats"] as const;
 
-const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? "" : "s"} old`;
-
 /** How old something seen at this time is, in whole days, months of 30 days or years. */
 export function statsOld(seconds: number | null | undefined): string {
   if (!seconds || seconds < 0) return "unknown age";
   const days = Math.trunc((clock.now() / 1000 - seconds) / 86_400);
-  if (days >= 365) return counted(Math.trunc(days / 365), "year");
-  if (days >= 30) return counted(Math.trunc(days / 30), "month");
-  return days >= 1 ? counted(days, "day") : "Updated today";
+  if (days >= 365) return `${counted(Math.trunc(days / 365), "year")} old`;
+  if (days >= 30) return `${counted(Math.trunc(days / 30), "month")} old`;
+  return days >= 1 ? `${counted(days, "day")} old` : "Updated today";
 }
 
 /** Older than a month: what it says may well be wrong by now. */

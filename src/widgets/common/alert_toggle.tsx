@@ -1,16 +1,15 @@
 import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOutline } from "@mdi/js";
+import type { NotificationType } from "../../services/exact_alarms.ts";
 import { Icon } from "./icon.tsx";
 
-export type AlertKind = "notification" | "alarm" | "timer";
-
-const looks: Record<AlertKind, [off: string, on: string, word: string]> = {
+const looks: Record<NotificationType, [off: string, on: string, word: string]> = {
   notification: [mdiChatOutline, mdiChat, "Notification"],
   alarm: [mdiBellOutline, mdiBell, "Alarm"],
   timer: [mdiTimerOutline, mdiTimer, "Timer"],
 };
 
 interface Props {
-  kind: AlertKind;
+  kind: NotificationType;
   isSet: boolean;
   /** What it does, in words. */
   label: string;

@@ -1,9 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { find } from "../../config/registry.ts";
+import { two } from "../../utils/numbers.ts";
 import { useOnClock } from "./use_now.ts";
-
-const two = (value: number) => String(value).padStart(2, "0");
 
 /**
  * Beside the ways into the browser: how long the player's hospital, jail or flight still lasts, "1:04:09", under an hour

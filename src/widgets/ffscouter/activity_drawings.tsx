@@ -1,9 +1,9 @@
 import type { CSSProperties } from "react";
+import { two } from "../../utils/numbers.ts";
 import { useOnClock } from "../common/use_now.ts";
 import "./ffscouter.css";
 
 const useHour = () => useOnClock((now) => new Date(now).getUTCHours());
-const two = (hour: number) => String(hour).padStart(2, "0");
 
 interface Props {
   /** 24 values in game time, from 0 to 1. */

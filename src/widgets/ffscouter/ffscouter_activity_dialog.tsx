@@ -1,5 +1,6 @@
 import Button from "@mui/material/Button";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
+import { two } from "../../utils/numbers.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { useOnClock } from "../common/use_now.ts";
@@ -24,7 +25,7 @@ export default function FFScouterActivityDialog({
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <p>Now: ~{likely}% likely active</p>
-      <p style={{ marginBottom: 12 }}>Most active around {String(peak).padStart(2, "0")}:00</p>
+      <p style={{ marginBottom: 12 }}>Most active around {two(peak)}:00</p>
       <HourlyBars hours={hours} />
     </KuvoDialog>
   );

@@ -1,3 +1,4 @@
+import { counted } from "../../utils/numbers.ts";
 import "./stats.css";
 import { mdiHistory, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
@@ -34,7 +35,7 @@ export const StatsLine = observer(({ known, figures }: Props) => {
         </span>
       )}
       {oldSpyMonths !== null && (
-        <span title={`Spy is ${oldSpyMonths} month${oldSpyMonths === 1 ? "" : "s"} old`}>
+        <span title={`Spy is ${counted(oldSpyMonths, "month")} old`}>
           <Icon path={mdiHistory} size="s" className={color} />
         </span>
       )}

@@ -2,7 +2,7 @@ import { mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { grouped } from "../../../utils/numbers.ts";
+import { counted, grouped } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { Ghost } from "../../../widgets/common/states.tsx";
@@ -18,7 +18,7 @@ const Details = ({ of }: { of: (string | null)[] }) => {
 };
 
 const named = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
-const days = (count: number | null) => `${grouped(count ?? 0)} day${count === 1 ? "" : "s"}`;
+const days = (count: number | null) => counted(count ?? 0, "day");
 
 /** Who the player is, and how strong. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { partsOf } from "../../../services/time_formatter.ts";
+import { two } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";
@@ -28,7 +29,6 @@ export const stepOf = (seconds: number, steps: readonly number[]): number =>
 export function timeLeft(end: Date, serverTime: Date): string {
   const minutes = Math.floor((end.getTime() - serverTime.getTime()) / 60_000);
   if (minutes < 1) return "in a few seconds";
-  const two = (number: number) => String(number).padStart(2, "0");
   return `in ${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
 }
 

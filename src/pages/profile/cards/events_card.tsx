@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, memo } from "react";
 import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../services/open_link.ts";
+import { counted } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
@@ -52,10 +53,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
           ))}
         </Timeline>
       ) : (
-        <News
-          count={unread}
-          text={unread === 0 ? "No unread events" : `${unread} unread event${unread === 1 ? "" : "s"}`}
-        />
+        <News count={unread} text={unread === 0 ? "No unread events" : counted(unread, "unread event")} />
       )}
     </Card>
   );

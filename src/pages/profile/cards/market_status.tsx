@@ -7,7 +7,7 @@ import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { formatProfit } from "../../../services/travel/profit_formatter.ts";
-import { grouped } from "../../../utils/numbers.ts";
+import { counted, grouped } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
@@ -68,8 +68,6 @@ export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) 
   );
   return <OffersLine place="bazaar" stacks={stacks} launch={page.launchBrowser} />;
 });
-
-const counted = (count: number, unit: string) => `${grouped(count)} ${unit}${count === 1 ? "" : "s"}`;
 
 const totalsOf = (stacks: Stack[]) => ({
   amount: stacks.reduce((sum, stack) => sum + stack.amount, 0),

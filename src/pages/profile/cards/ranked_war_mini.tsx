@@ -4,6 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
 import { TimeFormatter } from "../../../services/time_formatter.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
+import { two } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";
@@ -21,7 +22,6 @@ export function warPhase(ranked: RankedWar | null, now: number): WarPhase {
 
 /** "1d 03h 04m 05s", or with all hours in one figure "27h 04m 05s". What is zero at the front is left out. */
 export function countdown(ms: number, totalHours: boolean): string {
-  const two = (number: number) => String(number).padStart(2, "0");
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const hours = Math.floor(seconds / 3600);
   const days = totalHours ? 0 : Math.floor(hours / 24);

@@ -5,6 +5,7 @@ import { the } from "../../../config/registry.ts";
 import type { Travel } from "../../../models/profile/shared_blocks.ts";
 import { isChristmasPeriod } from "../../../services/travel/christmas.ts";
 import { clock } from "../../../utils/clock.ts";
+import { two } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";
@@ -17,7 +18,6 @@ import { LinkButton } from "./link_button.tsx";
 /** "02h 07m"; the game may still report a flight whose time is up. */
 export function timeLeft(ms: number): string {
   const minutes = Math.max(0, Math.floor(ms / 60_000));
-  const two = (number: number) => String(number).padStart(2, "0");
   return `${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
 }
 
