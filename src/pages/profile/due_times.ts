@@ -34,7 +34,7 @@ function secondsToLevel(bar: PersonalBars | null, trigger: number): Told {
 }
 
 /** The seconds that a text of the game names: "0 days, 1 hour and 5 minutes". Null: none. */
-export function parseRelativeSeconds(text: string): number | null {
+function parseRelativeSeconds(text: string): number | null {
   const units: Record<string, number> = { day: 86_400, hour: 3600, minute: 60, second: 1 };
   const parts = [...text.matchAll(/(\d+)\s+(day|hour|minute|second)s?/gi)];
   if (parts.length === 0) return null;

@@ -82,7 +82,7 @@ function advisoryOfEvents(time: number, now: number, timeText: TimeText): CrimeA
 }
 
 /** What to tell the player about their crime. Events may have been deleted, so the last known time is kept. */
-export async function findCrimeAdvisory(events: readonly Event[], timeText: TimeText): Promise<CrimeAdvisory> {
+async function findCrimeAdvisory(events: readonly Event[], timeText: TimeText): Promise<CrimeAdvisory> {
   const settings = the("SettingsProvider");
   const crimes = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();

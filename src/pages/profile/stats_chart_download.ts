@@ -40,7 +40,7 @@ export function formatZendraStatsHttpError(status: number, { prefix = "" } = {})
 /** The site has answered, but not with a history. */
 class SiteError extends Error {}
 
-export interface ChartOutcome {
+interface ChartOutcome {
   chart: StatsChartZendraStats | null;
   /** The saved one, not a new one. */
   fromCache: boolean;

@@ -24,7 +24,7 @@ function wordsOf(node: ReactNode): string {
 }
 
 /** Which rows a search leaves; one that meets the section's title leaves them all. */
-export function visibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
+function visibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
   const wanted = query.toLowerCase();
   const isIn = (text: string) => text.toLowerCase().includes(wanted);
   let above = false;

@@ -13,7 +13,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-export const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
+const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 
 /** The settings page's own values, and the entry of the player's key. */
 export class SettingsPageState {

@@ -11,7 +11,7 @@ const orange = 0xffff9800;
 
 const freshLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: orange, iconColor: null };
 
-export type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
+type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
 
 export class ShortcutsPageState {
   dialog: ShortcutsDialog | null = null;

@@ -9,7 +9,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ScriptSelection } from "./script_selection.ts";
 
-export type ScriptsDialog =
+type ScriptsDialog =
   | { is: "caution" | "disclaimer" | "wipe" | "disableAll" | "examples" | "aboutExport" | "aboutImport" }
   | { is: "remove"; script: UserScriptModel }
   | { is: "export" | "import"; selection: ScriptSelection }

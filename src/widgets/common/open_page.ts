@@ -1,6 +1,6 @@
 import { createContext, useContext } from "react";
 
-export interface OpenPageHandle {
+interface OpenPageHandle {
   /** Absent for a drawer section. */
   id: number | undefined;
   /** Closes the page over the section and gives its opener the result. */

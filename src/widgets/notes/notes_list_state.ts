@@ -5,7 +5,7 @@ import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Their places are stored. */
-export const noteSorts = ["name", "date", "color"] as const;
+const noteSorts = ["name", "date", "color"] as const;
 export type NoteSort = (typeof noteSorts)[number];
 
 const colorRanks = ["red", "orange", "green", "z"];

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 
 /** What the player typed before the editor was closed by the way. */
-export interface NoteDraft {
+interface NoteDraft {
   text: string;
   color: string;
 }

@@ -13,7 +13,7 @@ import { reviveSwitches } from "./revive_switches.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
 /** Without a profile the dialog asks the game for it when the player calls. */
-export const openReviveDialog = (service: ReviveServiceName, profile: OwnProfileExtended | null) =>
+const openReviveDialog = (service: ReviveServiceName, profile: OwnProfileExtended | null) =>
   the("Navigation").ask("ReviveDialog", { service, profile });
 
 /** One row for each service that the player has switched on, while they are in hospital. */

@@ -13,10 +13,10 @@ import { ShortcutIconPicker } from "./shortcut_icon_picker.tsx";
 
 const isBlank = (text: string) => text.replaceAll(" ", "") === "";
 
-export const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
+const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
 
 /** Only a game on this machine may do without https. */
-export function urlFault(url: string): string {
+function urlFault(url: string): string {
   if (isBlank(url)) return "Cannot be empty!";
   const text = url.toLowerCase();
   const isPlain = text.includes("http://") && !text.includes("https://");

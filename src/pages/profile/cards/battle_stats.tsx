@@ -4,7 +4,7 @@ import { grouped } from "../../../utils/numbers.ts";
 const names = ["strength", "defense", "speed", "dexterity"] as const;
 
 /** A stat's share of all four: " (25%)". */
-export function formatStatsPercent(value: number | null, total: number | null): string {
+function formatStatsPercent(value: number | null, total: number | null): string {
   return total === null || total <= 0 || value === null ? " (error)" : ` (${grouped((value * 100) / total)}%)`;
 }
 

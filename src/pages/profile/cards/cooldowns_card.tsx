@@ -22,7 +22,7 @@ const cooldowns = [
   ["booster", "booster", mdiFlash, [6 * hour, 12 * hour, 18 * hour, 24 * hour]],
 ] as const;
 
-export const stepOf = (seconds: number, steps: readonly number[]): number =>
+const stepOf = (seconds: number, steps: readonly number[]): number =>
   1 + steps.filter((step) => seconds >= step).length;
 
 /** "in 02h 05m" */

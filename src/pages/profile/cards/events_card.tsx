@@ -72,7 +72,7 @@ const EventRow = memo(
 );
 
 /** The event as text with its links. */
-export function buildEventMessageWidget(text: string, launch: Launch) {
+function buildEventMessageWidget(text: string, launch: Launch) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links themselves answer the keyboard
     <p className="k-event" onClick={tapNearestLink}>

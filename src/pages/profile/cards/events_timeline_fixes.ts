@@ -15,7 +15,7 @@ export function processEventMessage(text: string): string {
   return short.replace(/\[\s*(<a\b[^>]*?>\s*view\s*<\/a>|\bview\b)\s*\]/gi, "($1)");
 }
 
-export interface EventRun {
+interface EventRun {
   text: string;
   bold: boolean;
   /** Present: the run is a link. */

@@ -24,7 +24,7 @@ export const HeaderStrip = observer(({ page }: CardProps) => {
 });
 
 /** The money on hand; nothing for a player without any. `header`: in the form of the strip above the cards. */
-export const CashWallet = observer(({ page, header }: CardProps & { header?: boolean }) => {
+const CashWallet = observer(({ page, header }: CardProps & { header?: boolean }) => {
   const [open, setOpen] = useState(false);
   const money = page.profile?.moneyOnhand ?? 0;
   if (money === 0) return null;

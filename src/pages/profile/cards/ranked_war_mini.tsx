@@ -11,7 +11,7 @@ import { useOnClock } from "../../../widgets/common/use_now.ts";
 
 const dayMs = 86_400_000;
 
-export type WarPhase = "upcoming" | "running" | "over";
+type WarPhase = "upcoming" | "running" | "over";
 
 export function warPhase(ranked: RankedWar | null, now: number): WarPhase {
   const start = (ranked?.war?.start ?? 0) * 1000;

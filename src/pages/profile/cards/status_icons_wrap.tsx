@@ -15,7 +15,7 @@ import type { CardProps } from "./card_props.ts";
 const doubleTapMs = 300;
 
 /** The game's caption without the units of a span that are zero. */
-export const cleanCaption = (text: string): string =>
+const cleanCaption = (text: string): string =>
   HtmlParser.fix(text).replaceAll(" 0 days, 0 hours, ", " ").replaceAll(" 0 days, ", " ");
 
 export function iconUrl(id: IconKey, playerId: number | null): string {
@@ -24,7 +24,7 @@ export function iconUrl(id: IconKey, playerId: number | null): string {
 }
 
 /** The icons to show, in the order of the table. */
-export function shownIcons({ icons, life }: OwnProfileExtended, filtered: readonly string[]): IconKey[] {
+function shownIcons({ icons, life }: OwnProfileExtended, filtered: readonly string[]): IconKey[] {
   const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
   return allowedIconIds.filter((id) => icons?.[id] != null && !filtered.includes(id) && (id !== "icon12" || isLifeLow));
 }

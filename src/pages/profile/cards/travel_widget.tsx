@@ -21,7 +21,7 @@ export function timeLeft(ms: number): string {
   return `${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
 }
 
-export function flown({ timeLeft, timestamp, departed }: Travel): number {
+function flown({ timeLeft, timestamp, departed }: Travel): number {
   const lasts = (timestamp ?? 0) - (departed ?? 0);
   return lasts > 0 ? Math.min(1, Math.max(0, 1 - (timeLeft ?? 0) / lasts)) : 1;
 }

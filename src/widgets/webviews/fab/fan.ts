@@ -8,7 +8,7 @@ export interface Size {
 }
 
 /** Width and height of the floating button and of each of its actions. */
-export const buttonSize = 40;
+const buttonSize = 40;
 /** The tab strip keeps the lowest part of the screen. */
 const keptBelow = 40;
 /** With its distance from the button. */

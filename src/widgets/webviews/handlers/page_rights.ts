@@ -8,7 +8,7 @@ import type {
 import { log } from "../../../utils/log.ts";
 
 /** The app listens to the game's own pages and to those that a script of the player's runs in; never to frames in them. */
-export function mayCallApp({ isMainFrame, origin, url }: HandlerCall): boolean {
+function mayCallApp({ isMainFrame, origin, url }: HandlerCall): boolean {
   if (!isMainFrame) return false;
   if (origin === new URL(platform().config.gameSite).origin) return true;
   if (!URL.canParse(url) || new URL(url).origin !== origin || !/^https?:/.test(url)) return false;

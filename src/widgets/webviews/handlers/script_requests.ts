@@ -3,7 +3,7 @@ import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
 import { isFields, isInt, read } from "./arguments.ts";
 
-export interface ScriptReply {
+interface ScriptReply {
   status: number;
   statusText: string | null;
   responseText: string;

@@ -22,12 +22,12 @@ export async function findPending(
 }
 
 /** "2026-05-04 12:00:00.000", in the player's time. */
-export function dateTimeText(ms: number): string {
+function dateTimeText(ms: number): string {
   const at = new Date(ms);
   return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, -1).replace("T", " ");
 }
 
-export interface PageNotification {
+interface PageNotification {
   id: number;
   title: string;
   subtitle: string;

@@ -2,7 +2,7 @@ import type { HitResult } from "../../../platform/web_views.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 
 /** What the card of a long press is about; at least one of them. */
-export interface HeldThing {
+interface HeldThing {
   link: string | null;
   image: string | null;
 }

@@ -155,7 +155,7 @@ function isSamePlace(one: string, other: string): boolean {
 }
 
 /** Whether a pair of the player's list allows the move, in either direction. */
-export function isException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
+function isException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
     const [one = "", other = ""] = pair.map((pattern) => pattern.trim());
     if (one === "" || other === "") return false;

@@ -8,7 +8,7 @@ export type PlaceRequest = WithoutView<PictureRequest>;
 
 export type Drawn = Omit<Picture, "view" | "picture">;
 
-export interface PictureListener {
+interface PictureListener {
   news(news: PictureNews): void;
   drawn(picture: Drawn): void;
   connected(yes: boolean): void;

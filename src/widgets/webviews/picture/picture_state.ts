@@ -16,7 +16,7 @@ import { modifiersOf, Typing } from "./typing.ts";
 
 type NewsOf<I extends PictureNews["is"]> = Extract<PictureNews, { is: I }>;
 
-export interface PictureOptions {
+interface PictureOptions {
   /** The web view's id. */
   id: string;
   pullToRefresh: boolean;

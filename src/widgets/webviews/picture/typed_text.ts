@@ -1,5 +1,5 @@
 /** What the player's keyboard did to a field's text: `replace` gave way to `text`. */
-export interface TextChange {
+interface TextChange {
   text: string;
   replace: { start: number; end: number };
 }

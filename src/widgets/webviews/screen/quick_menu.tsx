@@ -16,7 +16,7 @@ export interface MenuItem {
 }
 
 /** −1: the browser's own menu, else a tab's place. */
-export const menuOwner = (owner: number) => `[data-menu="${owner}"]`;
+const menuOwner = (owner: number) => `[data-menu="${owner}"]`;
 
 /** Opens a tab's menu, or closes it; an open menu of another moves here. */
 export function toggleMenu(owner: number) {
