@@ -1,4 +1,4 @@
-import { mdiAccount, mdiAccountGroup, mdiDeleteForever, mdiDeleteOutline } from "@mdi/js";
+import { mdiAccount, mdiAccountGroup, mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
@@ -8,6 +8,7 @@ import type { FriendlyFaction } from "../../models/friendly_faction.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -71,26 +72,13 @@ function WipeDialog({ onClose }: { onClose(): void }) {
     onClose();
   };
   return (
-    <KuvoDialog
-      badge={{ path: mdiDeleteForever }}
-      title={<span className="k-red">CAUTION</span>}
-      dismissible={false}
-      onClose={onClose}
-      actions={
-        <>
-          <Button onClick={onClose}>Oh no!</Button>
-          <Button color="error" onClick={wipe}>
-            Do it!
-          </Button>
-        </>
-      }
-    >
+    <Asks destroys title={<span className="k-red">CAUTION</span>} yes="Do it!" no="Oh no!" onYes={wipe} onNo={onClose}>
       <p style={{ textAlign: "center" }}>
         This will remove all friendly factions!
         <br />
         Are you sure?
       </p>
-    </KuvoDialog>
+    </Asks>
   );
 }
 

@@ -1,5 +1,5 @@
 import "../../widgets/shortcuts/shortcuts.css";
-import { mdiDelete, mdiDeleteForever, mdiInformationOutline } from "@mdi/js";
+import { mdiDelete, mdiInformationOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
@@ -7,10 +7,10 @@ import { the } from "../../config/registry.ts";
 import { kuvoIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { ShortcutDialog } from "../../widgets/shortcuts/shortcut_dialog.tsx";
@@ -110,21 +110,9 @@ const OpenDialog = observer(({ state }: Props) => {
     return <ShortcutDialog start={startLook} {...own} tip={addressTip} onDone={save} onClose={closeDialog} />;
   }
   return (
-    <KuvoDialog
-      onClose={closeDialog}
-      dismissible={false}
-      badge={{ path: mdiDeleteForever }}
-      actions={
-        <>
-          <Button color="error" onClick={wipe}>
-            Reset!
-          </Button>
-          <Button onClick={closeDialog}>Oh no!</Button>
-        </>
-      }
-    >
+    <Asks destroys yes="Reset!" no="Oh no!" onYes={wipe} onNo={closeDialog}>
       This will reset all your active shortcuts and order, are you sure?
-    </KuvoDialog>
+    </Asks>
   );
 });
 

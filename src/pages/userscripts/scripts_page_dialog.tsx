@@ -1,8 +1,9 @@
-import { mdiBackupRestore, mdiDeleteForever } from "@mdi/js";
+import { mdiBackupRestore } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { DisclaimerDialog } from "./disclaimer_dialog.tsx";
@@ -105,40 +106,6 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
   }
   return null;
 });
-
-interface AsksProps {
-  title?: string;
-  yes: string;
-  no: string;
-  onYes(): void;
-  onNo(): void;
-  /** "Yes" can't be taken back. */
-  destroys?: boolean;
-  /** A tap beside it closes it. */
-  closes?: boolean;
-  children: ReactNode;
-}
-
-function Asks({ title, yes, no, onYes, onNo, destroys, closes = false, children }: AsksProps) {
-  return (
-    <KuvoDialog
-      title={title}
-      badge={destroys ? { path: mdiDeleteForever } : undefined}
-      onClose={onNo}
-      dismissible={closes}
-      actions={
-        <>
-          <Button color={destroys ? "error" : "primary"} onClick={onYes}>
-            {yes}
-          </Button>
-          <Button onClick={onNo}>{no}</Button>
-        </>
-      }
-    >
-      <div className="u-text">{children}</div>
-    </KuvoDialog>
-  );
-}
 
 function CautionDialog({ state }: Props) {
   return (
