@@ -142,8 +142,18 @@ test("a player writes a message with accents and an input method, also zoomed in
   await keyboard.send("Input.insertText", { text: "crêpe" });
   await expect.poll(() => player.typed).toBe("Żółw à la crêpe");
 
+  // The page has made room for the keyboard; at its end it stands like the plain browser's again.
+  await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
+  await twin.page.evaluate("scrollTo(0, 1e6)");
+  await player.tapIn("button[value=send]");
+  const letters = async () => {
+    await twin.page.reload();
+    return twin.page.locator("details p").allTextContents();
+  };
+  await expect.poll(letters).toContain("Żółw à la crêpe");
+
   // The keyboard's own field lies over that of the page, however large that is.
-  const place = await twin.place("textarea");
+  const place = await twin.place("textarea", "messages.php");
   const width = async () => {
     await fingers.tap(place);
     return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
@@ -158,18 +168,11 @@ test("a player writes a message with accents and an input method, also zoomed in
     .toBeGreaterThan(before * 1.5);
   await expect
     .poll(async () => {
-      // Several before each tap: while the page is large, that may hit something else.
+      // Several before each tap, which hits something else while the page is large.
       for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
       return width();
     })
     .toBe(before);
-
-  await player.tapIn("button[value=send]");
-  const letters = async () => {
-    await twin.page.reload();
-    return twin.page.locator("details p").allTextContents();
-  };
-  await expect.poll(letters).toContain("Żółw à la crêpe");
 });
 
 test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
