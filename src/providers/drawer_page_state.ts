@@ -8,6 +8,7 @@ import { DialogQueue } from "../services/dialog_queue.ts";
 import type { Place } from "../services/load_anew.ts";
 import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
+import { inTime } from "../utils/in_time.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -44,9 +45,6 @@ export function isSectionVisible(section: DrawerSection): boolean {
 
 // The network may hold the shell's first picture back no longer than this.
 const longestWaitMs = 3000;
-
-const atMost = (work: Promise<unknown>, ms: number) =>
-  Promise.race([work, new Promise((done) => setTimeout(done, ms))]);
 
 const dayMs = 86_400_000;
 
@@ -157,10 +155,8 @@ export class DrawerPageState {
     try {
       const reach = ConnectivityHandler.instance;
       if (reach.isEnabled) {
-        await atMost(
-          reach.initialized.then(() => reach.waitForInternetConnection()),
-          longestWaitMs,
-        );
+        const online = reach.initialized.then(() => reach.waitForInternetConnection());
+        await inTime(online, longestWaitMs, new Error("the first picture doesn't wait for it any longer"));
       }
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);
