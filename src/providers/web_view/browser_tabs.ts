@@ -461,18 +461,18 @@ export class BrowserTabs extends BrowserSettings {
   async initialiseMain(screen: {
     initUrl: string;
     recallLastSession: boolean;
-    isChainingBrowser?: boolean;
     chainingPayload?: ChainingPayload | null;
     restoreSessionCookie: boolean;
   }) {
     const session = this._session;
     if (screen.restoreSessionCookie) await restoreSession();
     await clearTemporaryDownloadedFiles();
-    const { initUrl, isChainingBrowser, chainingPayload } = screen;
-    let tab: NewTab = { url: initUrl, isChainingBrowser, chainingPayload };
+    const { initUrl, chainingPayload = null } = screen;
+    const series = { chainingPayload, isChainingBrowser: chainingPayload !== null };
+    let tab: NewTab = { url: initUrl, ...series };
     if (screen.recallLastSession) {
       const [saved] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
-      tab = saved ? newTabOf(saved) : {};
+      tab = { ...(saved && newTabOf(saved)), ...series };
     }
     await assessNativeAuth(tab.url ?? gameUrl(""));
     if (session === this._session && this.tabList.length === 0) this.addTab(tab);

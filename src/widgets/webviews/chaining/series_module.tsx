@@ -1,7 +1,18 @@
+import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
+import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import { ChainWidget } from "../../chaining/chain_widget.tsx";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
+
+const key = "kuvo_series";
+
+/** What was left of the series when the app's page was loaded anew. Read once. */
+export function takeSeries(): ChainingPayload | null {
+  const kept = sessionStorage.getItem(key);
+  sessionStorage.removeItem(key);
+  return kept === null ? null : JSON.parse(kept);
+}
 
 /** The chain's clock above a page in which the player walks a series of attacks. */
 export function seriesModule({ walk, widget }: ToolPage): PageModule {
@@ -13,6 +24,11 @@ export function seriesModule({ walk, widget }: ToolPage): PageModule {
       walk.isChainShown &&
       browser.isOnScreen &&
       browser.isTabUidActive(widget.tabUid) && <ChainWidget />,
+  );
+  reaction(
+    () => walk.rest,
+    (rest) => (rest ? sessionStorage.setItem(key, JSON.stringify(rest)) : sessionStorage.removeItem(key)),
+    { fireImmediately: walk.series !== null },
   );
   return { panel: { at: "top", View }, onBrowserClosed: () => walk.report(), dispose: walk.end };
 }
