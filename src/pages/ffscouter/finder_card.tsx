@@ -33,7 +33,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
             state={statusState}
             onAttack={(tap) => unawaited(state.attackFrom(target, tap), "attack")}
           />
-          <span className="k-t11 k-quiet">[{playerId}]</span>
+          <span className="k-t11 k-quiet f-id">[{playerId}]</span>
           <span className="pc-end pc-tight">
             <Colleague target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
