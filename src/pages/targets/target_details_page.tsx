@@ -1,5 +1,5 @@
 import "./targets.css";
-import { mdiContentCopy } from "@mdi/js";
+import { mdiContentCopy, mdiTargetAccount } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
@@ -51,7 +51,7 @@ const TargetDetailsPage = observer(({ playerId }: { playerId: number }) => {
   if (!target) {
     return (
       <PageFrame title="">
-        <Empty icon={mdiContentCopy} text="This player is no target any more." />
+        <Empty icon={mdiTargetAccount} text="This player is no target any more." />
       </PageFrame>
     );
   }

@@ -2,7 +2,7 @@ import { mdiContentCopy, mdiDownload, mdiShareVariant } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -55,6 +55,13 @@ const TargetsBackupPage = observer(() => {
   const [fault, setFault] = useState("");
   const [outcome, setOutcome] = useState("");
   const [found, setFound] = useState<TargetBackup[]>([]);
+  const isHere = useRef(true);
+  useEffect(() => {
+    isHere.current = true;
+    return () => {
+      isHere.current = false;
+    };
+  }, []);
   const check = () => {
     if (text.trim() === "") {
       setFault("Cannot be empty!");
@@ -70,7 +77,7 @@ const TargetsBackupPage = observer(() => {
     unawaited(async () => {
       const outcome = await load(found, replacesAll);
       setOutcome(outcome);
-      showToast({ text: outcome, seconds: 5 });
+      if (!isHere.current) showToast({ text: outcome, seconds: 5 });
     }, "import targets");
   };
   return (

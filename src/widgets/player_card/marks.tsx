@@ -163,7 +163,7 @@ export function ReadingAge({ at }: { at: Date }) {
 /** What the player noted; a tap changes it. */
 export const NoteLine = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
-  const style = { color: noteColorOf(color)?.text };
+  const tone = noteColorOf(color) ? `k-${color}` : "";
   const edit = () =>
     unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId: String(playerId), playerName: name }), "note");
   return (
@@ -173,11 +173,11 @@ export const NoteLine = observer(({ playerId, name }: { playerId: number; name: 
       aria-label={`Notes on ${name}: ${note}`}
       onClick={edit}
     >
-      <span style={style} className="k-hit">
+      <span className={`k-hit ${tone}`}>
         <Icon path={mdiNoteEditOutline} />
       </span>
       <span className="k-cut">
-        Notes: <span style={style}>{note}</span>
+        Notes: <span className={tone}>{note}</span>
       </span>
     </button>
   );
