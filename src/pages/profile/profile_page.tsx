@@ -127,6 +127,7 @@ const Cards = observer(({ page }: CardProps) => {
   const count = known ?? 1;
   const { profileSectionOrder } = the("SettingsProvider");
   const { loaded, goodData, settled } = page;
+  const hasFailed = loaded && !goodData;
   const order = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
     (name) => cardOf(name) && cardOf(name)?.isShown?.() !== false,
   );
@@ -140,21 +141,18 @@ const Cards = observer(({ page }: CardProps) => {
     <div ref={box} className={`p-cards ${isWide ? "wide" : ""}`}>
       {known && (
         <>
-          {loaded && !goodData ? null : settled ? (
-            <HeaderStrip page={page} />
+          {!hasFailed &&
+            (settled ? (
+              <HeaderStrip page={page} />
+            ) : (
+              <p className="p-fetching k-quiet" role="status">
+                Fetching data...
+              </p>
+            ))}
+          {(isWide || hasFailed) && order.includes(wide) && card(wide)}
+          {hasFailed ? (
+            <Failed page={page} />
           ) : (
-            <p className="p-fetching k-quiet" role="status">
-              Fetching data...
-            </p>
-          )}
-          {isWide && order.includes(wide) && card(wide)}
-          {loaded && !goodData && (
-            <>
-              {!isWide && order.includes(wide) && card(wide)}
-              <Failed page={page} />
-            </>
-          )}
-          {(!loaded || goodData) && (
             <div className="p-columns" style={{ "--columns": count } as CSSProperties}>
               {columns.map((column, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: a column is nothing but its place
