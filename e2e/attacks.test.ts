@@ -43,3 +43,49 @@ test("a chain about to break opens the panic browser on the first target who can
     { timeout: 15_000, interval: 1000 },
   );
 }, 60_000);
+
+test("a tap on a target's name leads past those in hospital to the three others, with the player's notes", async () => {
+  const targets = [2_423_757, 2_431_676, 2_439_595, 2_415_838, 2_447_514];
+  const notes = { 2431676: "Easy", 2415838: "Hits back" };
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: {
+      kuvo_showCases: [
+        ...toursSeen,
+        "webview_playPauseChain",
+        "profile_bars",
+        "profile_clock",
+        "profile_kuvoBrowserButton",
+      ],
+      kuvo_targetSkippingFirst: true,
+      kuvo_targetsList: targets.map((id, place) => JSON.stringify({ player_id: id, name: `Target ${place + 1}` })),
+      kuvo_playerNotes: JSON.stringify(Object.entries(notes).map(([playerId, note]) => ({ playerId, note }))),
+    },
+  });
+  onTestFinished(() => player.end());
+  const { page, app } = player;
+  const button = (name: string) => player.button(name).locator("visible=true").first();
+  await button("Close browser").click();
+  await button("Use the local game's key").click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  for (const [place, id] of targets.entries()) {
+    const hospital = place % 2 === 0 && place < 4 ? 3600 : 0;
+    await game(app.folder, "player", { player: id, travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital });
+  }
+
+  await button("Menu").click();
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await page.getByText("Target 1", { exact: true }).click();
+  await player.sees("Target 2");
+  await page.getByText("Skipped Target 1,").waitFor();
+  await page.getByText("Easy").locator("visible=true").waitFor();
+  await button("Next attack").click();
+  await player.sees("Target 4");
+  await page.getByText("Hits back").locator("visible=true").waitFor();
+  await page.reload();
+  await button("Browser").click();
+  await button("Next attack").click();
+  await player.sees("Target 5");
+  await button("End the series").click();
+  await player.sees("Attacking");
+}, 60_000);
