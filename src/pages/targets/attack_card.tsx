@@ -68,7 +68,8 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
 });
 
 function Level({ attack: { attackInitiated, attackWon, targetLevel } }: { attack: Attack }) {
-  if (attackInitiated && attackWon) return <span className="pc-level">Level {targetLevel}</span>;
+  if (attackInitiated && attackWon)
+    return <span className="pc-level">Level {targetLevel > 0 ? targetLevel : "?"}</span>;
   if (!attackInitiated && !attackWon) return <span className="pc-level">[defended]</span>;
   return <span className="pc-level k-red">[lost]</span>;
 }

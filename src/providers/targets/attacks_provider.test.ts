@@ -44,6 +44,7 @@ test.each<[string, object, number, number]>([
   ["mugged", mine(7, "Mugged", { respect_gain: 0.75 }), 1, 0.75],
   ["with bonuses", mine(7, "Attacked", { respect_gain: 9, modifiers: { fair_fight: 3, chain_bonus: "2" } }), 100, 9],
   ["without a bonus that could be", mine(7, "Attacked", { respect_gain: 1, modifiers: { war: 0 } }), -1, 1],
+  ["for nothing", mine(7, "Attacked", { respect_gain: 0 }), -1, 0],
   ["lost", mine(7, "Lost", { respect_gain: 3 }), -1, 0],
 ])("%s: level and respect", (_, attack, level, respect) => {
   expect(groupByOpponent(model(attack), "1")).toMatchObject([{ targetLevel: level, respectGain: respect }]);

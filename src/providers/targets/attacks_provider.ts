@@ -108,7 +108,9 @@ const orders: Record<AttackSortType, (one: Attack, other: Attack) => number> = {
 function levelOf({ result, modifiers, respectGain }: Attack): number {
   const all = Object.values(modifiers ?? {}).reduce((product, one) => product * one, 1);
   const base = Number(respectGain) / (result === "MUGGED" ? all * 0.75 : all);
-  return Number.isFinite(base) ? Math.round(198 * base - 197) : -1;
+  const level = Math.round(198 * base - 197);
+  // A fight that paid nothing tells nothing.
+  return Number.isFinite(level) && level >= 1 ? level : -1;
 }
 
 function judged(attack: Attack, playerId: string): Attack {
