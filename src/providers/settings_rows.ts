@@ -1,11 +1,13 @@
 /** What `SettingsProvider` holds: one row a field, in the order in which they are loaded. */
 import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_setting.ts";
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
+import { launchSection } from "../models/drawer_section.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { listOf, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
 import { type NotificationType, notificationTypes } from "../services/exact_alarms.ts";
+import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
 import { plainAccess, prefs } from "../services/prefs.ts";
 import type { SettingKey } from "../services/prefs_table.ts";
 import { readStoredList } from "../services/stored_list.ts";
@@ -43,6 +45,20 @@ export const rows = {
     prefs.setDefaultBrowser,
     "changeBrowser",
   ),
+  defaultSection: own(
+    "profile",
+    async () => launchSection(await prefs.getDefaultSection()),
+    prefs.setDefaultSection,
+    "changeDefaultSection",
+  ),
+  vibration: own(
+    "medium",
+    async () => (await getNotificationChannelsModifiers()).name,
+    prefs.setVibrationPattern,
+    "changeVibration",
+  ),
+  manualAlarmSound: row("kuvo_manualAlarmSound", "manualAlarmSound"),
+  manualAlarmVibration: row("kuvo_manualAlarmVibration", "manualAlarmVibration"),
   disableTravelSection: row("kuvo_disableTravelSection", "changeDisableTravelSection"),
   restoreSessionCookie: row("kuvo_restoreSessionCookie", "restoreSessionCookie"),
   webviewCacheEnabled: row("kuvo_webviewCacheEnabled", "webviewCacheEnabled"),

@@ -7,10 +7,9 @@ import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { sectionNames } from "../../widgets/drawer/section_names.ts";
 import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
-import type { SettingsPageState } from "./settings_page_state.ts";
 
 /** App bar, launch section, drawer and back button. */
-export function miscSection(state: SettingsPageState): SearchableSection {
+export function miscSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const own = find("OwnStatusController");
   const rows: SearchableRow[] = [];
@@ -60,9 +59,9 @@ export function miscSection(state: SettingsPageState): SearchableSection {
       view: (
         <SelectRow
           label="Default launch section"
-          value={choices.some(([section]) => section === state.defaultSection) ? state.defaultSection : "profile"}
+          value={choices.some(([section]) => section === settings.defaultSection) ? settings.defaultSection : "profile"}
           options={choices}
-          onChange={state.changeDefaultSection}
+          onChange={(section) => settings.changeDefaultSection(section)}
         />
       ),
     },

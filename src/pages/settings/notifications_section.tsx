@@ -12,7 +12,7 @@ const vibrationHelp = "This vibration applies to automatic alerts while the app 
 /** How alerts and alarms reach the player. */
 export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
-  const { vibration, channels } = state;
+  const { channels } = state;
   const showDiscreet = () => unawaited(the("Navigation").ask("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
     { label: deviceNoticesLabel, view: <DeviceNoticesRow /> },
@@ -39,7 +39,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
       view: (
         <SelectRow
           label="Alerts vibration"
-          value={vibration}
+          value={settings.vibration}
           options={[
             ["no-vib", "Off"],
             ["short", "Short"],
@@ -56,23 +56,12 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         />
       ),
     },
-    {
-      label: "Manual alarm sound",
-      view: (
-        <SwitchRow label="Manual alarm sound" value={state.manualAlarmSound} onChange={state.changeManualAlarmSound} />
-      ),
-    },
-    {
-      label: "Manual alarm vibration",
-      view: (
-        <SwitchRow
-          label="Manual alarm vibration"
-          value={state.manualAlarmVibration}
-          onChange={state.changeManualAlarmVibration}
-          help="Applies to manually activated alarms in all sections (Travel, Loot, Profile, etc.)."
-        />
-      ),
-    },
+    appSwitch("manualAlarmSound", "Manual alarm sound"),
+    appSwitch(
+      "manualAlarmVibration",
+      "Manual alarm vibration",
+      "Applies to manually activated alarms in all sections (Travel, Loot, Profile, etc.).",
+    ),
   ];
   return { title: "NOTIFICATIONS", rows };
 }

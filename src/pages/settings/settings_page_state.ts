@@ -1,6 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { launchSection } from "../../models/drawer_section.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
@@ -26,12 +25,8 @@ export class SettingsPageState {
   error: { reason: string; details: string } | null = null;
   /** Whether the loaded player's details show. */
   cardOpen = false;
-  defaultSection = "profile";
-  vibration = "medium";
   /** How far the change of the vibration has come. */
   channels: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
-  manualAlarmSound = true;
-  manualAlarmVibration = true;
   restored = false;
   /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
   private _asked = 0;
@@ -48,30 +43,16 @@ export class SettingsPageState {
   toggleCard() {
     this.cardOpen = !this.cardOpen;
   }
-  changeDefaultSection(section: string) {
-    this.defaultSection = section;
-    unawaited(prefs.setDefaultSection(section), "default section");
-  }
-
   /** Every alert's channel is made anew with the chosen vibration, which is played once. */
   changeVibration(name: string) {
-    this.vibration = name;
+    the("SettingsProvider").changeVibration(name);
     this.channels = "being rebuilt";
     unawaited(this._useVibration(name), "vibration");
-  }
-  changeManualAlarmSound(on: boolean) {
-    this.manualAlarmSound = on;
-    unawaited(prefs.setManualAlarmSound(on), "alarm sound");
-  }
-  changeManualAlarmVibration(on: boolean) {
-    this.manualAlarmVibration = on;
-    unawaited(prefs.setManualAlarmVibration(on), "alarm vibration");
   }
 
   private async _useVibration(name: string) {
     const rebuilt = rebuildNotificationChannels(name);
     unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
-    unawaited(prefs.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
     const { hand } = platform();
     if (name !== "no-vib" && hand.canVibrate()) hand.vibrate(pattern);
@@ -81,14 +62,6 @@ export class SettingsPageState {
 
   private async _restorePreferences() {
     try {
-      const section = launchSection(await prefs.getDefaultSection());
-      const { name: vibration } = await getNotificationChannelsModifiers();
-      const manualAlarmSound = await prefs.getManualAlarmSound();
-      const manualAlarmVibration = await prefs.getManualAlarmVibration();
-      runInAction(() => {
-        Object.assign(this, { vibration, manualAlarmSound, manualAlarmVibration });
-        this.defaultSection = section;
-      });
       const user = the("UserController");
       if (user.isApiKeyValid) {
         // Known from last time; the game's news of them take their place.
