@@ -83,7 +83,8 @@ async function idleCost({ page, pid }: App) {
 
 /** All scripts that the first page asks for by itself, as they cross the line. */
 function firstScripts(): string {
-  const html = readFileSync(join(dist, "index.html"), "utf8");
+  // What the page asks for only later stands there too.
+  const html = readFileSync(join(dist, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
   const files = readdirSync(join(dist, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
   const bytes = files.map((file) => brotliCompressSync(readFileSync(join(dist, "assets", file))).length);
   return `${(bytes.reduce((sum, one) => sum + one, 0) / 1000).toFixed(0)} kB`;

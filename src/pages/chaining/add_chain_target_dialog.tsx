@@ -1,7 +1,6 @@
 import "../../widgets/chaining/chaining.css";
 import { mdiDeleteForeverOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -14,8 +13,8 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { ListDialog } from "../../widgets/common/list_dialog.tsx";
-import { onEnter } from "../../widgets/common/on_enter.ts";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 
 const mostTargets = 10;
@@ -44,17 +43,15 @@ const AddChainTargetDialog = observer(() => {
         </>
       }
     >
-      <TextField
+      <PlayerIdField
         label="Insert user ID"
         value={id}
-        error={fault !== ""}
-        helperText={fault}
-        onChange={(event) => {
-          setId(event.target.value);
+        fault={fault}
+        onChange={(typed) => {
+          setId(typed);
           setFault("");
         }}
-        onKeyDown={onEnter(submit)}
-        slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
+        onSubmit={submit}
       />
       <div className="k-grow" style={{ overflowY: "auto" }}>
         <SortableList ids={panicTargets.map(({ id }) => String(id))} onMove={reorderPanicTarget}>

@@ -1,6 +1,5 @@
 import { mdiDeleteForever, mdiTargetAccount } from "@mdi/js";
 import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -11,7 +10,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { onEnter } from "../../widgets/common/on_enter.ts";
+import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 
 async function add(id: string) {
   const targets = the("TargetsProvider");
@@ -44,19 +43,16 @@ export function AddDialog({ onClose }: { onClose(): void }) {
         </>
       }
     >
-      <TextField
-        autoFocus
-        fullWidth
+      <PlayerIdField
+        focused
         label="Insert player ID"
         value={id}
-        error={fault !== ""}
-        helperText={fault}
-        onChange={(event) => {
-          setId(event.target.value);
+        fault={fault}
+        onChange={(typed) => {
+          setId(typed);
           setFault("");
         }}
-        onKeyDown={onEnter(submit)}
-        slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
+        onSubmit={submit}
       />
     </KuvoDialog>
   );
