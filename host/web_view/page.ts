@@ -361,8 +361,8 @@ export class Page {
       this.tell(news);
     } else if (news.is === "outside") {
       this.leadOut(news.url, place.frame === this.target);
-    } else if (news.is === "resources") {
-      for (const [url, initiatorType] of news.list) this.tell({ is: "resource", url, initiatorType });
+    } else if (news.is === "fetched") {
+      this.tell({ is: "fetched" });
     } else {
       if (news.is === "pressed") this.pressed = news.hit;
       this.onInput?.(news, place);

@@ -337,7 +337,7 @@ class PictureLine {
 
   private _heard(news: ToldByPage, place: Place) {
     const cast = this._cast;
-    if (!cast || news.is === "title" || news.is === "resources") return;
+    if (!cast || news.is === "title" || news.is === "fetched") return;
     const { view } = cast.shown;
     const { input } = cast;
     if (news.is === "scale") {

@@ -84,9 +84,6 @@ export class Requests {
     }
     if (isDocument && this._leadsOut(event)) return;
     this._chromium.browser.post("Fetch.continueRequest", { requestId, interceptResponse: isDocument });
-    if (event.resourceType === "Other" && request.url.includes("favicon.ico")) {
-      this._chromium.pages.get(event.frameId)?.tell({ is: "resource", url: request.url, initiatorType: "other" });
-    }
   }
 
   /** A frame that a server sends to another program; the engine would break down over it. */

@@ -16,7 +16,7 @@ export type ToldByPage =
   | { is: "outside"; url: string }
   /** The player zooms in or out. */
   | { is: "scale"; scale: number }
-  | { is: "resources"; list: [url: string, initiatorType: string][] }
+  | { is: "fetched" }
   /** A finger or the mouse went down. `atTop`: nothing under it could scroll further up. */
   | { is: "pressed"; hit: HitResult; atTop: boolean };
 

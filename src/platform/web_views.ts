@@ -147,8 +147,8 @@ export type WebViewEvent = { view: string } & (
   /** Also for moves within a document. */
   | { is: "address"; url: string; canGoBack: boolean; canGoForward: boolean }
   | { is: "title"; title: string }
-  /** Requests of the page's scripts ("xmlhttprequest", "fetch"), once finished, and the one for its icon ("other"). */
-  | { is: "resource"; url: string; initiatorType: string }
+  /** Scripts of the page have got something: it may change now. */
+  | { is: "fetched" }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
   /** `byTap`: the player did something with the page just before. */
   | { is: "download"; id: string; url: string; name: string; mime: string; length: number; byTap: boolean }

@@ -23,11 +23,9 @@ export function watch({ tell, focused, isTextField }: Tools) {
       new MutationObserver(tellTitle).observe(document.head ?? document.documentElement, changes);
     });
     new PerformanceObserver((seen) => {
-      const list = (seen.getEntries() as PerformanceResourceTiming[])
-        .filter(({ initiatorType }) => initiatorType === "xmlhttprequest" || initiatorType === "fetch")
-        .filter(({ name }) => name.length < 8000)
-        .map(({ name, initiatorType }): [string, string] => [name, initiatorType]);
-      if (list.length > 0) tell({ is: "resources", list });
+      const asked = ["xmlhttprequest", "fetch"];
+      const all = seen.getEntries() as PerformanceResourceTiming[];
+      if (all.some(({ initiatorType }) => asked.includes(initiatorType))) tell({ is: "fetched" });
     }).observe({ type: "resource", buffered: true });
   }
 

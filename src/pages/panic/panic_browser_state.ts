@@ -5,6 +5,7 @@ import type { BrowsedPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import type { WebViewEvent } from "../../platform/web_views.ts";
 import { hideChats, showChats } from "../../providers/web_view/chat_scripts.ts";
+import { type GamePage, gamePageOf } from "../../services/game_page.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AttackWalk, attackUrl, type WalkedPage } from "../../widgets/webviews/chaining/attack_walk.ts";
@@ -41,11 +42,18 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   get currentUrl(): string {
     return this.web.currentUrl;
   }
+  /** 0 to 1. */
+  get progress(): number {
+    return this.web.progress;
+  }
   get pageTitle(): string {
     return this.walk.title ?? this._title;
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
+  }
+  get game(): GamePage | null {
+    return gamePageOf(this.currentUrl, this._title);
   }
   /** As in new tabs. */
   get hidesChat(): boolean {

@@ -3,7 +3,7 @@ import { clearRegistry, register } from "../../config/registry.ts";
 import type { PersonalStats } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { trainingOf } from "./training.ts";
+import { compareUses, ownUses, usesOf } from "./training.ts";
 
 beforeEach(() => void register("UserController", { basic: { awards: 40 } } as never));
 afterEach(clearRegistry);
@@ -13,12 +13,13 @@ const own = OwnPersonalStatsModel.fromJson(
 );
 const training = (more: Partial<PersonalStats>) => {
   const none = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
-  return trainingOf({ awards: 41, personalStats: { ...none, networth: 0, criminalOffenses: 0, ...more } }, own)!;
+  const personalStats = { ...none, networth: 0, criminalOffenses: 0, ...more };
+  return compareUses(usesOf({ awards: 41, personalStats })!, ownUses(own));
 };
 
 test("small differences in what is taken often tell nothing, any in what is rare does", () => {
   const { xanax, refills, enhancers, cans, awards } = training({ xanax: 111, energyRefills: 30, energyDrinks: 2 });
-  expect([xanax, refills, enhancers, cans, awards].map(({ difference, tone }) => `${difference} ${tone}`)).toEqual([
+  expect([xanax, refills, enhancers, cans, awards!].map(({ difference, tone }) => `${difference} ${tone}`)).toEqual([
     "11 red",
     "10 orange",
     "0 null",

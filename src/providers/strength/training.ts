@@ -22,30 +22,55 @@ export interface Training {
   refills: Compared;
   enhancers: Compared;
   cans: Compared;
-  awards: Compared;
+  /** Null: nobody has said how many they have. */
+  awards: Compared | null;
   /** How likely they use the gym that is closed to who takes many drugs; null: they have taken too many. */
   gymLock: StrengthTone | null;
   taken: { xanax: number; ecstasy: number; lsd: number };
 }
 
-const compared = (theirs: number, own: number | null | undefined, margin: number): Compared => {
-  const difference = theirs - (own ?? 0);
+/** What somebody has used so far, as the game counts it. */
+export interface Uses {
+  xanax: number;
+  refills: number;
+  enhancers: number;
+  cans: number;
+  ecstasy: number;
+  lsd: number;
+  /** Null: not known. */
+  awards: number | null;
+}
+
+export function usesOf({ personalStats, awards }: Pick<OtherProfileKuvo, "personalStats" | "awards">): Uses | null {
+  if (!personalStats) return null;
+  const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
+  return { xanax, ecstasy, lsd, refills: energyRefills, enhancers: statEnhancers, cans: energyDrinks, awards };
+}
+
+export const ownUses = ({ personalstats: own }: OwnPersonalStatsModel): Uses => ({
+  xanax: own?.xantaken ?? 0,
+  refills: own?.refills ?? 0,
+  enhancers: own?.statenhancersused ?? 0,
+  cans: own?.energydrinkused ?? 0,
+  ecstasy: 0,
+  lsd: 0,
+  awards: UserHelper.awards,
+});
+
+const compared = (theirs: number, own: number, margin: number): Compared => {
+  const difference = theirs - own;
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };
 
-export function trainingOf(
-  { personalStats, awards }: Pick<OtherProfileKuvo, "personalStats" | "awards">,
-  { personalstats: own }: OwnPersonalStatsModel,
-): Training | null {
-  if (!personalStats) return null;
-  const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
-  const enhancers = compared(statEnhancers, own?.statenhancersused, 0);
+export function compareUses(theirs: Uses, own: Uses): Training {
+  const { xanax, ecstasy, lsd } = theirs;
+  const enhancers = compared(theirs.enhancers, own.enhancers, 0);
   return {
-    xanax: compared(xanax, own?.xantaken, 10),
-    refills: compared(energyRefills, own?.refills, 10),
+    xanax: compared(xanax, own.xanax, 10),
+    refills: compared(theirs.refills, own.refills, 10),
     enhancers: enhancers.difference === 0 ? { difference: 0, tone: null } : enhancers,
-    cans: compared(energyDrinks, own?.energydrinkused, 0),
-    awards: compared(awards, UserHelper.awards, 0),
+    cans: compared(theirs.cans, own.cans, 0),
+    awards: theirs.awards === null ? null : compared(theirs.awards, own.awards ?? 0, 0),
     gymLock: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
     taken: { xanax, ecstasy, lsd },
   };
@@ -62,17 +87,18 @@ export interface PublicFigures {
   training: Training | null;
 }
 
-const publicFiguresOf = (profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures => ({
-  factionName: HtmlParser.fix(profile.factionName ?? ""),
-  lastAction: profile.lastActionRelative ?? "",
-  estimate: StatsCalculator.calculateStats(
-    profile.personalStats?.criminalOffenses ?? null,
-    profile.level,
-    profile.personalStats?.networth ?? null,
-    profile.rank,
-  ),
-  training: own && trainingOf(profile, own),
-});
+export const estimateOf = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
+  StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
+
+export function publicFiguresOf(profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures {
+  const theirs = usesOf(profile);
+  return {
+    factionName: HtmlParser.fix(profile.factionName ?? ""),
+    lastAction: profile.lastActionRelative ?? "",
+    estimate: estimateOf(profile),
+    training: own && theirs && compareUses(theirs, ownUses(own)),
+  };
+}
 
 /** Null: the game doesn't answer, or knows nobody with this id. */
 export async function askPublicFigures(playerId: number): Promise<PublicFigures | null> {

@@ -56,7 +56,7 @@ function Counts({ training }: { training: Training }) {
       <Count label="(E) Refills" count={refills} />
       <Count label="Enhancer(s)" count={enhancers} />
       <Count label="Cans" count={cans} />
-      <Count label="Awards" count={awards} />
+      {awards && <Count label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
         <span className={gymLock ? `k-${gymLock}` : ""}>{gymLock ? likely[gymLock] : "none"}</span>

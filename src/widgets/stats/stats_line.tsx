@@ -8,6 +8,7 @@ import type { PublicFigures } from "../../providers/strength/training.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
+import { TrainingMarks } from "./training_marks.tsx";
 
 const labels: Record<Strength["from"], string> = { spy: "", battleScore: "(FFS)", estimate: "(EST)", nowhere: "" };
 
@@ -34,6 +35,7 @@ export const StatsLine = observer(({ known, figures }: Props) => {
           {isPartial && "?"}
         </span>
       )}
+      {from !== "spy" && from !== "nowhere" && figures?.training && <TrainingMarks training={figures.training} short />}
       {oldSpyMonths !== null && (
         <span title={`Spy is ${counted(oldSpyMonths, "month")} old`}>
           <Icon path={mdiHistory} size="s" className={color} />

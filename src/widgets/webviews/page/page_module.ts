@@ -2,16 +2,22 @@ import type { ComponentType } from "react";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { GamePage, GamePageName } from "../../../services/game_page.ts";
 import type { AttackWalk } from "../chaining/attack_walk.ts";
+import type { Answer, Question } from "./page_reader.ts";
 
 /** A tab's page as its modules know it. What can change is observable. */
 export interface ToolPage extends WebViewPage {
   /** None until the engine has the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
+  /** Which of the game's pages it is; null: none that the app has a tool for. */
+  readonly game: GamePage | null;
   /** 0 to 1. */
   readonly progress: number;
   readonly walk: AttackWalk;
+  /** What the page says, for as long as it is there: it is asked again with each change. */
+  ask<A, G = undefined>(question: Question<A, G>): Answer<A>;
   load(url: string): void;
   reload(): Promise<void>;
   setChatRemoval(active: boolean): void;
@@ -31,8 +37,8 @@ export interface PagePanel {
  * fails is logged and the next module goes on.
  */
 export interface PageModule {
-  /** Its panel and its icon show only on pages for which this holds; without it, on all. */
-  isFor?(url: string): boolean;
+  /** Its panel and its icon show only on these pages of the game; without it, on all. */
+  on?: readonly GamePageName[];
   panel?: PagePanel;
   /** In the page's bar. */
   Icon?: ComponentType;
@@ -47,8 +53,6 @@ export interface PageModule {
   onLoadStop?(url: string): void | Promise<void>;
   /** The address changed, also within a page. */
   onAddress?(url: string): void;
-  /** Something that the page loaded. */
-  onResource?(resource: { url: string; initiatorType: string }): void;
   /** What else the engine tells: files that the page gives or wants. */
   onEvent?(event: WebViewEvent): void | Promise<void>;
   /** The player left the browser for the app. */

@@ -9,6 +9,7 @@ import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { HitResult, ViewSettings, WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { gamePageOf } from "../../../services/game_page.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -25,6 +26,7 @@ import { PageNavigation } from "./navigation.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 import { pageModules } from "./page_modules.ts";
+import { type Answer, PageReader, type Question } from "./page_reader.ts";
 import { pageTitleOf, readTitleScript } from "./page_title.ts";
 import { Visits } from "./visits.ts";
 
@@ -39,7 +41,7 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-type Private = "_modules" | "_stops" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
+type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
 export class WebViewFullState implements ToolPage {
@@ -78,9 +80,12 @@ export class WebViewFullState implements ToolPage {
     },
   });
   readonly visits: Visits;
+  private readonly _reader: PageReader;
   private readonly _modules: readonly PageModule[];
   private readonly _stops: readonly (() => void)[];
   private _title = "";
+  /** The document's own, as soon as it has one. */
+  private _heading = "";
   private _scroll = { x: 0, y: 0 };
   private _scrollRestorePending = false;
   private _disposed = false;
@@ -92,7 +97,6 @@ export class WebViewFullState implements ToolPage {
     this.chatRemovalActive = widget.chatRemovalActive;
     if (widget.chainingPayload) this.walk.start(widget.chainingPayload);
     this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
-    this._modules = pageModules.map((make) => make(this));
     makeAutoObservable<WebViewFullState, Private>(
       this,
       {
@@ -105,6 +109,7 @@ export class WebViewFullState implements ToolPage {
         visits: false,
         walk: false,
         firstLoadStopped: false,
+        _reader: false,
         _modules: false,
         _stops: false,
         _scroll: false,
@@ -114,6 +119,8 @@ export class WebViewFullState implements ToolPage {
       },
       { autoBind: true },
     );
+    this._reader = new PageReader(this);
+    this._modules = pageModules.map((make) => make(this));
     const browser = the("WebViewProvider");
     this._stops = [
       reaction(
@@ -136,7 +143,7 @@ export class WebViewFullState implements ToolPage {
   /** What the modules show on the page at hand, each with its place among all. */
   get tools() {
     return this._modules.flatMap((module, place) => {
-      if (module.isFor?.(this.currentUrl) === false) return [];
+      if (module.on && !(this.game && module.on.includes(this.game.name))) return [];
       const Icon = this.walk.series && !module.inSeries ? undefined : module.Icon;
       return [{ place, Icon, panel: module.panel }];
     });
@@ -151,6 +158,9 @@ export class WebViewFullState implements ToolPage {
   get isOnGame() {
     const { gameSite } = platform().config;
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
+  }
+  get game() {
+    return gamePageOf(this.currentUrl, this._heading);
   }
   private get _tab() {
     return the("WebViewProvider").getTabByUid(this.widget.tabUid);
@@ -285,6 +295,7 @@ export class WebViewFullState implements ToolPage {
     this.visits.dispose();
     for (const stop of this._stops) stop();
     for (const module of this._modules) module.dispose?.();
+    this._reader.dispose();
     this.controller?.dispose();
     this.controller = null;
   }
@@ -297,7 +308,7 @@ export class WebViewFullState implements ToolPage {
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "address") this._onAddress(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
-    else if (event.is === "resource") this._each((module) => module.onResource?.(event));
+    else if (event.is === "fetched") this._reader.look();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._readTitle(), "title");
     else if (event.is === "rendererGone") this._onRendererGone(event.didCrash);
@@ -329,6 +340,7 @@ export class WebViewFullState implements ToolPage {
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
     this.currentUrl = url;
+    this._heading = "";
     this._each((module) => module.onLoadStart?.(url));
   }
 
@@ -342,6 +354,7 @@ export class WebViewFullState implements ToolPage {
   private _onAddress(url: string) {
     this.currentUrl = url;
     this.visits.changed(url);
+    this._reader.look();
     this._each((module) => module.onAddress?.(url));
   }
 
@@ -354,6 +367,7 @@ export class WebViewFullState implements ToolPage {
     this.currentUrl = url;
     this.visits.completed(url);
     try {
+      this._reader.look();
       await this._readTitle();
       if (await this.runScript(isFreshScript)) this._each((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
@@ -373,7 +387,7 @@ export class WebViewFullState implements ToolPage {
   private async _readTitle() {
     const { title, shown } = pageTitleOf(await this.runScript(readTitleScript));
     if (this._disposed) return;
-    this._setTitle(shown);
+    this._setTitle(shown, title);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
@@ -387,8 +401,9 @@ export class WebViewFullState implements ToolPage {
     this.chatRemovalActive = active;
   }
 
-  private _setTitle(title: string) {
+  private _setTitle(title: string, heading: string) {
     this._title = title;
+    this._heading = heading;
   }
 
   private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
@@ -459,6 +474,10 @@ export class WebViewFullState implements ToolPage {
   async startOver() {
     await this.runScript("localStorage.clear(); 123;");
     await this._loadUrl(`${platform().config.gameSite}/`);
+  }
+
+  ask<A, G = undefined>(question: Question<A, G>): Answer<A> {
+    return this._reader.ask(question);
   }
 
   // What the tab manager asks

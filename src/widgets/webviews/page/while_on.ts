@@ -1,4 +1,5 @@
 import { compareStructural, reaction } from "mobx";
+import type { GamePageName } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
@@ -6,16 +7,18 @@ interface Options<A extends unknown[]> {
   name: string;
   /** False: on all pages, not only on the game's. */
   onlyGame?: boolean;
+  /** Only on these pages of the game. */
+  on?: readonly GamePageName[];
   /** What the script is given; null: the player has it off. */
   given(): Readonly<NoInfer<A>> | null;
   /** Runs in the page: its text is taken, so it is no method and uses nothing from outside itself. Its signal ends it. */
   run: (signal: AbortSignal, ...given: A) => void;
 }
 
-type MakeModule = (page: Pick<ToolPage, "isOnGame" | "runScript">) => PageModule;
+type MakeModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runScript">) => PageModule;
 
 /** Something small that runs in pages while a setting is on: from each load on, and in open pages with each change. */
-export function whileOn<A extends unknown[]>({ name, onlyGame = true, given, run }: Options<A>): MakeModule {
+export function whileOn<A extends unknown[]>({ name, onlyGame = true, on, given, run }: Options<A>): MakeModule {
   const script = (values: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
     running.${name}?.abort();
@@ -25,10 +28,18 @@ export function whileOn<A extends unknown[]>({ name, onlyGame = true, given, run
     const apply = async (values: A | null) => {
       if (page.isOnGame || !onlyGame) await page.runScript(script(values));
     };
-    const stop = reaction(given, (values) => unawaited(apply(values), name), { equals: compareStructural });
+    const wanted = () => (on && !(page.game && on.includes(page.game.name)) ? null : given());
+    const stop = reaction(
+      wanted,
+      (values) => {
+        // While another page loads there is nothing yet that it could run in.
+        if (page.progress === 1) unawaited(apply(values), name);
+      },
+      { equals: compareStructural },
+    );
     return {
       async onLoadStop() {
-        const values = given();
+        const values = wanted();
         if (values) await apply(values);
       },
       dispose: stop,

@@ -1,0 +1,46 @@
+import { mdiArrowLeft } from "@mdi/js";
+import Dialog from "@mui/material/Dialog";
+import useMediaQuery from "@mui/material/useMediaQuery";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useId } from "react";
+import { the } from "../../config/registry.ts";
+import { IconButton } from "./icon_button.tsx";
+import { useOpenPage } from "./open_page.ts";
+
+interface Props {
+  title: string;
+  /** Icon buttons at the right end of the bar. */
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+/** A page over everything, also over the browser: whole on a phone, a window at the desk. Open it with `ask`. */
+export const PageDialog = observer(({ title, actions, children }: Props) => {
+  const { close } = useOpenPage();
+  const isWhole = useMediaQuery("(max-width: 799px)");
+  const titleId = useId();
+  return (
+    <Dialog
+      open
+      fullScreen={isWhole}
+      onClose={() => close()}
+      aria-labelledby={titleId}
+      slotProps={{
+        paper: {
+          sx: { bgcolor: "background.default", ...(isWhole ? {} : { width: 560, height: "80%", overflow: "hidden" }) },
+        },
+      }}
+    >
+      <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
+        <header className="k-bar">
+          <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
+          <h1 id={titleId} className="k-grow k-cut">
+            {title}
+          </h1>
+          {actions}
+        </header>
+        <main className="k-scroll">{children}</main>
+      </div>
+    </Dialog>
+  );
+});

@@ -1,0 +1,156 @@
+import { compareStructural, makeAutoObservable, observableRef, reaction } from "mobx";
+import type { GamePageName } from "../../../services/game_page.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { ToolPage } from "./page_module.ts";
+
+export interface Question<A, G = undefined> {
+  on: readonly GamePageName[];
+  /**
+   * Runs in the page: its text is taken, so it is no method and uses nothing from outside itself. Undefined: the page
+   * doesn't have it yet, and is asked again soon.
+   */
+  read(given: G): A | undefined;
+  /** What it is given. */
+  given?(): G;
+  /** False: the player has it off, and the page isn't asked. */
+  isWanted?(): boolean;
+}
+
+/** What is known of the page at hand. Another page, trade or player starts with nothing again. */
+export interface Answer<A> {
+  readonly answer: A | null;
+}
+
+/** A burst of changes is one. */
+const settleMs = 200;
+/** How long a page may take to draw what is asked for. */
+const patienceMs = 30_000;
+const mostPauseMs = 1000;
+/** What a page has got it may draw a moment later. */
+const afterthoughtMs = 1000;
+
+class Asked implements Answer<unknown> {
+  answer: unknown = null;
+  readonly question: Question<unknown, unknown>;
+
+  constructor(question: Question<unknown, unknown>) {
+    this.question = question;
+    makeAutoObservable(this, { answer: observableRef, question: false });
+  }
+
+  become(answer: unknown) {
+    if (!compareStructural(this.answer, answer)) this.answer = answer;
+  }
+}
+
+type ReadPage = Pick<ToolPage, "currentUrl" | "game" | "runScript">;
+
+/**
+ * Finds out what the app's tools want to know of a page: one small script asks for all of it, once a change. A page that
+ * has gone elsewhere meanwhile isn't believed.
+ */
+export class PageReader {
+  private readonly _page: ReadPage;
+  private readonly _asked: Asked[] = [];
+  private readonly _stop: () => void;
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _isReading = false;
+  /** Something changed while the page was being read. */
+  private _isStale = false;
+  private _hasAfterthought = false;
+  private _changedMs = 0;
+  private _pauseMs = settleMs;
+
+  constructor(page: ReadPage) {
+    this._page = page;
+    this._stop = reaction(
+      () => page.game,
+      () => {
+        for (const asked of this._asked) asked.become(null);
+        this.look();
+      },
+      { equals: compareStructural },
+    );
+  }
+
+  ask<A, G>(question: Question<A, G>): Answer<A> {
+    const asked = new Asked(question as Question<unknown, unknown>);
+    this._asked.push(asked);
+    return asked as Answer<A>;
+  }
+
+  /** The page may have changed. */
+  look() {
+    this._changedMs = performance.now();
+    this._pauseMs = settleMs;
+    this._isStale = true;
+    this._hasAfterthought = true;
+    this._schedule();
+  }
+
+  dispose() {
+    this._stop();
+    clearTimeout(this._timer);
+    this._asked.length = 0;
+  }
+
+  private get _due() {
+    const { game } = this._page;
+    return this._asked.filter(
+      ({ question: { on, isWanted } }) => game && on.includes(game.name) && isWanted?.() !== false,
+    );
+  }
+
+  private _schedule(pauseMs = this._pauseMs) {
+    if (this._isReading || this._timer !== undefined || this._due.length === 0) return;
+    this._timer = setTimeout(() => {
+      this._timer = undefined;
+      unawaited(this._read(), "reading the page");
+    }, pauseMs);
+  }
+
+  private async _read() {
+    const due = this._due;
+    if (due.length === 0) return;
+    const { currentUrl } = this._page;
+    this._isReading = true;
+    this._isStale = false;
+    const answers = await this._page.runScript(scriptOf(due, currentUrl)).finally(() => {
+      this._isReading = false;
+    });
+    const isSamePage = currentUrl === this._page.currentUrl;
+    const known = isSamePage && Array.isArray(answers) ? (answers as { it?: unknown }[]) : [];
+    let isWaiting = false;
+    due.forEach((asked, place) => {
+      const told = known[place];
+      if (told && "it" in told) asked.become(told.it);
+      else isWaiting = true;
+    });
+    if (isWaiting && performance.now() - this._changedMs < patienceMs) {
+      this._pauseMs = Math.min(mostPauseMs, this._pauseMs * 1.5);
+      this._schedule();
+    } else if (this._isStale) {
+      this._schedule();
+    } else if (this._hasAfterthought) {
+      this._hasAfterthought = false;
+      this._schedule(afterthoughtMs);
+    }
+  }
+}
+
+/** Text that ends with "#" and text that doesn't are one page. */
+const scriptOf = (due: readonly Asked[], url: string) => `(() => {
+  const bare = (address) => address.replace(/#$/, "");
+  if (bare(location.href) !== bare(${JSON.stringify(url)})) return null;
+  const told = (read) => {
+    try {
+      const it = read();
+      return it === undefined ? {} : { it };
+    } catch {
+      return {};
+    }
+  };
+  return [${due
+    .map(({ question: { read, given } }) => `told(() => (${read})(${JSON.stringify(given?.()) ?? ""}))`)
+    .join(", ")}];
+})()`;
