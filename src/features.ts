@@ -10,6 +10,7 @@ export { settingsBrowser } from "./pages/settings_browser/register.ts";
 export { shortcuts } from "./pages/shortcuts/register.ts";
 export { targets } from "./pages/targets/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
+export { war } from "./pages/war/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";
 export { core } from "./providers/register.ts";
 export { spies } from "./providers/spies/register.ts";

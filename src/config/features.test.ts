@@ -16,13 +16,13 @@ test("controllers start in the app's order, whatever feature brings them; provid
   addFeatures([
     { controllers: { ChainStatusController: controller("chain"), StakeoutsController: controller("stakeouts") } },
     { controllers: { UserController: controller("user") }, pages: { ForeignStockPage: async () => null as never } },
-    { providers: { WarSettings: () => ({ empty: {} }) as never } },
+    { providers: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
   expect(hasPage("ForeignStockPage")).toBe(true);
   expect(started).toEqual([]);
   startControllers();
   expect(started).toEqual(["user", "stakeouts", "chain"]);
-  expect(find("WarSettings")).toEqual({ empty: {} });
+  expect(find("FirestoreHelper")).toEqual({ is: "here" });
 });
 
 test("a feature that fails at a moment doesn't keep it from the others", async () => {

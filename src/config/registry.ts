@@ -9,8 +9,6 @@ import type {
   NativeUserProviderLike,
   SendbirdControllerLike,
   StakeoutsControllerLike,
-  WarControllerLike,
-  WarSettingsLike,
 } from "./still_to_come.ts";
 import { clearTools } from "./tools.ts";
 
@@ -21,8 +19,6 @@ export interface Known {
   NativeUserProvider: NativeUserProviderLike;
   SendbirdController: SendbirdControllerLike;
   StakeoutsController: StakeoutsControllerLike;
-  WarController: WarControllerLike;
-  WarSettings: WarSettingsLike;
 }
 
 type Name = keyof Known;

@@ -3,7 +3,6 @@
  * names it, and its line in the registry and its interface here go.
  */
 import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
-import type { RecordKind } from "../models/record.ts";
 
 /** The player's login to the game's website. */
 export interface NativeUserProviderLike {
@@ -35,15 +34,6 @@ export interface SendbirdControllerLike {
   register(): Promise<void>;
   updatePushPreferencesAfterFactionChange(): Promise<void>;
   updatePushPreferencesAfterCompanyChange(): Promise<void>;
-}
-
-/** The war roster's settings record. */
-export type WarSettingsLike = Pick<RecordKind<object>, "empty" | "fromJson" | "toJson">;
-
-/** Members of the faction at war. */
-export interface WarControllerLike {
-  /** It may wait a while first: the list is its own from then on. */
-  updateSomeMembersAfterAttack(memberIds: readonly string[]): Promise<unknown>;
 }
 
 export interface StakeoutsControllerLike {

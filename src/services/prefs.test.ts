@@ -1,10 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { register } from "../config/registry.ts";
-import { int, or, record } from "../models/record.ts";
+import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { clock } from "../utils/clock.ts";
-import { readJsonObject, writeJson } from "../utils/exact_json.ts";
+import { readJsonObject } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
 import { BackgroundPrefs } from "./background_prefs.ts";
 import { plainAccess, prefs } from "./prefs.ts";
@@ -216,15 +215,24 @@ test("settings that read or write more than one plain value", async () => {
   expect(await prefs.getLastExecutionTime("removeUnusedTabs")).toBe(0);
 });
 
-test("the war roster's settings are read by its own record, broken ones as its defaults", async () => {
-  const WarSettings = record({ tab: or(int, 2) });
-  register("WarSettings", WarSettings as never);
-  expect(await prefs.getWarSettings()).toEqual({ tab: 2 });
-  await prefs.setWarSettings({ tab: 5 });
-  expect([await stored("kuvo_warSettings"), await prefs.getWarSettings()]).toEqual(['{"tab":5}', { tab: 5 }]);
-  for (const text of ["not JSON", writeJson({ tab: "x" })]) {
+test("the war roster's settings come back as they were, broken ones as a new player's", async () => {
+  const first = WarSettings.empty();
+  expect(await prefs.getWarSettings()).toEqual(first);
+  const changed: WarSettings = {
+    ...first,
+    secondarySortForOkay: "smartScore",
+    weightLife: 0.5,
+    levelRange: { start: 10, end: 50 },
+    favoriteSorts: ["WarSortType.smartScore", "WarSortType.levelDes"],
+  };
+  await prefs.setWarSettings(changed);
+  expect(await prefs.getWarSettings()).toEqual(changed);
+  expect(await stored("kuvo_warSettings")).toContain('"secondarySortForOkay":21');
+  await platform.settings.put("kuvo_warSettings", '{"weightLife":0.5}');
+  expect(await prefs.getWarSettings()).toEqual({ ...first, weightLife: 0.5 });
+  for (const text of ["not JSON", '{"secondarySortForOkay":22}']) {
     await platform.settings.put("kuvo_warSettings", text);
-    expect(await prefs.getWarSettings()).toEqual({ tab: 2 });
+    expect(await prefs.getWarSettings()).toEqual(first);
   }
 });
 

@@ -1,5 +1,5 @@
-import { type Known, the } from "../config/registry.ts";
 import { type WebviewFabAction, webviewFabActions } from "../models/browser/webview_fab_action.ts";
+import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { platform } from "../platform/platform.ts";
 import { clock } from "../utils/clock.ts";
@@ -172,9 +172,6 @@ async function inBoth<T extends string | string[]>(key: SettingKey, write: (valu
   await platform().keyValue.set(key, value);
 }
 
-/** The war roster's record comes with the roster and is found by name; until it registers, both accessors throw. */
-type WarSettings = ReturnType<Known["WarSettings"]["empty"]>;
-
 /** Accessors that read or write more than one plain value. */
 const special = {
   setAppCompilation: () => plain.setAppCompilation(platform().config.buildNumber),
@@ -189,15 +186,14 @@ const special = {
   setUserScriptsSectionNeverVisited: () => plain.setUserScriptsSectionNeverVisited(false),
 
   async getWarSettings(): Promise<WarSettings> {
-    const record = the("WarSettings");
     const text = await plain.getWarSettings();
     try {
-      return text === "" ? record.empty() : record.fromJson(readJsonObject(text));
+      return text === "" ? WarSettings.empty() : WarSettings.fromJson(readJsonObject(text));
     } catch {
-      return record.empty();
+      return WarSettings.empty();
     }
   },
-  setWarSettings: async (settings: WarSettings) => plain.setWarSettings(writeJson(the("WarSettings").toJson(settings))),
+  setWarSettings: async (settings: WarSettings) => plain.setWarSettings(writeJson(WarSettings.toJson(settings))),
 
   /** Logs in to the game's website, so it lies with the passwords; an older file or backup may hold it in clear. */
   async getWebViewSessionCookie(): Promise<string> {

@@ -36,12 +36,11 @@ export const ApiCallsV2 = {
     return reading("OwnProfileMisc", () => telling("education", OwnProfileMisc.fromJson)(reply));
   },
 
-  /** Null on any failure. */
-  async getOtherUserProfile_v2({ id }: { id: string }): Promise<OtherProfileKuvo | null> {
+  async getOtherUserProfile_v2({ id }: { id: string }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
     const reply = await ask((client) => client.userGet({ selections, id, cat: "all" }));
-    if (reply === null || reply instanceof ApiError) return null;
-    return reading("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply));
+    if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
+    return reading("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
   /** Null: the player codes none. */

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { clearRegistry, register } from "../../config/registry.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
-import { type Beholder, compareStrength, fairFightOf, strengthOf } from "./strength.ts";
+import { type Beholder, fairFightOf, strengthOf } from "./strength.ts";
 
 afterEach(clearRegistry);
 
@@ -59,20 +59,6 @@ test.each([
   const { from, text, tone, isPartial, oldSpyMonths } = strengthOf(of, beholder);
   const parts = [from, text, tone, isPartial && "?", oldSpyMonths && `${oldSpyMonths} months`];
   expect(parts.filter(Boolean).join(" ")).toBe(expected);
-});
-
-test("spied players come first both ways, and those of whom nothing is known last", () => {
-  know(spy(250, 1000));
-  const all = [{ playerId: 9 }, { playerId: 8, estimate: "> 200M" }, of, { playerId: 5, estimate: "< 2k" }];
-  const sorted = (strongestFirst: boolean) =>
-    all
-      .map((one) => ({ id: one.playerId, strength: strengthOf(one, by()) }))
-      .sort((one, other) => compareStrength(one.strength, other.strength, strongestFirst))
-      .map(({ id }) => id);
-  expect([sorted(true), sorted(false)]).toEqual([
-    [7, 8, 5, 9],
-    [7, 5, 8, 9],
-  ]);
 });
 
 test("a fight's fairness comes from the player's own attacks, else from the score", () => {

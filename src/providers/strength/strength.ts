@@ -42,15 +42,19 @@ export const beholder = (): Beholder => {
   return { total: UserHelper.totalStats, prefersScores, overrideMonths, now: clock.seconds() };
 };
 
-const estimates: Record<string, number> = {
-  "< 2k": 2_000,
-  "2k - 25k": 25_000,
-  "20k - 250k": 250_000,
-  "200k - 2.5M": 2_500_000,
-  "2M - 25M": 25_000_000,
-  "20M - 250M": 200_000_000,
-  "> 200M": 250_000_000,
-};
+/** The bands of the app's own estimate, from the weakest, each with the number that stands for it. */
+export const estimateBands: readonly (readonly [text: string, value: number])[] = [
+  ["< 2k", 2_000],
+  ["2k - 25k", 25_000],
+  ["20k - 250k", 250_000],
+  ["200k - 2.5M", 2_500_000],
+  ["2M - 25M", 25_000_000],
+  ["20M - 250M", 200_000_000],
+  ["> 200M", 250_000_000],
+];
+const estimates = new Map(estimateBands);
+/** 0: it says nothing. */
+export const estimateValue = (estimate: string): number => estimates.get(estimate) ?? 0;
 
 const monthSeconds = 30 * 86_400;
 
@@ -95,17 +99,13 @@ export function strengthOf({ playerId, playerName, estimate = "" }: Known, by: B
     const text = `~${score.displayText}`;
     return { ...unknown, from: "battleScore", text, value, tone: toneOf(value, by.total), oldSpyMonths };
   }
-  const value = estimates[estimate] ?? 0;
+  const value = estimateValue(estimate);
   return value > 0 ? { ...unknown, from: "estimate", text: estimate, value } : unknown;
 }
 
 const tierOf = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
-
-/** Puts who was spied first, whichever way, then who is estimated, then the rest. */
-export function compareStrength(one: Strength, other: Strength, strongestFirst: boolean): number {
-  const tiers = tierOf[one.from] - tierOf[other.from];
-  return tiers || (strongestFirst ? other.value - one.value : one.value - other.value);
-}
+/** Who was spied stands before who is estimated, and of whom nothing is known last. */
+export const strengthTier = ({ from }: Strength): number => tierOf[from];
 
 /** How fair a fight would be, by the player's own attacks (-1: none) or else by the battle score; -1: unknown. */
 export function fairFightOf(playerId: number, known: number, { prefersScores } = beholder()): number {

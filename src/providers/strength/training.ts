@@ -106,5 +106,6 @@ export async function askPublicFigures(playerId: number): Promise<PublicFigures 
     ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) }),
     ApiCallsV1.getOwnPersonalStats(),
   ]);
-  return profile && publicFiguresOf(profile, own instanceof ApiError ? null : own);
+  if (profile instanceof ApiError) return null;
+  return publicFiguresOf(profile, own instanceof ApiError ? null : own);
 }

@@ -1,9 +1,6 @@
+import { inRange, Range } from "../../models/chaining/range.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { bool, maybe, needed, or, type RecordOf, real, record } from "../../models/record.ts";
-
-/** Both ends belong to it. */
-const Range = record({ start: needed(real), end: needed(real) });
-export type Range = RecordOf<typeof Range>;
+import { bool, maybe, or, type RecordOf, record } from "../../models/record.ts";
 
 /** Which targets the list shows; a missing range lets everybody through. */
 export const TargetsFilters = record({
@@ -22,17 +19,14 @@ export const rangeNames: readonly RangeName[] = ["levelRange", "lifeRange", "fai
 /** Whether any filter can hide somebody. */
 export const areInForce = (filters: TargetsFilters) => filters.enabled && rangeNames.some((name) => filters[name]);
 
-const holds = (range: Range | null, value: number | null | undefined) =>
-  !range || (value != null && value >= range.start && value <= range.end);
-
 export function passes(target: TargetModel, filters: TargetsFilters, fairFight: number, nowSeconds: number): boolean {
   if (!filters.enabled) return true;
   const { level, life, status } = target;
   const release = status?.state === "Hospital" ? (status.until ?? 0) : 0;
   return (
-    holds(filters.levelRange, level) &&
-    holds(filters.lifeRange, life?.current) &&
-    holds(filters.fairFightRange, fairFight) &&
-    holds(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
+    inRange(filters.levelRange, level) &&
+    inRange(filters.lifeRange, life?.current) &&
+    inRange(filters.fairFightRange, fairFight) &&
+    inRange(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
   );
 }

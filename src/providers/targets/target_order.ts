@@ -1,5 +1,6 @@
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
+import { inOrder } from "../player_order.ts";
 
 /** The orders of the target list, by the names and in the places that they are stored under. */
 export const targetSorts = [
@@ -28,8 +29,6 @@ export const targetSorts = [
 
 export type TargetSortType = (typeof targetSorts)[number][0];
 
-export const isHospitalSort = (sort: TargetSortType) => sort === "hospitalAsc" || sort === "hospitalDes";
-
 /** What an order looks at beside the targets themselves. */
 export interface OrderBy {
   noteOf(target: TargetModel): PlayerNote | undefined;
@@ -40,53 +39,26 @@ export interface OrderBy {
   okayOrder: TargetSortType;
 }
 
-type Compare = (one: TargetModel, other: TargetModel) => number;
-type Value = (target: TargetModel, by: OrderBy) => number | string;
-
-const nameOf: Value = ({ name }) => (name ?? "").toLowerCase();
-const noteOf: Value = (target, by) => by.noteOf(target)?.note.toLowerCase() ?? "";
-
-const values: Record<string, Value> = {
-  level: ({ level }) => level ?? 0,
-  respect: ({ respectGain }) => respectGain,
-  ff: (target, by) => by.fairFightOf(target),
-  name: nameOf,
-  life: ({ life }) => life?.current ?? 0,
-  hospital: ({ hospitalSort }) => hospitalSort,
-  color: (target, by) => by.noteOf(target)?.color.toLowerCase() ?? "",
-  online: ({ lastAction }) => lastAction?.timestamp ?? 0,
-  notes: noteOf,
-  bounty: ({ bountyAmount }) => bountyAmount ?? 0,
-  timeAdded: ({ timeAdded }) => timeAdded,
-};
-
-const compare = (one: number | string, other: number | string) => (one < other ? -1 : one > other ? 1 : 0);
-
-function plainOrder(sort: TargetSortType, by: OrderBy): Compare {
-  const value = values[sort.replace(/(Asc|Des)$/, "")]!;
-  const direction = sort.endsWith("Asc") ? 1 : -1;
-  const byValue: Compare = (one, other) => direction * compare(value(one, by), value(other, by));
-  if (sort !== "notesAsc") return byValue;
-  // Whoever has no note comes last either way.
-  return (one, other) =>
-    compare(noteOf(one, by) === "" ? 1 : 0, noteOf(other, by) === "" ? 1 : 0) || byValue(one, other);
+export function sortTargets(targets: readonly TargetModel[], sort: TargetSortType, by: OrderBy): TargetModel[] {
+  const { noteOf, fairFightOf, okayAtTop, okayOrder } = by;
+  const note = (target: TargetModel) => noteOf(target)?.note.toLowerCase() ?? "";
+  return inOrder(targets, sort, {
+    okayAtTop,
+    okayOrder,
+    name: ({ name }) => name,
+    isOkay: ({ status }) => (status?.state ?? "Okay") === "Okay",
+    by: {
+      level: { value: ({ level }) => level ?? 0 },
+      respect: { value: ({ respectGain }) => respectGain },
+      ff: { value: fairFightOf },
+      name: { value: ({ name }) => (name ?? "").toLowerCase() },
+      life: { value: ({ life }) => life?.current ?? 0 },
+      hospital: { value: ({ hospitalSort }) => hospitalSort, group: ({ hospitalSort }) => (hospitalSort > 0 ? 0 : 1) },
+      color: { value: (target) => noteOf(target)?.color.toLowerCase() ?? "" },
+      online: { value: ({ lastAction }) => lastAction?.timestamp ?? 0 },
+      notes: { value: note, group: (target) => (note(target) === "" ? 1 : 0) },
+      bounty: { value: ({ bountyAmount }) => bountyAmount ?? 0 },
+      timeAdded: { value: ({ timeAdded }) => timeAdded },
+    },
+  });
 }
-
-export const isOkay = ({ status }: TargetModel) => (status?.state ?? "Okay") === "Okay";
-
-function hospitalOrder(sort: TargetSortType, by: OrderBy): Compare {
-  const amongOkay = plainOrder(by.okayOrder, by);
-  const byTime = plainOrder(sort, by);
-  if (sort === "hospitalDes" && !by.okayAtTop) return byTime;
-  const hasNoTime = ({ hospitalSort }: TargetModel) => (hospitalSort > 0 ? 0 : 1);
-  return (one, other) => {
-    const [first, second] = [isOkay(one), isOkay(other)];
-    if (first !== second) return first === by.okayAtTop ? -1 : 1;
-    if (first) return amongOkay(one, other);
-    if (sort === "hospitalDes") return byTime(one, other);
-    return hasNoTime(one) - hasNoTime(other) || byTime(one, other) || compare(nameOf(one, by), nameOf(other, by));
-  };
-}
-
-export const orderOf = (sort: TargetSortType, by: OrderBy): Compare =>
-  isHospitalSort(sort) ? hospitalOrder(sort, by) : plainOrder(sort, by);

@@ -4,7 +4,7 @@ import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import { bountyIn, judgeFights } from "./fights.ts";
-import { type OrderBy, orderOf, type TargetSortType } from "./target_order.ts";
+import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
 
 const [me, them] = [1, 7];
 const fight = (attacker: number, result: string, gain: Writable = 0, fairFight = 1) => {
@@ -63,6 +63,6 @@ test.each<[TargetSortType, string, Partial<OrderBy>?]>([
     okayOrder: "levelDes",
     ...more,
   };
-  const names = targets.toSorted(orderOf(sort, by)).map(({ name }) => name);
+  const names = sortTargets(targets, sort, by).map(({ name }) => name);
   expect(names.join(" ")).toBe(order);
 });

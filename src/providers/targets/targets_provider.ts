@@ -17,7 +17,7 @@ import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced
 import { bountyIn, judgeFights } from "./fights.ts";
 import { TargetChoices } from "./target_choices.ts";
 import { passes } from "./target_filters.ts";
-import { type OrderBy, orderOf, type TargetSortType } from "./target_order.ts";
+import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
 import { writeBackup } from "./targets_backup.ts";
 
 export type Attacks = AttackModel | ApiError;
@@ -217,7 +217,7 @@ export class TargetsProvider {
     runInAction(() => {
       const order = sort ?? "nameAsc";
       this.choices.setCurrentSort(order);
-      this.targets = this.targets.toSorted(orderOf(order, this._orderBy()));
+      this.targets = sortTargets(this.targets, order, this._orderBy());
     });
     await this._save();
   }
@@ -368,7 +368,7 @@ export class TargetsProvider {
     await find("PlayerNotesController")?.loaded;
     runInAction(() => {
       const { currentSort } = this.choices;
-      this.targets = currentSort ? targets.toSorted(orderOf(currentSort, this._orderBy())) : targets;
+      this.targets = currentSort ? sortTargets(targets, currentSort, this._orderBy()) : targets;
       this.isLoaded = true;
     });
     log(`${targets.length} targets`);

@@ -46,7 +46,7 @@ const tabs = () => screen.getAllByRole("tab").map(({ textContent }) => textConte
 
 test("without a spy the game is asked, again if need be, and the spied tab says why it stays shut", async () => {
   const profile = '{"player_id":7,"rank":"Idolized","faction":{"faction_name":"Fox &amp; Thistle"},"personalstats":{}}';
-  const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(null);
+  const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
   ask.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   await open();

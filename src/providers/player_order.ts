@@ -1,0 +1,67 @@
+/** Orders lists of other players. What an order looks at is read once for each of them, not once a comparison. */
+
+type Value = number | string;
+
+interface Criterion<P> {
+  value(player: P): Value;
+  /** Whichever way the order runs, lower ones come first: whoever has no note is last both ways. */
+  group?(player: P): number;
+}
+
+export interface Criteria<P> {
+  /** By the name of an order without its "Asc" or "Des". */
+  by: Readonly<Record<string, Criterion<P>>>;
+  name(player: P): string | null;
+  /** Free to attack: the hospital orders have a place of its own for them. */
+  isOkay(player: P): boolean;
+  okayAtTop: boolean;
+  okayOrder: string;
+}
+
+interface Rank {
+  block: number;
+  group: number;
+  value: Value;
+  direction: 1 | -1;
+  name: string;
+}
+
+export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort === "hospitalDes";
+
+const compare = (one: Value, other: Value) => (one < other ? -1 : one > other ? 1 : 0);
+
+const compareRanks = (one: Rank, other: Rank) =>
+  one.block - other.block ||
+  one.group - other.group ||
+  one.direction * compare(one.value, other.value) ||
+  compare(one.name, other.name);
+
+function rankBy<P>(sort: string, { by, name }: Criteria<P>, block = 0): (player: P) => Rank {
+  const { value, group } = by[sort.replace(/(Asc|Desc?)$/, "")]!;
+  const direction = sort.endsWith("Asc") ? 1 : -1;
+  return (player) => ({
+    block,
+    group: group?.(player) ?? 0,
+    value: value(player),
+    direction,
+    name: (name(player) ?? "").toLowerCase(),
+  });
+}
+
+function hospitalRank<P>(sort: string, criteria: Criteria<P>): (player: P) => Rank {
+  const { okayAtTop, okayOrder, isOkay } = criteria;
+  const byTime = rankBy(sort, criteria, 1);
+  if (sort === "hospitalDes" && !okayAtTop) return byTime;
+  // Among those who are okay a hospital order would say nothing.
+  const amongOkay = rankBy(isHospitalSort(okayOrder) ? "nameAsc" : okayOrder, criteria, okayAtTop ? 0 : 2);
+  return (player) => (isOkay(player) ? amongOkay : byTime)(player);
+}
+
+/** Equal ones stand by their names. */
+export function inOrder<P>(players: readonly P[], sort: string, criteria: Criteria<P>): P[] {
+  const rank = (isHospitalSort(sort) ? hospitalRank : rankBy)(sort, criteria);
+  return players
+    .map((player) => ({ player, rank: rank(player) }))
+    .sort((one, other) => compareRanks(one.rank, other.rank))
+    .map(({ player }) => player);
+}

@@ -1,0 +1,332 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
+import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
+import { prefs } from "../../services/prefs.ts";
+import { readableOf } from "../../services/stored_list.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { writeJson } from "../../utils/exact_json.ts";
+import { log } from "../../utils/log.ts";
+import { isPlayerId } from "../../utils/player_id.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { PacedRefresh } from "../refresh/paced_refresh.ts";
+import { beholder } from "../strength/strength.ts";
+import { type Scouted, scout } from "./scouted.ts";
+import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
+import { type Half, passes } from "./war_filters.ts";
+import { known, membersOf, readFaction, withMembers } from "./war_members.ts";
+import { sortMembers } from "./war_order.ts";
+import { WarUpdates } from "./war_updates.ts";
+
+export type AddFactionResult =
+  | { success: true; name: string }
+  /** `error`: the game gave none; without it the faction is in the roster already. */
+  | { success: false; error?: ApiError };
+
+/** All factions are written each time: what a refresh brings can wait for the next. */
+const writePauseMs = 5_000;
+
+const storedSorts: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
+const storedSort = (sort: WarSortType) => storedSorts[sort] ?? sort;
+
+/** The written form of a faction never changes: a change is another record. */
+const written = new WeakMap<FactionModel, string>();
+function textOf(faction: FactionModel): string {
+  const text = written.get(faction) ?? writeJson(FactionModel.toJson(faction));
+  written.set(faction, text);
+  return text;
+}
+
+type Unseen = "_isUnwritten" | "_writing" | "_laterWrite";
+
+/**
+ * The enemy factions of a war, and how the player looks at them. Records never change: a change gives another one, so
+ * that only the cards of those are drawn anew whom it is about. Everybody reads the same ordered list, `shown`.
+ */
+export class WarController {
+  /** In the order added. A member that two factions hold is the first one's. */
+  factions: readonly FactionModel[] = [];
+  /** The stored roster is there. */
+  initialised = false;
+  currentSort: WarSortType = "levelDes";
+  warSettings: WarSettings = WarSettings.empty();
+  onlineFilterStatus: Half = 0;
+  okayRedFilterStatus: Half = 0;
+  countryFilterActive = false;
+  travelingFilterStatus: Half = 0;
+  /** Words for the switches that are on, in the order they were switched on. */
+  activeFilters: readonly string[] = [];
+  showChainWidget = true;
+  /** Where the player is, as of the last quick update. */
+  playerLocation = "";
+  readonly refresh = new PacedRefresh();
+  readonly updates = new WarUpdates(this);
+  /** Changes wait for it. */
+  readonly loaded: Promise<void>;
+  /** Of the clock: times in hospital run out without any news. */
+  private _minute = Math.floor(clock.seconds() / 60);
+  private _isUnwritten = false;
+  private _writing: Promise<void> | null = null;
+  private _laterWrite: ReturnType<typeof setTimeout> | undefined;
+
+  constructor() {
+    makeAutoObservable<WarController, Unseen>(
+      this,
+      {
+        factions: observableRef,
+        warSettings: observableRef,
+        activeFilters: observableRef,
+        refresh: false,
+        updates: false,
+        loaded: false,
+        _isUnwritten: false,
+        _writing: false,
+        _laterWrite: false,
+      },
+      { autoBind: true },
+    );
+    this.loaded = this._load();
+    ticker.every(10, this._lookAtClock);
+  }
+
+  // Who is there
+
+  get members(): readonly Member[] {
+    return [...this._byId.values()];
+  }
+  memberOf(playerId: number): Member | undefined {
+    return this._byId.get(playerId);
+  }
+  get hiddenMembers(): readonly Member[] {
+    return this.members.filter(({ hidden }) => hidden);
+  }
+  isInRoster(factionId: number): boolean {
+    return this.factions.some(({ ID }) => ID === factionId);
+  }
+
+  /** All members with what is known of them, also the hidden ones. */
+  get scouted(): readonly Scouted[] {
+    const by = beholder();
+    return this.members.map((member) => scout(member, by));
+  }
+  get attributeRanges(): AttributeRanges {
+    return attributeRanges(this.scouted);
+  }
+  scoreOf(one: Scouted): SmartScore {
+    return smartScore(one, this.warSettings, { ranges: this.attributeRanges, now: this._minute * 60 });
+  }
+
+  /** Whom the player sees, in their order, the pinned ones first: cards, attack series, updates and sharing follow it. */
+  get shown(): readonly Scouted[] {
+    const hidden = new Set(
+      this.factions.filter((faction) => faction.hidden).flatMap(({ members }) => [...members.keys()]),
+    );
+    const beside = { playerLocation: this.playerLocation, now: this._minute * 60 };
+    const seen = this.scouted.filter(
+      (one) => !hidden.has(String(one.member.memberId)) && passes(one, this, this.warSettings, beside),
+    );
+    return this.ordered(seen);
+  }
+
+  /** The pinned ones come first. */
+  ordered(members: readonly Scouted[]): Scouted[] {
+    const sort = (some: readonly Scouted[]) =>
+      sortMembers(some, this.currentSort, this.warSettings, (one) => this.scoreOf(one).total);
+    return [
+      ...sort(members.filter(({ member }) => member.pinned)),
+      ...sort(members.filter(({ member }) => !member.pinned)),
+    ];
+  }
+
+  // What the player changes
+
+  sortTargets(sort: WarSortType) {
+    this.currentSort = sort;
+    this._store(() => prefs.setWarMembersSort(storedSort(sort)));
+  }
+  changeSettings(change: Partial<WarSettings>) {
+    this.warSettings = { ...this.warSettings, ...change };
+    this._store(() => prefs.setWarSettings(this.warSettings));
+  }
+  setOnlineFilter(status: Half) {
+    this.onlineFilterStatus = status;
+    this._say(["online/idle", "offline"], status);
+    this._store(() => prefs.setOnlineFilterInWars(status));
+  }
+  setOkayRedFilter(status: Half) {
+    this.okayRedFilterStatus = status;
+    this._say(["okay", "red"], status);
+    this._store(() => prefs.setOkayRedFilterInWars(status));
+  }
+  setTravelingFilterStatus(status: Half) {
+    this.travelingFilterStatus = status;
+    this._say(["abroad", "not abroad"], status);
+    this._store(() => prefs.setTravelingFilterInWars(status));
+  }
+  setCountryFilterActive(isActive: boolean) {
+    this.countryFilterActive = isActive;
+    this._say(["same country"], isActive ? 1 : 0);
+    this._store(() => prefs.setCountryFilterInWars(isActive));
+  }
+  toggleChainWidget() {
+    this.showChainWidget = !this.showChainWidget;
+    this._store(() => prefs.setShowChainWidgetInWars(this.showChainWidget));
+  }
+
+  pinMember(playerId: number, isPinned: boolean) {
+    this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
+  }
+  hideMember(playerId: number, isHidden: boolean) {
+    this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
+  }
+  /** All of its members disappear from the roster, or come back. */
+  async filterFaction(factionId: number) {
+    await this.loaded;
+    this.updates.stop();
+    this._setFactions(
+      this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
+    );
+    await this._save();
+  }
+
+  async addFaction(factionId: string): Promise<AddFactionResult> {
+    await this.loaded;
+    const isThere = () => this.isInRoster(Number(factionId));
+    if (isThere()) return { success: false };
+    if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
+    this.updates.stop();
+    const [attacks, faction] = await Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getFaction(factionId)]);
+    if (faction instanceof ApiError) return { success: false, error: faction };
+    // The game answers for a faction that doesn't exist, too, with nothing in it.
+    if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
+    // Meanwhile it may have come in on another way.
+    if (isThere()) return { success: false };
+    this._setFactions([...this.factions, withMembers(faction, membersOf(faction).map(known(attacks)))]);
+    await this._save();
+    this.updates.askForScores();
+    return { success: true, name: faction.name ?? factionId };
+  }
+
+  async removeFaction(factionId: number) {
+    await this.loaded;
+    this.updates.stop();
+    this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
+    await this._save();
+  }
+
+  /** As for a new player; the factions stay. */
+  resetSettings() {
+    this.changeSettings(WarSettings.empty());
+  }
+
+  // What the updates change
+
+  /** The new record goes to wherever the member stands by then; one that was removed stays removed. */
+  changeMember(playerId: number, change: (member: Member) => Member) {
+    this.changeMembers(new Map([[String(playerId), change]]));
+  }
+  changeMembers(changes: ReadonlyMap<string, (member: Member) => Member>) {
+    const left = new Map(changes);
+    this.factions = this.factions.map((faction) => {
+      const changed = [...left].filter(([id]) => faction.members.has(id));
+      if (changed.length === 0) return faction;
+      const members = new Map(faction.members);
+      for (const [id, change] of changed) {
+        members.set(id, change(members.get(id)!));
+        left.delete(id);
+      }
+      return { ...faction, members };
+    });
+    this._saveLater();
+  }
+  /** Members who came and went. */
+  setFactionMembers(factionId: number, members: readonly Member[]) {
+    this.factions = this.factions.map((faction) =>
+      faction.ID === factionId ? withMembers(faction, members) : faction,
+    );
+    this._saveLater();
+  }
+  setPlayerLocation(place: string) {
+    this.playerLocation = place;
+  }
+
+  /** After a series of attacks in the browser, which may clear its list of ids right away. */
+  updateSomeMembersAfterAttack(playerIds: readonly string[]) {
+    return this.updates.afterAttacks(playerIds.map(Number));
+  }
+
+  private get _byId(): ReadonlyMap<number, Member> {
+    const all = new Map<number, Member>();
+    for (const { members } of this.factions) {
+      for (const member of members.values()) if (!all.has(member.memberId)) all.set(member.memberId, member);
+    }
+    return all;
+  }
+
+  private _say(words: readonly string[], status: Half) {
+    const word = words[status - 1];
+    this.activeFilters = [...this.activeFilters.filter((one) => !words.includes(one)), ...(word ? [word] : [])];
+    this._store(() => prefs.setFilterListInWars([...this.activeFilters]));
+  }
+
+  private _lookAtClock() {
+    this._minute = Math.floor(clock.seconds() / 60);
+  }
+
+  private _setFactions(factions: readonly FactionModel[]) {
+    this.factions = factions;
+  }
+
+  private _store(write: () => Promise<void>) {
+    unawaited(async () => {
+      await this.loaded;
+      await write();
+    }, "war settings");
+  }
+
+  private _saveLater() {
+    this._isUnwritten = true;
+    this._laterWrite ??= setTimeout(() => unawaited(this._save(), "war roster"), writePauseMs);
+  }
+
+  /** One write at a time; what changes meanwhile goes with the next. */
+  private _save(): Promise<void> {
+    clearTimeout(this._laterWrite);
+    this._laterWrite = undefined;
+    this._isUnwritten = true;
+    this._writing ??= this._write().finally(() => {
+      this._writing = null;
+    });
+    return this._writing;
+  }
+
+  private async _write() {
+    await this.loaded;
+    while (this._isUnwritten) {
+      this._isUnwritten = false;
+      await prefs.setWarFactions(this.factions.map(textOf));
+    }
+  }
+
+  private async _load() {
+    const factions = await readableOf("war_factions_unreadable", await prefs.getWarFactions(), readFaction);
+    const sort = await prefs.getWarMembersSort();
+    const values = {
+      factions,
+      activeFilters: await prefs.getFilterListInWars(),
+      onlineFilterStatus: half(await prefs.getOnlineFilterInWars()),
+      okayRedFilterStatus: half(await prefs.getOkayRedFilterInWars()),
+      countryFilterActive: await prefs.getCountryFilterInWars(),
+      travelingFilterStatus: half(await prefs.getTravelingFilterInWars()),
+      showChainWidget: await prefs.getShowChainWidgetInWars(),
+      warSettings: await prefs.getWarSettings(),
+      currentSort: warSortTypes.find((one) => storedSort(one) === sort) ?? "levelDes",
+      initialised: true,
+    };
+    runInAction(() => Object.assign(this, values));
+    log(`${this.members.length} members of ${factions.length} factions at war`);
+  }
+}
+
+const half = (stored: number): Half => (stored === 1 || stored === 2 ? stored : 0);

@@ -1,0 +1,73 @@
+import { inRange } from "../../models/chaining/range.ts";
+import type { WarSettings } from "../../models/chaining/war_settings.ts";
+import { isTraveling } from "../../services/places.ts";
+import { estimateBands } from "../strength/strength.ts";
+import { hospitalSeconds, type Scouted } from "./scouted.ts";
+
+/** 0: off; else which of the switch's two halves is on. */
+export type Half = 0 | 1 | 2;
+
+/** The switches above the roster. */
+export interface QuickFilters {
+  /** 1: online or idle, 2: offline. */
+  onlineFilterStatus: Half;
+  /** 1: who isn't in hospital or jail, 2: who is. */
+  okayRedFilterStatus: Half;
+  /** Only who is where the player is. */
+  countryFilterActive: boolean;
+  /** 1: abroad or on the way, 2: at home. */
+  travelingFilterStatus: Half;
+}
+
+const home = "Zendra";
+/** Nobody can attack them any more. */
+const isLost = (state: string | null) => state !== null && (state.includes("Federal") || state.includes("Fallen"));
+
+function passesSwitches({ member, place }: Scouted, filters: QuickFilters, playerLocation: string): boolean {
+  const { onlineFilterStatus, okayRedFilterStatus, countryFilterActive, travelingFilterStatus } = filters;
+  const { status, lastAction } = member;
+  const isOffline = lastAction.status?.includes("Offline") ?? false;
+  const isAway = place !== home || isTraveling(status.state);
+  return (
+    (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
+    (okayRedFilterStatus === 0 || (status.color === "red") === (okayRedFilterStatus === 2)) &&
+    (!countryFilterActive || place === playerLocation) &&
+    (travelingFilterStatus === 0 || isAway === (travelingFilterStatus === 1))
+  );
+}
+
+const band = (estimate: string) => estimateBands.findIndex(([text]) => text === estimate);
+const known = (value: number | undefined) => (value === undefined || value === -1 ? null : value);
+
+export function passesRanges(one: Scouted, settings: WarSettings, now: number): boolean {
+  if (!settings.filtersEnabled) return true;
+  const { member, spy, total, fairFight } = one;
+  const { estimatedStatsRange: bands } = settings;
+  return (
+    inRange(settings.levelRange, member.level) &&
+    inRange(settings.lifeRange, known(member.lifeCurrent)) &&
+    inRange(settings.respectRange, member.respectGain) &&
+    inRange(settings.fairFightRange, known(fairFight)) &&
+    inRange(settings.hospitalTimeRange, hospitalSeconds(member, now) / 60) &&
+    inRange(settings.statsRange, total) &&
+    inRange(
+      bands && { start: Math.round(bands.start), end: Math.round(bands.end) },
+      known(band(member.statsEstimated)),
+    ) &&
+    inRange(settings.strengthRange, known(spy?.strength.value)) &&
+    inRange(settings.defenseRange, known(spy?.defense.value)) &&
+    inRange(settings.speedRange, known(spy?.speed.value)) &&
+    inRange(settings.dexterityRange, known(spy?.dexterity.value))
+  );
+}
+
+export const passes = (
+  one: Scouted,
+  filters: QuickFilters,
+  settings: WarSettings,
+  { playerLocation, now }: { playerLocation: string; now: number },
+): boolean =>
+  !one.member.hidden &&
+  !isLost(one.member.status.state) &&
+  passesSwitches(one, filters, playerLocation) &&
+  passesRanges(one, settings, now);

@@ -1,0 +1,65 @@
+import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
+import { inOrder } from "../player_order.ts";
+import { strengthTier } from "../strength/strength.ts";
+import { type Scouted, tripMinutes } from "./scouted.ts";
+
+/** The orders in the places of `warSortTypes`. */
+export const warSorts: readonly (readonly [WarSortType, string])[] = [
+  ["levelDes", "Sort by level (des)"],
+  ["levelAsc", "Sort by level (asc)"],
+  ["respectDes", "Sort by respect (des)"],
+  ["respectAsc", "Sort by respect (asc)"],
+  ["nameDes", "Sort by name (des)"],
+  ["nameAsc", "Sort by name (asc)"],
+  ["colorAsc", "Sort by color (G-Y-R-#)"],
+  ["colorDes", "Sort by color (#-R-Y-G)"],
+  ["statsDes", "Sort by stats (des)"],
+  ["statsAsc", "Sort by stats (asc)"],
+  ["onlineDes", "Sort online"],
+  ["onlineAsc", "Sort offline"],
+  ["lifeDes", "Sort by life (des)"],
+  ["lifeAsc", "Sort by life (asc)"],
+  ["hospitalDes", "Sort by hosp. time (des)"],
+  ["hospitalAsc", "Sort by hosp. time (asc)"],
+  ["notesDes", "Sort by note (des)"],
+  ["notesAsc", "Sort by note (asc)"],
+  ["bounty", "Sort by bounty amount"],
+  ["travelDistanceAsc", "Sort by travel distance (asc)"],
+  ["travelDistanceDesc", "Sort by travel distance (des)"],
+  ["smartScore", "Sort by Smart Score"],
+];
+
+const noteText = ({ note }: Scouted) => note?.note.toLowerCase() ?? "";
+
+/** `score` is only asked for orders that use it. */
+export function sortMembers(
+  members: readonly Scouted[],
+  sort: WarSortType,
+  { okayTargetsAtTop: okayAtTop, secondarySortForOkay: okayOrder }: WarSettings,
+  score: (one: Scouted) => number,
+): Scouted[] {
+  return inOrder(members, sort, {
+    okayAtTop,
+    okayOrder,
+    name: ({ member }) => member.name,
+    isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay",
+    by: {
+      level: { value: ({ member }) => member.level ?? 0 },
+      respect: { value: ({ member }) => member.respectGain },
+      name: { value: ({ member }) => (member.name ?? "").toLowerCase() },
+      color: { value: ({ note }) => note?.color.toLowerCase() ?? "" },
+      // Who was spied comes first both ways, and of whom nothing is known last.
+      stats: { value: ({ strength }) => strength.value, group: ({ strength }) => strengthTier(strength) },
+      online: { value: ({ member }) => member.lastAction.timestamp ?? 0 },
+      life: { value: ({ member }) => member.lifeCurrent },
+      hospital: {
+        value: ({ member }) => member.hospitalSort,
+        group: ({ member }) => (member.hospitalSort > 0 ? 0 : 1),
+      },
+      notes: { value: noteText, group: (one) => (noteText(one) === "" ? 1 : 0) },
+      bounty: { value: ({ member }) => member.bountyAmount ?? 0 },
+      travelDistance: { value: tripMinutes },
+      smartScore: { value: score },
+    },
+  });
+}

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
+import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import type { Beholder } from "../strength/strength.ts";
+import { type Scouted, scout } from "./scouted.ts";
+import { attributeRanges, smartScore } from "./smart_score.ts";
+import { passes, type QuickFilters } from "./war_filters.ts";
+import { sortMembers } from "./war_order.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+});
+afterEach(() => platform.end());
+
+const now = 1_900_000_000;
+const by: Beholder = { total: 1_000_000, prefersScores: false, overrideMonths: 0, now };
+
+const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
+  "1",
+)!;
+interface Told extends Partial<Omit<Member, "status">> {
+  name: string;
+  /** "Okay", "Hospital 90" for so many seconds, "Traveling to Japan", "In Mexico" */
+  is?: string;
+}
+function one({ is = "Okay", ...more }: Told, place = 0): Scouted {
+  const seconds = Number(/^Hospital (\d+)/.exec(is)?.[1] ?? Number.NaN);
+  const isIn = Number.isFinite(seconds);
+  const state = isIn ? "Hospital" : is.startsWith("Trav") ? "Traveling" : is.startsWith("In ") ? "Abroad" : is;
+  const until = isIn ? now + seconds : 0;
+  const color = isIn || is === "Jail" ? "red" : is === "Okay" ? "green" : "blue";
+  const description = isIn ? is.replace(/^\w+ \d+ ?/, "") : is;
+  const status = { state, until, color, description, details: null };
+  return scout({ ...blank, memberId: place + 1, hospitalSort: until, ...more, status }, by);
+}
+const names = (members: readonly Scouted[]) => members.map(({ member }) => member.name).join(" ");
+
+const roster = () =>
+  [
+    { name: "ann", level: 3, is: "Hospital 50", statsEstimated: "> 200M" },
+    { name: "Bob", level: 9, bountyAmount: 5 },
+    { name: "cid", level: 5, is: "Hospital 20", statsEstimated: "< 2k" },
+    { name: "Dot", level: 7, is: "In Mexico" },
+    { name: "eve", level: 1 },
+    { name: "fox", level: 2, is: "In Atlantis" },
+  ].map(one);
+
+test.each<[WarSortType, string, Partial<WarSettings>?]>([
+  ["levelDes", "Bob Dot cid ann fox eve"],
+  ["statsDes", "Dot ann cid Bob eve fox"],
+  ["statsAsc", "Dot cid ann Bob eve fox"],
+  ["bounty", "Bob ann cid Dot eve fox"],
+  ["travelDistanceAsc", "ann Bob cid eve Dot fox"],
+  ["travelDistanceDesc", "fox Dot ann Bob cid eve"],
+  ["hospitalDes", "ann cid Bob Dot eve fox"],
+  ["hospitalDes", "eve Bob ann cid Dot fox", { okayTargetsAtTop: true, secondarySortForOkay: "levelAsc" }],
+  ["hospitalAsc", "cid ann Dot fox Bob eve"],
+  ["hospitalAsc", "Bob eve cid ann Dot fox", { okayTargetsAtTop: true, secondarySortForOkay: "hospitalDes" }],
+])("%s: %s", (sort, expected, settings) => {
+  const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
+  const all = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updated: now };
+  register("SpiesController", { find: (id: string) => (id === "4" ? all : undefined) } as never);
+  expect(names(sortMembers(roster(), sort, { ...WarSettings.empty(), ...settings }, () => 0))).toBe(expected);
+});
+
+test.each<[Partial<WarSettings>, Told, number]>([
+  [{ weightLevel: -1 }, { name: "", level: 1 }, 0.99],
+  [{ weightLevel: -1 }, { name: "", level: 100 }, 0],
+  [{ weightHospitalTime: -0.5 }, { name: "", is: "Hospital 0" }, 0.5],
+  [{ weightHospitalTime: -0.5 }, { name: "" }, 0],
+  [{ weightFairFight: 1 }, { name: "", fairFight: 2 }, 0.5],
+  [{ weightFairFight: 1, weightLevel: 0.5 }, { name: "", fairFight: 5, level: 50 }, 1.25],
+  [{ weightLife: 0.4 }, { name: "", lifeCurrent: 50, lifeMaximum: 100 }, 0.2],
+  // The band of the only one is stretched: it stands at its lower end.
+  [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
+])("%j scores %j with %d", (weights, told, total) => {
+  const member = one(told);
+  const beside = { ranges: attributeRanges([member]), now };
+  expect(smartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
+});
+
+const off: QuickFilters = {
+  onlineFilterStatus: 0,
+  okayRedFilterStatus: 0,
+  countryFilterActive: false,
+  travelingFilterStatus: 0,
+};
+test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
+  ["nothing but who is lost", {}, {}, "home abroad flying swiss"],
+  ["okay", { okayRedFilterStatus: 1 }, {}, "home abroad flying"],
+  ["red", { okayRedFilterStatus: 2 }, {}, "swiss"],
+  ["away", { travelingFilterStatus: 1 }, {}, "abroad flying swiss"],
+  ["at home", { travelingFilterStatus: 2 }, {}, "home"],
+  ["where the player is", { countryFilterActive: true }, {}, "swiss"],
+  ["in hospital for half an hour", {}, { hospitalTimeRange: { start: 29, end: 31 } }, "swiss"],
+  ["of known life", {}, { lifeRange: { start: 0, end: 9999 } }, "home"],
+  ["the weakest bands", {}, { estimatedStatsRange: { start: 0, end: 0.4 } }, "home"],
+])("%s", (_, filters, ranges, expected) => {
+  const members = [
+    { name: "home", lifeCurrent: 5, statsEstimated: "< 2k" },
+    { name: "abroad", is: "In Mexico", statsEstimated: "2k - 25k" },
+    { name: "flying", is: "Traveling to Japan" },
+    { name: "swiss", is: "Hospital 1800 In a Swiss hospital for 30 minutes" },
+    { name: "hidden", hidden: true },
+    { name: "jailed", is: "Federal" },
+    { name: "gone", is: "Fallen" },
+  ].map(one);
+  const settings = { ...WarSettings.empty(), filtersEnabled: true, ...ranges };
+  const passing = members.filter((member) =>
+    passes(member, { ...off, ...filters }, settings, { playerLocation: "Switzerland", now }),
+  );
+  expect(names(passing)).toBe(expected);
+});
