@@ -4,6 +4,7 @@ import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
 import { GameCalendar } from "./game_calendar.ts";
+import { ItemCatalogue } from "./items/item_catalogue.ts";
 import { Navigation } from "./navigation.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -17,6 +18,7 @@ declare module "../config/registry.ts" {
     AudioController: AudioController;
     AuthService: AuthService;
     GameCalendar: GameCalendar;
+    ItemCatalogue: ItemCatalogue;
     Navigation: Navigation;
     PeriodicExecutionController: PeriodicExecutionController;
     SettingsProvider: SettingsProvider;
@@ -31,6 +33,7 @@ export const core: Feature = {
     ApiCallsV2: () => ApiCallsV2,
     AuthService: () => firebaseAuth,
     GameCalendar: () => new GameCalendar(),
+    ItemCatalogue: () => new ItemCatalogue(),
     Navigation: () => new Navigation(),
     SettingsProvider: () => new SettingsProvider(),
     ThemeProvider: () => new ThemeProvider(),
