@@ -42,6 +42,8 @@ export interface Subject {
   /** Of the game's website, and where the city's map shows them: address and name. */
   pages?: Page[];
   map?: [(typeof streets)[number], string, string][];
+  /** What its pages do by themselves. The website runs it on every page, so it looks first whether it is on its own. */
+  script?: string;
 
   /** What tests and the control page can change about a player. */
   changes?: Record<string, (world: World, player: Player, value: unknown) => void>;

@@ -25,6 +25,9 @@ export const button = (text: string, name: string, value: string | number) =>
   html`<button name="${name}" value="${value}">${text}</button>`;
 export const form = (content: Html | Html[]) => html`<form method="post">${content}</form>`;
 
+/** Drawn by the page's own script some time after the page is there, as the game does with much of what it shows. */
+export const late = (content: Html, ms = 300) => html`<template data-late="${ms}">${content}</template>`;
+
 /** The player whom the address names. */
 export const chosen = ({ world, query }: View) =>
   world.player(Number(query.get("XID") ?? query.get("user2ID") ?? query.get("ID")));

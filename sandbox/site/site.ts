@@ -4,7 +4,7 @@ import type { Player } from "../state.ts";
 import type { World } from "../world.ts";
 import { type Html, html } from "./html.ts";
 import type { View } from "./page.ts";
-import { pages } from "./pages.ts";
+import { pageScripts, pages } from "./pages.ts";
 import { siteScript, styleSheet } from "./static.ts";
 
 export interface SiteRequest {
@@ -110,7 +110,7 @@ function logIn(world: World, form: URLSearchParams): SiteReply {
 
 const files: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
-  "site.js": ["text/javascript", siteScript],
+  "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
   "mark.svg": ["image/svg+xml", tile("Zendra", "Z")],
   "files/newspaper.txt": [
     "text/plain; charset=utf-8",

@@ -72,4 +72,7 @@ function follow() {
 }
 addEventListener("hashchange", follow);
 follow();
+for (const part of document.querySelectorAll("template[data-late]")) {
+  setTimeout(() => part.replaceWith(part.content), Number(part.dataset.late));
+}
 `;

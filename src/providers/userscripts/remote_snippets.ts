@@ -19,9 +19,10 @@ export const RemoteSnippets = {
     registry.set(id, snippet);
   },
 
-  /** The server's versions. */
+  /** The server's versions, also of scripts that come with the browser and aren't registered yet. */
   configure(values: Record<string, string>) {
-    for (const id of registry.keys()) {
+    const sent = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
+    for (const id of new Set([...overrides.keys(), ...sent])) {
       RemoteSnippets.setOverride(id, values[`snippet_${id}_version`] ?? "", values[`snippet_${id}_js`] ?? "");
     }
   },
