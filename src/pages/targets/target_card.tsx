@@ -1,12 +1,12 @@
-import { mdiAlphaPCircleOutline, mdiBullseyeArrow, mdiDelete, mdiInformationOutline } from "@mdi/js";
+import { mdiBullseyeArrow, mdiDelete, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { attackInTurn } from "../../providers/chain/attack_series.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
@@ -19,11 +19,9 @@ import {
   RefreshButton,
   RespectLine,
 } from "../../widgets/player_card/marks.tsx";
+import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_actions.ts";
 import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
-import { type CardAction, CardMenu, SwipeCard } from "../../widgets/player_card/swipe_card.tsx";
-
-const mostPanicTargets = 10;
 
 interface Props {
   target: TargetModel;
@@ -37,24 +35,18 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
   const { status, life, faction, hasFaction, basicicons } = target;
-  const isPanic = the("ChainStatusController").panicTargets.some(({ id }) => id === playerId);
   const mark = targets.refresh.markOf(playerId);
   const bounty = basicicons?.icon13;
 
   const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
-  const panic: CardAction = {
-    path: mdiAlphaPCircleOutline,
-    label: isPanic ? "PANIC TARGET" : "Add to panic!",
-    color: "#1565C0",
-    run: () => (isPanic ? endPanic(target) : addToPanic(target)),
-  };
-  const actions = hasPage("WebViewPanic") ? [remove, panic] : [remove];
+  const factionName = faction?.factionName ?? null;
+  const panic = panicActions({ id: playerId, name, level: target.level, factionName });
   const refresh = async () => {
     if (!(await targets.updateTarget(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard start={remove} end={actions[1]}>
-      <PlayerCard name={name} mark={mark} isPanic={isPanic}>
+    <SwipeCard start={[remove]} end={panic}>
+      <PlayerCard name={name} mark={mark} isPanic={isPanicTarget(playerId)}>
         <CardRow place="first">
           <AttackName
             name={name}
@@ -102,7 +94,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
               />
             )}
             <span className="k-t11 k-brown">{place}</span>
-            <CardMenu name={name} actions={actions} />
+            <CardMenu name={name} actions={[remove, ...panic]} />
           </span>
         </CardRow>
       </PlayerCard>
@@ -118,20 +110,4 @@ function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
     .slice(Math.max(0, first))
     .map(({ playerId, name }) => ({ playerId: playerId!, name: name ?? "" }));
   return attackInTurn(series, { tap });
-}
-
-function addToPanic({ playerId, name, level, faction }: TargetModel) {
-  const chain = the("ChainStatusController");
-  if (chain.panicTargets.length >= mostPanicTargets) {
-    const text = `There are already ${mostPanicTargets} targets in the Panic Mode list, remove some!`;
-    showToast({ text, color: toastColors.orange, seconds: 5 });
-    return;
-  }
-  chain.addPanicTarget({ name, id: playerId, level, factionName: faction?.factionName ?? null });
-  showToast({ text: `Added ${name} as a Panic Mode target!`, color: toastColors.green, seconds: 5 });
-}
-
-function endPanic({ playerId, name }: TargetModel) {
-  the("ChainStatusController").removePanicTargetById(playerId);
-  showToast({ text: `Removed ${name} as a Panic Mode target!`, color: toastColors.green, seconds: 5 });
 }

@@ -26,7 +26,7 @@ import { ListDialog } from "../common/list_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { Empty } from "../common/states.tsx";
-import { SwipeRow } from "../common/swipe_row.tsx";
+import { CardMenu, SwipeCard } from "../common/swipe_card.tsx";
 import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
 
@@ -103,9 +103,10 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
     openLink(gameUrl(`profiles.php?XID=${playerId}`));
     close();
   };
+  const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => remove(note) }];
   return (
     <div className="n-slot">
-      <SwipeRow action={{ path: mdiDelete, label: "Delete", color: "#D32F2F", run: () => remove(note) }}>
+      <SwipeCard end={actions}>
         <section className="k-card n-card">
           <button type="button" className="k-tap" onClick={edit}>
             <span className="k-line">
@@ -118,10 +119,13 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
           </button>
           <p className="k-line">
             <StatsLine known={{ playerId: Number(playerId), playerName }} />
-            <IconButton path={mdiAccountArrowRight} label="Open profile" className="k-end" onTap={openProfile} />
+            <span className="k-line k-end" style={{ gap: 0 }}>
+              <CardMenu name={shownName(note)} actions={actions} />
+              <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
+            </span>
           </p>
         </section>
-      </SwipeRow>
+      </SwipeCard>
     </div>
   );
 }

@@ -1,4 +1,5 @@
-import { mdiExitRun, mdiHospital } from "@mdi/js";
+import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
+import type { ReactNode } from "react";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useOnClock } from "../common/use_now.ts";
@@ -6,8 +7,14 @@ import { useOnClock } from "../common/use_now.ts";
 interface Props {
   current: number | null | undefined;
   maximum: number | null | undefined;
-  /** Unix seconds; 0: not in hospital. */
+  /** Unix seconds; 0: neither in hospital nor in jail. */
   release: number;
+  isJailed?: boolean;
+  isAway?: boolean;
+  /** The game has told only where they are: who is free counts as okay. */
+  isRough?: boolean;
+  /** Beside the bar, in a column of its own. It takes the place of the word "Life". */
+  alert?: ReactNode;
 }
 
 /** The game takes a moment to let somebody go. */
@@ -15,7 +22,7 @@ const graceSeconds = 5;
 const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
 
 /** "2h 05m", "01m 01s", "59 sec"; empty: they are out. */
-export function hospitalTime(seconds: number): string {
+export function releaseTime(seconds: number): string {
   if (seconds <= -graceSeconds) return "";
   const left = Math.max(1, seconds);
   if (left < 60) return `${two(left)} sec`;
@@ -23,21 +30,31 @@ export function hospitalTime(seconds: number): string {
   return left < 3600 ? `${minutes}m ${two(left % 60)}s` : `${Math.floor(left / 3600)}h ${minutes}m`;
 }
 
-/** How much life somebody has, or when the hospital lets them go. */
-export function LifeBar({ current, maximum, release }: Props) {
-  const time = useOnClock((now) => (release > 0 ? hospitalTime(release - Math.floor(now / 1000)) : ""));
+const hospital = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
+const jail = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
+
+/** How much life somebody has, or when hospital or jail let them go. */
+export function LifeBar({ current, maximum, release, isJailed, isAway, isRough, alert }: Props) {
+  const time = useOnClock((now) => (release > 0 ? releaseTime(release - Math.floor(now / 1000)) : ""));
   const isOut = release > 0 && time === "";
+  const held = isJailed ? jail : hospital;
+  const life = isRough ? "Okay" : (current ?? "?");
   const part = current && maximum ? current / maximum : 0;
   return (
     <span className="pc-life">
-      <span className="k-quiet">Life</span>
+      {alert === undefined && <span className="k-quiet">Life</span>}
       <span className="pc-slot">
-        {time !== "" && <Icon path={mdiHospital} size="s" className="k-red" label="In hospital" />}
-        {isOut && <Icon path={mdiExitRun} size="s" className="k-green" label="Out of hospital" />}
+        {time !== "" && <Icon path={held.icon} size="s" className={held.tone} label={held.label} />}
+        {isOut && <Icon path={held.out} size="s" className="k-green" label="Out" />}
       </span>
-      <FillBar part={isOut ? 1 : part} color={time === "" ? "#4CAF50" : "#E57373"} label="Life">
-        {isOut ? "OUT" : time || (current ?? "?")}
+      <FillBar
+        part={isOut || isRough ? 1 : part}
+        color={time !== "" ? held.color : isAway ? "#64B5F6" : "#4CAF50"}
+        label="Life"
+      >
+        {isOut ? "OUT" : time || life}
       </FillBar>
+      {alert !== undefined && <span className="pc-slot">{alert}</span>}
     </span>
   );
 }

@@ -74,6 +74,27 @@ export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
   );
 });
 
+interface FactionNameProps {
+  name: string;
+  /** As the game writes it, with its entities. */
+  factionName: string;
+  position: string | null;
+  leads?: "leader" | "coLeader";
+}
+
+/** Who leads the faction stands in a whole frame; a tap says what somebody is in it. */
+export function FactionName({ name, factionName, position, leads }: FactionNameProps) {
+  const text = HtmlParser.fix(factionName);
+  const role = position ? ` as ${HtmlParser.fix(position)}` : "";
+  const tell = () =>
+    showToast({ text: `${name} belongs to faction ${text}${role}`, color: toastColors.grey, seconds: 5 });
+  return (
+    <button type="button" className="k-tap k-hit pc-faction-name" data-leads={leads} onClick={tell}>
+      <span className="k-cut">{text}</span>
+    </button>
+  );
+}
+
 interface RefreshButtonProps {
   name: string;
   isRunning: boolean;
@@ -127,15 +148,16 @@ export function PresenceMark({ status, children }: { status: string; children: R
   );
 }
 
-/** When somebody last did anything, as of the last reading. */
-export function LastActionMark({ lastAction }: { lastAction: LastAction | null }) {
+/** "5 m" of "5 minutes ago" */
+const briefly = (age: string) => age.replace(/ (\w)\w* ago$/, " $1");
+
+/** When somebody last did anything, as of the last reading. Briefly, who is online has only their sign. */
+export function LastActionMark({ lastAction, isBrief }: { lastAction: LastAction | null; isBrief?: boolean }) {
   if (!lastAction) return null;
-  const { status, relative } = lastAction;
-  return (
-    <PresenceMark status={status ?? ""}>
-      {relative === "0 minutes ago" ? "now" : relative?.replaceAll(" ago", "")}
-    </PresenceMark>
-  );
+  const { status } = lastAction;
+  const relative = lastAction.relative ?? "";
+  const age = relative === "0 minutes ago" ? "now" : relative.replaceAll(" ago", "");
+  return <PresenceMark status={status ?? ""}>{isBrief ? status !== "Online" && briefly(relative) : age}</PresenceMark>;
 }
 
 const oldMinutes = 120;
@@ -149,13 +171,14 @@ export function ageText(minutes: number): string {
 }
 
 /** How old the card's figures are. */
-export function ReadingAge({ at }: { at: Date }) {
+export function ReadingAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const minutes = useOnClock((now) => Math.floor((now - at.getTime()) / 60_000));
   const isOld = minutes > oldMinutes;
+  const age = isBrief ? briefly(ageText(minutes)) : ageText(minutes);
   return (
     <span className={`pc-small ${isOld ? "k-orange" : "k-quiet"}`} title="When this was read">
       <Icon path={mdiRefresh} />
-      {isOld ? <i>{ageText(minutes)}</i> : ageText(minutes)}
+      {isOld ? <i>{age}</i> : age}
     </span>
   );
 }

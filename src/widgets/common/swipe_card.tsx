@@ -1,0 +1,102 @@
+import "./swipe_card.css";
+import { mdiDotsVertical } from "@mdi/js";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { type MouseEvent, type ReactNode, useState } from "react";
+import { Icon } from "./icon.tsx";
+import { IconButton } from "./icon_button.tsx";
+
+export interface CardAction {
+  path: string;
+  label: string;
+  /** Fills its part of the pane. */
+  color: string;
+  run(): void;
+}
+
+interface Props {
+  /** They come from the left, the others from the right. */
+  start?: readonly CardAction[];
+  end?: readonly CardAction[];
+  children: ReactNode;
+}
+
+/** A card that a finger pushes aside. Mouse and keyboard have a `CardMenu` with the same actions. */
+export function SwipeCard({ start = [], end = [], children }: Props) {
+  const card = (
+    <div className="k-swipe">
+      <div>{children}</div>
+      {end.length > 0 && <Pane actions={end} />}
+    </div>
+  );
+  if (start.length === 0) return card;
+  return (
+    <div className="k-swipe k-from-left">
+      {card}
+      <Pane actions={start} />
+    </div>
+  );
+}
+
+function Pane({ actions }: { actions: readonly CardAction[] }) {
+  const act = (run: () => void) => (event: MouseEvent<HTMLButtonElement>) => {
+    event.currentTarget.closest(".k-swipe")?.scrollTo({ left: 0, behavior: "smooth" });
+    run();
+  };
+  return (
+    <div className="k-pane">
+      {actions.map(({ path, label, color, run }) => (
+        <button
+          key={path}
+          type="button"
+          tabIndex={-1}
+          className="k-tap"
+          style={{ background: color }}
+          onClick={act(run)}
+        >
+          <Icon path={path} size="l" />
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+/** What can be done with the card, where there is no finger to swipe with. */
+export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [first, ...others] = actions;
+  if (!first) return null;
+  return (
+    <span className="k-card-menu">
+      {others.length === 0 ? (
+        <IconButton path={first.path} label={`${first.label}: ${name}`} onTap={first.run} />
+      ) : (
+        <IconButton
+          small
+          size="s"
+          path={mdiDotsVertical}
+          label={`More for ${name}`}
+          onTap={(event) => setAnchor(event.currentTarget)}
+        />
+      )}
+      {anchor && (
+        <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
+          {actions.map(({ path, label, run }) => (
+            <MenuItem
+              key={label}
+              sx={{ gap: 2, minHeight: 44 }}
+              onClick={() => {
+                setAnchor(null);
+                run();
+              }}
+            >
+              <Icon path={path} />
+              {label}
+            </MenuItem>
+          ))}
+        </Menu>
+      )}
+    </span>
+  );
+}
