@@ -11,6 +11,8 @@ const factions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
   [{ id: 50_118, name: "Umbrella Society", tag: "" }, 4],
 ];
 const [lanterns, thistle] = [41_207, 9_533];
+/** The first two are at war with each other, which takes more than those whom the stories tell of. */
+const warriors = 100;
 
 /** The players that somebody plays: name, level, faction. The first one is the one that the app offers. */
 const played: [string, number, number][] = [
@@ -62,6 +64,10 @@ export function newcomers(): { players: Newcomer[]; factions: Pick<Faction, "id"
     for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
       players.push(stranger(players.length + 1, faction));
     }
+  }
+  for (const faction of [lanterns, thistle]) {
+    const members = players.filter((player) => player.faction === faction).length;
+    for (let n = members; n < warriors; n++) players.push(stranger(players.length + 1, faction));
   }
   return { players, factions: factions.map(([faction]) => faction) };
 }

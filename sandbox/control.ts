@@ -24,6 +24,7 @@ export interface Visit {
 
 interface Fault {
   on: string;
+  after: number;
   times: number;
   seconds: number;
   answer: string;
@@ -83,7 +84,7 @@ export class Control {
   /** The next fault for this address. Each request uses one up. */
   faultFor(address: string): { seconds: number; reply: Reply | null | undefined } | undefined {
     const fault = this._faults.find(({ on, times }) => times > 0 && address.includes(on));
-    if (!fault) return undefined;
+    if (!fault || fault.after-- > 0) return undefined;
     fault.times--;
     return { seconds: fault.seconds, reply: fault.answer ? faultyAnswers[fault.answer]!(fault) : undefined };
   }
@@ -140,17 +141,19 @@ export class Control {
       return overview(this._world, player);
     },
     /**
-     * The next `times` requests whose address contains `on` wait `seconds`, then get that answer (none: the right one).
+     * The next `times` requests whose address contains `on`, or as many `after` so many others, wait `seconds`, then get
+     * that answer (none: the right one).
      * It takes the place of an earlier fault for the same `on`; 0 times just ends that.
      */
     "POST /fault": (sent) => {
-      const { on = "api/", times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sent;
+      const { on = "api/", after = 0, times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sent;
       const known = Object.keys(faultyAnswers);
       if (answer !== "" && !known.includes(String(answer)))
         throw new ControlError(`"answer" must be one of: ${known.join(", ")}`);
       this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
       this._faults.push({
         on: String(on),
+        after: number(after, "after"),
         times: number(times, "times"),
         seconds: number(wait, "seconds"),
         answer: String(answer),

@@ -44,6 +44,7 @@ const states = {
   "No cooldowns": { drug: 0, medical: 0, booster: 0 },
   "A chain": { chain: { hits: 47, timeout: 170 } },
   "A hit": { chain: "hit" },
+  "War now": { war: 0 },
   "Tired": { energy: 0, nerve: 0 },
   "An event": { event: "A gull has given you a sandwich" },
 };

@@ -134,6 +134,29 @@ test("the world goes by the clock: bars fill, flights land, stays end, a war beg
   expect((await war()).factions["41207"]!.score).toBeGreaterThan(100);
 });
 
+test("at war the members of both factions come and go by the clock, and somebody can be hit", async () => {
+  const rivals = async () => {
+    const reply = await (await fetch(at(`api/faction/9533?selections=&key=${key}`))).json();
+    return reply.members as Record<string, { name: string; status: { state: string; until: number } }>;
+  };
+  const states = async () => Object.values(await rivals()).map(({ status: { state } }) => state);
+  await steer("player", { player: "MaraQuill", war: 0 });
+  const before = await states();
+  expect([before.length, new Set(before).size]).toEqual([100, 4]);
+  await steer("clock", { step: 300 });
+  expect((await states()).filter((state, n) => state !== before[n]).length).toBeGreaterThan(5);
+
+  const [id, { name }] = Object.entries(await rivals()).find(([, { status }]) => status.state === "Okay")!;
+  await steer("player", { player: name, hit: { by: "MaraQuill", seconds: 90 } });
+  expect((await rivals())[id]!.status).toMatchObject({ state: "Hospital", until: clock.seconds() + 90 });
+  const { attacks } = await (await fetch(at(`api/faction/?selections=attacks&key=${key}`))).json();
+  expect(Object.values(attacks).at(-1)).toMatchObject({
+    defender_name: name,
+    attacker_name: "MaraQuill",
+    ranked_war: 1,
+  });
+});
+
 test("a restart finds the same world and the same time, a reset begins anew", async () => {
   clock.reset();
   const told: number[] = [];
@@ -184,6 +207,9 @@ test("every fault comes as often as asked, and only where asked", async () => {
     expect(await me("money")).toHaveProperty("points");
     expect(await me("travel")).toHaveProperty("travel");
   }
+  await steer("fault", { on: "selections=travel", after: 2, answer: "empty" });
+  const replies = [await me("travel"), await me("travel"), await me("travel"), await me("travel")];
+  expect(replies.map((reply) => "travel" in reply)).toEqual([true, true, false, true]);
   await steer("fault", { answer: "refuse" });
   await expect(me("travel")).rejects.toThrow();
   await steer("fault", { seconds: 0.2 });

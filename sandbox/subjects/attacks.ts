@@ -1,6 +1,7 @@
 import { type Call, limitOf, own, ownFaction } from "../call.ts";
 import { castOf } from "../cast.ts";
 import { between, chance, pick } from "../chance.ts";
+import { type Fields, fields, found, number } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import { button, chosen, form, type Page, person, type View } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -117,19 +118,9 @@ function listed(call: Call, list: Attack[]): Reply {
   };
 }
 
-function attack(world: World, player: Player, target: Player): string {
-  const reason = hindrance(world, player);
-  if (reason) return reason;
-  if (target === player) return "You can't attack yourself.";
-  const { state, description } = statusOf(world, target);
-  if (state !== "Okay") return `${target.name} can't be attacked: ${description}.`;
-  const energy = barOf(world, player, "energy").current;
-  if (energy < 25) return "You need 25 energy to attack.";
-  setBar(world, player, "energy", energy - 25);
-
+/** It goes into both factions' lists, and the loser into hospital. */
+function fight(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
   const now = world.now();
-  const odds = totalOf(player) / totalOf(target);
-  const won = odds > 0.8 + chance("fight", player.id, target.id, now) * 0.4;
   const faction = world.faction(player.faction);
   const hits = won && faction ? addHit(world, faction) : 0;
   const war = warsOf(world).find(({ sides, start, end }) => {
@@ -146,13 +137,28 @@ function attack(world: World, player: Player, target: Player): string {
     stealthed: false,
     chain: hits,
     war: war !== undefined,
-    fairFight: Math.round(Math.min(3, Math.max(1, 1 + 1 / odds)) * 100) / 100,
+    fairFight: Math.round(Math.min(3, Math.max(1, 1 + totalOf(target) / totalOf(player))) * 100) / 100,
     abroad: false,
   });
   tell(world, target, `${linkTo(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
   const [winner, loser] = won ? [player, target] : [target, player];
-  const hospital = { until: now + 45 * minute, place: home, details: hospitalizedBy(winner) };
+  const hospital = { until: now + seconds, place: home, details: hospitalizedBy(winner) };
   loser.plight = { hospital, passing: !loser.key };
+}
+
+function attack(world: World, player: Player, target: Player): string {
+  const reason = hindrance(world, player);
+  if (reason) return reason;
+  if (target === player) return "You can't attack yourself.";
+  const { state, description } = statusOf(world, target);
+  if (state !== "Okay") return `${target.name} can't be attacked: ${description}.`;
+  const energy = barOf(world, player, "energy").current;
+  if (energy < 25) return "You need 25 energy to attack.";
+  setBar(world, player, "energy", energy - 25);
+
+  const odds = totalOf(player) / totalOf(target);
+  const won = odds > 0.8 + chance("fight", player.id, target.id, world.now()) * 0.4;
+  fight(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
@@ -204,4 +210,12 @@ export const attacks: Subject = {
     },
   },
   pages: [pageAt("loader.php", "attack"), pageAt("page.php", "attack"), pageAt("loader2.php", "getInAttack")],
+  changes: {
+    /** Somebody puts the player into hospital: by name or id, or `{ by, seconds }`. */
+    hit(world, player, value) {
+      const sent: Fields = typeof value === "object" ? fields(value) : { by: value };
+      const { by, seconds = 45 * minute } = sent;
+      fight(world, found(world, by), player, true, number(seconds, "seconds"));
+    },
+  },
 };

@@ -8,6 +8,7 @@ import { named, type Subject } from "../subject.ts";
 import { agoText, escapeHtml, spanText } from "../texts.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
+import { isAtWar } from "./wars.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -58,7 +59,24 @@ export const hospitalizedBy = ({ id, name }: Player) =>
 export function plightOf(world: World, player: Player): Plight {
   const { plight } = player;
   const isOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.now();
-  return plight && !isOver ? plight : routine(world, player);
+  if (plight && !isOver) return plight;
+  const usual = routine(world, player);
+  return isAround(usual, world.now()) && isAtWar(world, player.faction) ? fights(world, player) : usual;
+}
+
+const isAround = ({ hospital, jail, flight }: Plight, now: number) =>
+  (flight?.to ?? home) === home && Math.max(flight?.arrives ?? 0, hospital?.until ?? 0, jail?.until ?? 0) <= now;
+
+/** At war, every forty minutes many are put into hospital and come out again. */
+function fights(world: World, player: Player): Plight {
+  const round = 40 * minute;
+  const offset = between(0, round, "round", player.id);
+  const n = Math.floor((world.now() + offset) / round);
+  const from = n * round - offset + between(0, 10 * minute, "hit", player.id, n);
+  if (world.now() < from || chance("hurt", player.id, n) > 0.6) return {};
+  const foes = world.state.players.filter(({ faction }) => faction !== 0 && faction !== player.faction);
+  const until = from + between(3, 29, "wound", player.id, n) * minute;
+  return { hospital: { until, place: home, details: hospitalizedBy(pick(foes, "by", player.id, n)) } };
 }
 
 /** A day in shifts of eight hours: some of them bring a hospital bed, a cell or a journey there and back. */

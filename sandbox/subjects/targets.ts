@@ -16,7 +16,7 @@ export const targets: Subject = {
     targets: (player, world) => {
       const { mara } = castOf(world);
       const others = world.state.players.filter(({ faction }) => faction !== mara.faction);
-      return player === mara ? others.map(({ id }) => id) : [];
+      return player === mara ? others.slice(0, 56).map(({ id }) => id) : [];
     },
   },
   v2: [

@@ -1,38 +1,69 @@
 import { keyed } from "../call.ts";
 import { between } from "../chance.ts";
+import { ControlError, number } from "../control_fields.ts";
 import type { Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
 import { chainOf } from "./chain.ts";
 
-/** The wars of each pair, one a week, newest first. One is known three days before it starts. */
-export function warsOf(world: World) {
-  const { born, factions } = world.state;
+declare module "../state.ts" {
+  interface State {
+    /** When the third war of each pair of factions starts. There is one a week. */
+    thirdWars: number[];
+  }
+}
+
+const target = 3_000;
+
+/** The wars of one pair, the oldest first. One is known three days before it starts. */
+function warsOfPair(world: World, pair: number) {
+  const { thirdWars, factions } = world.state;
   const now = world.now();
   const list = [];
-  for (let pair = 0; pair + 1 < factions.length; pair += 2) {
-    const first = born + (pair === 0 ? 26 * hour : -5 * hour);
-    for (let week = -2; first + week * 7 * day <= now + 3 * day; week++) {
-      const start = first + week * 7 * day;
-      const pace = [0, 1].map((side) => between(300, 420, "pace", pair, week, side) + (side === (week & 1) ? 0 : 150));
-      const target = 3_000;
-      const end = start + Math.ceil((target / Math.abs(pace[0]! - pace[1]!)) * hour);
-      const lasted = Math.max(0, Math.min(now, end) - start);
-      const sides = [factions[pair]!, factions[pair + 1]!].map((faction, side) => ({
-        faction,
-        score: Math.floor((lasted / hour) * pace[side]!),
-        chain: start <= now && now < end ? chainOf(world, faction).current : 0,
-      }));
-      const over = now >= end;
-      const winner = over ? sides[pace[0]! > pace[1]! ? 0 : 1]!.faction.id : 0;
-      list.push({ id: 9_000 + pair * 100 + week, sides, start, end: over ? end : 0, target, winner });
-    }
+  for (let week = -2; thirdWars[pair]! + week * 7 * day <= now + 3 * day; week++) {
+    const start = thirdWars[pair]! + week * 7 * day;
+    const pace = [0, 1].map(
+      (side) => between(300, 420, "pace", pair * 2, week, side) + (side === (week & 1) ? 0 : 150),
+    );
+    const end = start + Math.ceil((target / Math.abs(pace[0]! - pace[1]!)) * hour);
+    list.push({ week, start, end, pace, sides: factions.slice(pair * 2, pair * 2 + 2) });
   }
+  return list;
+}
+
+export function isAtWar(world: World, faction: number): boolean {
+  const now = world.now();
+  const pair = Math.floor(world.state.factions.findIndex(({ id }) => id === faction) / 2);
+  return pair >= 0 && warsOfPair(world, pair).some(({ start, end }) => start <= now && now < end);
+}
+
+/** All wars, newest first. */
+export function warsOf(world: World) {
+  const now = world.now();
+  const list = world.state.thirdWars.flatMap((_, pair) =>
+    warsOfPair(world, pair).map(({ week, start, end, pace, sides }) => {
+      const lasted = Math.max(0, Math.min(now, end) - start);
+      const isOver = now >= end;
+      return {
+        id: 9_000 + pair * 200 + week,
+        sides: sides.map((faction, side) => ({
+          faction,
+          score: Math.floor((lasted / hour) * pace[side]!),
+          chain: start <= now && !isOver ? chainOf(world, faction).current : 0,
+        })),
+        start,
+        end: isOver ? end : 0,
+        target,
+        winner: isOver ? sides[pace[0]! > pace[1]! ? 0 : 1]!.id : 0,
+      };
+    }),
+  );
   return list.sort((a, b) => b.start - a.start);
 }
 
 export const wars: Subject = {
+  state: { thirdWars: (_, { state: { born } }) => [born + 26 * hour, born - 5 * hour] },
   v1: {
     zendra: {
       rankedwars: ({ world }) => ({
@@ -50,6 +81,14 @@ export const wars: Subject = {
           }),
         ),
       }),
+    },
+  },
+  changes: {
+    /** The player's faction goes to war in so many seconds; 0: now. */
+    war(world, player, value) {
+      const place = world.state.factions.findIndex(({ id }) => id === player.faction);
+      if (place < 0) throw new ControlError(`${player.name} is in no faction`);
+      world.state.thirdWars[Math.floor(place / 2)] = world.now() + number(value, "war");
     },
   },
 };
