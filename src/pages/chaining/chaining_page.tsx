@@ -8,6 +8,7 @@ import { AnimatedIndexedStack } from "../../widgets/common/animated_indexed_stac
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
+import { IsChosenTab } from "./in_front.ts";
 import { type ChainingTab, chainingTabs } from "./tabs.ts";
 
 export default function ChainingPage() {
@@ -46,7 +47,14 @@ export const ChainingTabs = observer(({ tabs }: { tabs: readonly ChainingTab[] }
     <div style={{ height: "100%", display: "flex", flexDirection: appBarTop ? "column" : "column-reverse" }}>
       <div style={{ flex: 1, minHeight: 0, position: "relative", ...inset }}>
         <AnimatedIndexedStack index={index}>
-          {wanted.map(({ id, View }) => ({ key: String(id), view: opened.includes(id) && <View /> }))}
+          {wanted.map(({ id, View }) => ({
+            key: String(id),
+            view: opened.includes(id) && (
+              <IsChosenTab value={id === current?.id}>
+                <View />
+              </IsChosenTab>
+            ),
+          }))}
         </AnimatedIndexedStack>
       </div>
       <BounceTabBar

@@ -45,7 +45,7 @@ const AttacksPage = observer(() => {
             path={mdiAccount}
             label="Hide existing targets"
             pressed={hidesTargets}
-            className={hidesTargets ? "t-lit" : ""}
+            className={hidesTargets ? "k-in-force" : ""}
             onTap={filter}
           />
           <SortMenu />
@@ -54,7 +54,7 @@ const AttacksPage = observer(() => {
     >
       <div className="t-search">
         <SearchField placeholder="Search" value={filterText} onChange={setFilterText} />
-        <p className={`t-note ${hidesTargets ? "k-orange" : "k-quiet"}`}>
+        <p className={`pc-note ${hidesTargets ? "k-orange" : "k-quiet"}`}>
           {hidesTargets ? "Filtering out existing targets" : "Showing all recent attacks and targets"}
         </p>
       </div>

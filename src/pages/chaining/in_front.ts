@@ -1,0 +1,15 @@
+import { createContext, useContext } from "react";
+import { find, the } from "../../config/registry.ts";
+
+/** Of the section's tabs, which all stay alive, this one is chosen. */
+export const IsChosenTab = createContext(true);
+
+/** Whether the player sees the tab that the view stands in. For observers. */
+export function useIsInFront(): boolean {
+  const isChosen = useContext(IsChosenTab);
+  const browser = find("WebViewProvider");
+  const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
+  return (
+    isChosen && !isCovered && the("DrawerPageState").section === "chaining" && the("Navigation").pages.length === 0
+  );
+}
