@@ -20,4 +20,5 @@ export { notifications } from "./widgets/notifications/register.ts";
 export { playerLists } from "./widgets/player_lists/register.ts";
 export { spyDialogs } from "./widgets/spies/register.ts";
 export { stats } from "./widgets/stats/register.ts";
+export { money } from "./widgets/webviews/panels/money_register.ts";
 export { browser } from "./widgets/webviews/register.ts";

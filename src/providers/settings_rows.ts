@@ -1,10 +1,12 @@
 /** What `SettingsProvider` holds: one row a field, in the order in which they are loaded. */
+
 import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_setting.ts";
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { launchSection } from "../models/drawer_section.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { listOf, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
+import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
 import { type NotificationType, notificationTypes } from "../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
@@ -240,6 +242,15 @@ export const rows = {
     "travelBoosterCooldownWarningThreshold",
   ),
   travelWalletMoneyWarning: row("kuvo_travelWalletMoneyWarning", "travelWalletMoneyWarning"),
+  tradeCalculatorEnabled: row("kuvo_tradeCalculatorActive", "tradeCalculatorEnabled"),
+  tradePriceProvider: own<TradePriceProvider, "tradePriceProvider">(
+    "none",
+    prefs.getTradePriceProvider,
+    prefs.setTradePriceProvider,
+    "tradePriceProvider",
+  ),
+  tradeProfitsShown: row("kuvo_zendraExchangeProfitActive", "tradeProfitsShown"),
+  vaultShareEnabled: row("kuvo_vaultShareEnabled", "vaultShareEnabled"),
   travelWalletMoneyWarningThreshold: row("kuvo_travelWalletMoneyWarningThreshold", "travelWalletMoneyWarningThreshold"),
   terminalEnabled: row("kuvo_terminalEnabled", "changeTerminalEnabled"),
   rankedWarsInMenu: row("kuvo_rankedWarsInMenu", "changeRankedWarsInMenu"),

@@ -1,4 +1,6 @@
 import { seriesModule } from "../chaining/series_module.tsx";
+import { tradeModule } from "../panels/trades/trade_module.tsx";
+import { vaultModule } from "../panels/vault/vault_module.tsx";
 import { chatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
@@ -12,6 +14,8 @@ import { centerFieldsModule, roomForKeyboardModule } from "./text_fields.ts";
 
 export const pageModules: readonly MakePageModule[] = [
   seriesModule,
+  tradeModule,
+  vaultModule,
   chatModule,
   chatHighlightModule,
   sessionModule,

@@ -10,11 +10,13 @@ interface Props {
   right?: ReactNode;
   /** Below the header while it is folded. */
   summary?: ReactNode;
+  /** Below the header, folded or not. */
+  figures?: ReactNode;
   children: ReactNode;
 }
 
 /** A tool above a page: one line that tells what it does, and all of it after a tap. */
-export function FoldingPanel({ title, note, left, right, summary, children }: Props) {
+export function FoldingPanel({ title, note, left, right, summary, figures, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="pp" aria-label={title}>
@@ -27,6 +29,7 @@ export function FoldingPanel({ title, note, left, right, summary, children }: Pr
         </span>
         {!isOpen && <span className="pp-side pp-right">{right}</span>}
       </button>
+      {figures}
       {isOpen ? <div className="pp-body">{children}</div> : summary}
     </section>
   );

@@ -1,0 +1,131 @@
+import { observable, runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { Item } from "../../models/items/items_model.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { ApiError } from "../api/api_error.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import { UserController } from "../user_controller.ts";
+import { OpenTrade, type TradeTexts } from "./open_trade.ts";
+
+let platform: TestPlatform;
+const http = vi.fn();
+const getItems = vi.fn();
+const catalogue = new Map([["1", { ...Item.empty(), name: "Teapot", marketValue: 250 }]]);
+beforeEach(async () => {
+  platform = await testPlatform();
+  platform.http.request = http;
+  Object.assign(platform.config.services, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
+  register("UserController", new UserController()).playerId = 7;
+  await register("SettingsProvider", new SettingsProvider()).loadPreferences();
+  register("ItemCatalogue", { get: getItems } as never);
+  getItems.mockResolvedValue(catalogue);
+  http.mockReset();
+});
+afterEach(() => platform.end());
+
+const texts = (...items: string[]): TradeTexts => {
+  const none = { money: [], items: [], properties: [], shares: [] };
+  return { left: none, right: { ...none, items }, seller: "<b>Ann</b>" };
+};
+function open(first: TradeTexts | null) {
+  const shown = observable({ texts: first, id: 1 }, {}, { deep: false });
+  const trade = new OpenTrade(
+    () => shown.texts,
+    () => shown.id,
+  );
+  return {
+    trade,
+    show: (next: TradeTexts | null, id = 1) => runInAction(() => Object.assign(shown, { texts: next, id })),
+  };
+}
+const reply = (body: unknown, status = 200, reason = "") => ({
+  status,
+  reason,
+  headers: {},
+  cookies: [],
+  body: new TextEncoder().encode(typeof body === "string" ? body : JSON.stringify(body)),
+});
+const exchange = (quantity: number, price: number) =>
+  reply({ items: ["Teapot"], quantities: [quantity], prices: [price], profit_per_item: [9] });
+
+test("without the items' values there is no total, also not an old one, until the player tries again", async () => {
+  the("SettingsProvider").tradePriceProvider = "none";
+  getItems.mockResolvedValueOnce(new ApiError({ errorId: 9 }));
+  const { trade } = open(texts("Teapot x2"));
+  await vi.waitFor(() => expect(trade.problem).toContain("API disabled"));
+  expect(trade.sides).toBeNull();
+  trade.readValues();
+  await vi.waitFor(() => expect(trade.sides?.right.total).toBe(500));
+  expect(http).not.toHaveBeenCalled();
+  trade.dispose();
+});
+
+test("the site is asked once for the same lines; a late answer never covers a newer trade, nor does its receipt", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraExchange";
+  const late = Promise.withResolvers<unknown>();
+  http.mockReturnValueOnce(late.promise).mockResolvedValueOnce(exchange(3, 200));
+  const { trade, show } = open(texts("Teapot x2"));
+  await vi.waitFor(() => expect(http).toHaveBeenCalledTimes(1));
+  expect(JSON.parse(http.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
+  show(texts("Teapot x2"));
+  show(texts("Teapot x3"));
+  await vi.waitFor(() => expect(trade.siteView?.prices.total).toBe(600));
+  late.resolve(exchange(2, 200));
+  await Promise.resolve();
+  expect(trade.siteView?.prices.total).toBe(600);
+
+  http.mockResolvedValueOnce(reply({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }));
+  const receipt = await trade.receipt();
+  expect(receipt).toEqual({ id: "a/b", url: "https://ze.test/receipt/a%2Fb", message: "Thanks & bye" });
+  expect(await trade.receipt()).toBe(receipt);
+  expect(http).toHaveBeenCalledTimes(3);
+  show(texts("Teapot x4"));
+  expect(trade.siteView).toBeNull();
+  await expect(trade.receipt()).rejects.toThrow("no receipt information");
+  trade.dispose();
+});
+
+test.each([
+  ["a refusal", reply("", 500, "Internal Server Error"), "Internal Server Error"],
+  [
+    "texts for numbers",
+    reply({ items: ["Teapot"], quantities: ["2"], prices: [1], profit_per_item: [1] }),
+    "can't be read",
+  ],
+  [
+    "lists of unequal length",
+    reply({ items: ["Teapot"], quantities: [2, 3], prices: [1], profit_per_item: [1] }),
+    "fit",
+  ],
+])("%s is said, and nothing of it is applied", async (_, answer, problem) => {
+  the("SettingsProvider").tradePriceProvider = "zendraExchange";
+  http.mockResolvedValueOnce(answer);
+  const { trade } = open(texts("Teapot x2"));
+  await vi.waitFor(() => expect(trade.sitePriceProblem).toContain(problem));
+  expect([trade.siteView, trade.sides?.right.total]).toEqual([null, 500]);
+  trade.dispose();
+});
+
+test("a price list comes with its receipt, whose prices can be changed", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  const line = { itemId: 1, name: "Teapot", quantity: 0, priceUsed: "0", totalValue: "$1,000" };
+  const list = { receipt: { items: [line], total_value: "1,000" }, receiptURL: "https://w3b.test/r/5" };
+  http.mockImplementation(async ({ url }: { url: string }) => {
+    if (url.endsWith("/api/marketplace")) throw new PlatformError("network", "x");
+    if (url.endsWith("/api/pricelist/7")) return reply({ ...list, warnings: { notFound: ["Riddle"] } });
+    const changed = { ...line, priceUsed: 300, quantity: 3, totalValue: 900 };
+    return reply({ success: true, data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
+  });
+  const { trade } = open(texts("Teapot x3"));
+  await vi.waitFor(() => expect(trade.siteView?.prices.total).toBe(1000));
+  expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
+  await trade.editPrices(new Map([[1, 300]]));
+  expect(http.mock.lastCall![0]).toMatchObject({
+    url: "https://w3b.test/api/updateReceipt/5",
+    body: '{"items":[{"itemId":1,"price":300}]}',
+  });
+  expect(trade.siteView?.prices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
+  trade.dispose();
+});

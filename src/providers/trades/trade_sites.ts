@@ -1,0 +1,239 @@
+import { int, type Kind, listOf, maybe, needed, or, type RecordOf, record, text } from "../../models/record.ts";
+import type { TradePriceProvider } from "../../models/trades/trade_price_provider.ts";
+import { replyText } from "../../platform/http.ts";
+import { platform } from "../../platform/platform.ts";
+import { isFailure } from "../../platform/platform_error.ts";
+import { asInt, asText, JsonObject, Real, readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { errorText } from "../../utils/log.ts";
+import type { PricedItem, Receipt, SitePrices } from "./site_prices.ts";
+import { exact, sumOf, TooMuchMoney, type TradeItem } from "./trade_lines.ts";
+
+export type TradeSiteName = Exclude<TradePriceProvider, "none">;
+
+/** What a site is told of a trade. */
+export interface PriceRequest {
+  playerId: number;
+  playerName: string;
+  /** The game's own markup of the other side's heading: the sites read the name out of it. */
+  seller: string;
+  /** 0: the page's address has none. */
+  tradeId: number;
+  items: readonly TradeItem[];
+}
+
+export interface TradeSite {
+  name: string;
+  /** In figures of profit. */
+  short: string;
+  color: string;
+  /** Rejects with what to tell the player. */
+  prices(request: PriceRequest): Promise<SitePrices>;
+  /** Made when the player asks for it; absent: it comes with the prices. */
+  receipt?(request: PriceRequest, prices: SitePrices): Promise<Receipt>;
+  /** Changes prices of a receipt, by item id. */
+  edit?(prices: SitePrices, changes: ReadonlyMap<number, number>): Promise<SitePrices>;
+}
+
+const thanks = (name: string, url: string) => `Thanks for the trade! Your ${name} receipt is available at ${url}`;
+
+interface Request {
+  service: string;
+  path: string;
+  /** Without one it is asked by GET. */
+  body?: Record<string, Writable>;
+  totalMs?: number;
+}
+
+async function ask<T>({ service, path, body, totalMs = 15_000 }: Request, read: (json: JsonObject) => T): Promise<T> {
+  const reply = await platform()
+    .http.request({
+      method: body ? "POST" : "GET",
+      url: `${platform().config.services[service]}${path}`,
+      headers: { "Content-Type": "application/json; charset=UTF-8" },
+      body: body && writeJson(body),
+      totalMs,
+    })
+    .catch((error) => {
+      throw new Error(isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached");
+    });
+  const told = replyText(reply);
+  if (reply.status !== 200) throw new Error(told.slice(0, 300) || reply.reason);
+  try {
+    return read(readJsonObject(told));
+  } catch (error) {
+    throw error instanceof TooMuchMoney ? error : new Error(`Its answer can't be read (${errorText(error)})`);
+  }
+}
+
+// Zendra Exchange
+
+const ExchangePrices = record({
+  items: needed(listOf(text)),
+  quantities: needed(listOf(int)),
+  prices: needed(listOf(int)),
+  profit_per_item: needed(listOf(int)),
+});
+const ExchangeReceipt = record({ receipt_id: needed(text), trade_message: needed(text) });
+
+/** In the order in which the site escapes. */
+const escapes = [
+  ["&amp;", "&"],
+  ["&#x27;", "'"],
+  ["&quot;", '"'],
+  ["&lt;", "<"],
+  ["&gt;", ">"],
+] as const;
+
+const exchange: TradeSite = {
+  name: "Zendra Exchange",
+  short: "ZE",
+  color: "#d186cf",
+  async prices({ playerName, seller, tradeId, items }) {
+    const body = {
+      items: items.map(({ name }) => name),
+      quantities: items.map(({ quantity }) => quantity),
+      user_name: playerName,
+      seller_name: seller,
+      trade_id: String(tradeId),
+    };
+    const path = "/new_extension_get_prices";
+    const answer = await ask({ service: "zendraexchange", path, body }, ExchangePrices.fromJson);
+    const { quantities, prices, profitPerItem } = answer;
+    if ([quantities, prices, profitPerItem].some(({ length }) => length !== answer.items.length)) {
+      throw new Error("Its lists don't fit together");
+    }
+    const priced = answer.items.map((name, place): PricedItem => {
+      const [quantity, price] = [quantities[place]!, prices[place]!];
+      return { itemId: 0, name, quantity, price, total: exact(price * quantity), profit: profitPerItem[place]! };
+    });
+    return {
+      total: sumOf(priced.map(({ total }) => total)),
+      profit: sumOf(profitPerItem),
+      items: priced,
+      missing: [],
+      market: new Map(),
+      receipt: null,
+    };
+  },
+  async receipt({ playerId, playerName, seller }, { items }) {
+    const body = {
+      owner_username: playerName,
+      owner_user_id: playerId,
+      seller_username: seller,
+      prices: items.map(({ price }) => price),
+      item_quantities: items.map(({ quantity }) => quantity),
+      item_names: items.map(({ name }) => name),
+    };
+    const request = { service: "zendraexchange", path: "/new_create_receipt", body, totalMs: 7_000 };
+    const answer = await ask(request, ExchangeReceipt.fromJson);
+    const { zendraexchange_web: web, zendraexchange: base } = platform().config.services;
+    const url = `${web ?? base}/receipt/${encodeURIComponent(answer.receiptId)}`;
+    const message = escapes.reduce((told, [escaped, sign]) => told.replaceAll(escaped, sign), answer.tradeMessage);
+    return { id: answer.receiptId, message: message || thanks(exchange.name, url), url };
+  },
+};
+
+// ZendraW3B
+
+/** The site writes numbers now as numbers, now as texts like "$1,234". What is none is 0. */
+const loose: Kind<number> = {
+  kind: "a number",
+  read(value) {
+    if (value instanceof Real) return Math.round(value.value);
+    const told = asText(value);
+    const number = told === undefined ? (asInt(value) ?? 0) : Math.round(Number(told.replace(/[^\d.-]/g, "")));
+    return Number.isFinite(number) ? number : 0;
+  },
+  write: (value) => value,
+};
+
+const ReceiptLine = record({
+  itemId: or(loose, 0),
+  name: or(text, ""),
+  quantity: or(loose, 0),
+  priceUsed: or(loose, 0),
+  totalValue: or(loose, 0),
+});
+const ReceiptData = record({ items: or(listOf(ReceiptLine), () => []), total_value: or(loose, 0) });
+const names = listOf({ ...text, read: (value) => asText(value) ?? writeJson(value) });
+const Warnings = record({ notFound: or(names, () => []), notPriced: or(names, () => []) });
+const PriceList = record({ receipt: maybe(ReceiptData), receiptURL: or(text, ""), warnings: maybe(Warnings) });
+const ChangedPriceList = record({ data: maybe(PriceList) });
+
+const marketLine: Kind<[id: number, price: number]> = {
+  kind: "an item with its price",
+  read(value) {
+    if (!(value instanceof JsonObject)) return undefined;
+    const first = (...keys: string[]) => loose.read(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+    return [first("item_id", "itemId", "itemID"), first("market_price", "marketPrice")];
+  },
+  write: () => undefined as never,
+};
+const Marketplace = record({ items: or(listOf(marketLine), () => []) });
+
+function lineOf(line: RecordOf<typeof ReceiptLine>, asked?: TradeItem): PricedItem {
+  const quantity = line.quantity >= 1 ? line.quantity : (asked?.quantity ?? 0);
+  const known = quantity >= 1 && line.totalValue >= 1 ? Math.round(line.totalValue / quantity) : 0;
+  const price = line.priceUsed >= 1 ? line.priceUsed : known;
+  return {
+    itemId: line.itemId >= 1 ? line.itemId : (asked?.id ?? 0),
+    name: line.name || (asked?.name ?? ""),
+    quantity,
+    price,
+    total: line.totalValue >= 1 ? exact(line.totalValue) : exact(quantity * price),
+    profit: null,
+  };
+}
+
+function receiptAt(url: string): Receipt | null {
+  if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return null;
+  const id = decodeURIComponent(new URL(url).pathname.split("/").at(-1) ?? "");
+  return { id, url, message: thanks(w3b.name, url) };
+}
+
+const w3b: TradeSite = {
+  name: "ZendraW3B",
+  short: "W3B",
+  color: "#4dd0e1",
+  async prices({ playerId, playerName, tradeId, items }) {
+    const service = "zendraw3b";
+    const body = {
+      items: items.map(({ id, name, quantity }) => (id >= 1 ? { itemID: id, quantity } : { name, quantity })),
+      username: playerName,
+      tradeID: tradeId,
+      includeMessage: true,
+    };
+    const [market, answer] = await Promise.all([
+      // Without it only the comparison with the market is missing.
+      ask({ service, path: "/api/marketplace" }, (json) => Marketplace.fromJson(json).items).catch(() => []),
+      ask({ service, path: `/api/pricelist/${playerId}`, body }, PriceList.fromJson),
+    ]);
+    const { receipt, receiptURL, warnings } = answer;
+    return {
+      total: exact(receipt?.totalValue ?? 0),
+      profit: null,
+      items: (receipt?.items ?? []).map((line, place) => lineOf(line, items[place])),
+      missing: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
+      market: new Map(market.filter(([id, price]) => id !== 0 && price > 0)),
+      receipt: receiptAt(receiptURL),
+    };
+  },
+  async edit(prices, changes) {
+    const id = encodeURIComponent(prices.receipt?.id ?? "");
+    const items = [...changes].map(([itemId, price]) => ({ itemId, price }));
+    const request = { service: "zendraw3b", path: `/api/updateReceipt/${id}`, body: { items } };
+    const { data } = await ask(request, ChangedPriceList.fromJson);
+    const changed = new Map((data?.receipt?.items ?? []).map((line) => [line.itemId, lineOf(line)]));
+    return {
+      ...prices,
+      total: exact(data?.receipt?.totalValue ?? prices.total),
+      items: prices.items.map((item) => changed.get(item.itemId) ?? item),
+      receipt: receiptAt(data?.receiptURL ?? "") ?? prices.receipt,
+    };
+  },
+};
+
+export const tradeSites: Readonly<Record<TradeSiteName, TradeSite>> = { zendraExchange: exchange, zendraW3b: w3b };
+
+const services: Record<TradeSiteName, string> = { zendraExchange: "zendraexchange", zendraW3b: "zendraw3b" };
+export const hasTradeSite = (site: TradeSiteName): boolean => platform().config.services[services[site]] !== undefined;

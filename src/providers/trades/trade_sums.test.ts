@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import { isIncomplete, itemSets, matchPrices, type PricedItem, withSets } from "./site_prices.ts";
+import { readSide, type SideTexts, TooMuchMoney, type TradeItem, type Values } from "./trade_lines.ts";
+
+const values: Values = new Map([
+  ["Teapot", { id: 1, value: 250 }],
+  ["Box x Two", { id: 2, value: 10 }],
+  ["Golden Anchor", { id: 3, value: 9_000_000_000_000 }],
+]);
+const side = (texts: Partial<SideTexts>) =>
+  readSide({ money: [], items: [], properties: [], shares: [], ...texts }, values);
+
+test.each<[string, Partial<SideTexts>, number, string?]>([
+  ["nothing", { money: ["No money in trade"], items: ["No items in trade"], shares: ["No shares in trade"] }, 0],
+  ["money", { money: ["$1,234,567"] }, 1_234_567],
+  ["a count with a comma", { items: ["Teapot x1,250"] }, 312_500],
+  ["one", { items: ["Teapot"] }, 250],
+  ["a name that looks like a count", { items: ["Box x Two x3", "Box x Two"] }, 40],
+  ["shares", { shares: ["FHG x10 at $12.50 ($125)", "TCP x2 at $1,234.56 ($2,469)"] }, 2_594],
+  ["shares without cents", { shares: ["FHG x10 at $12 ($120)"] }, 120],
+  ["what nobody knows the worth of", { items: ["Riddle x2", "Teapot"], shares: ["FHG"] }, 250, "Riddle, FHG"],
+  ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
+])("a side with %s is worth its sum, or says what is missing", (_, texts, total, unvalued = "") => {
+  const read = side(texts);
+  expect([read.total, read.unvalued.join(", ")]).toEqual([total, unvalued]);
+});
+
+test("amounts that a number can't hold exactly give no sum", () => {
+  expect(() => side({ items: ["Golden Anchor x1,001"] })).toThrow(TooMuchMoney);
+  expect(() => side({ money: ["$9,007,199,254,740,993"] })).toThrow(TooMuchMoney);
+});
+
+test("a hundred random trades", () => {
+  const random = (most: number) => Math.floor(Math.random() * most);
+  for (let n = 0; n < 100; n++) {
+    const money = random(1e9);
+    const counts = Array.from({ length: random(6) }, () => 1 + random(5000));
+    const texts = counts.map((count) => `Teapot x${count.toLocaleString("en-US")}`);
+    const expected = money + counts.reduce((sum, count) => sum + count * 250, 0);
+    expect(side({ money: [`$${money.toLocaleString("en-US")}`], items: texts }).total).toBe(expected);
+  }
+});
+
+const flowers = itemSets[0]!.members;
+const priced = (name: string, quantity: number, price: number, itemId = 0): PricedItem => ({
+  itemId,
+  name,
+  quantity,
+  price,
+  total: quantity * price,
+  profit: null,
+});
+const line = (name: string, quantity: number, unit: number, id = 0): TradeItem => ({
+  id,
+  name,
+  quantity,
+  unit,
+  total: quantity * unit,
+});
+const told = ({ matched, left }: ReturnType<typeof matchPrices>) => [
+  matched.map(
+    ({ priced: { name, quantity, total }, marketProfit }) => `${name} x${quantity} $${total} ${marketProfit}`,
+  ),
+  left.map(({ name, quantity, total }) => `${name} x${quantity} $${total}`),
+];
+
+test("complete collections stand as sets, what is over beside them, and nothing is left of the trade", () => {
+  const lines = flowers.map((name) => line(name, name === "Dahlia" ? 3 : 2, 100));
+  const items = withSets(flowers.map((name) => priced(name, name === "Dahlia" ? 3 : 2, 90)));
+  expect(told(matchPrices(lines, { items, market: new Map([[-1, 1200]]) }))).toEqual([
+    ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
+    [],
+  ]);
+});
+
+test("what the site doesn't pay for is left, and its total says so", () => {
+  const lines = [line("Teapot", 5, 250, 1), line("Riddle", 1, 0), line("Box x Two", 2, 10, 2)];
+  // One is known by its id, one by its name, one without a price.
+  const items = [priced("TEAPOT", 3, 200, 1), priced("Box x Two", 2, 5), priced("Riddle", 1, 0)];
+  const result = matchPrices(lines, { items, market: new Map() });
+  expect(told(result)).toEqual([
+    ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
+    ["Teapot x2 $500", "Riddle x1 $0"],
+  ]);
+  const prices = { total: 610, profit: null, items, missing: [], market: new Map(), receipt: null };
+  expect(isIncomplete(side({}), result.left, prices)).toBe(true);
+  expect(isIncomplete(side({}), [], prices)).toBe(false);
+  expect(isIncomplete(side({ money: ["$5"] }), [], prices)).toBe(true);
+});

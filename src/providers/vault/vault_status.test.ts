@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { followShares, readTransaction, type VaultRowTexts, type VaultShares } from "./vault_status.ts";
+
+const start: VaultShares = { player: 600, spouse: 400, timestamp: Date.UTC(2026, 11, 24, 9), total: 1000 };
+/** A day of December, who, "+500" or "-500", and the balance after it. */
+const row = (day: number, who: number, change: string, balance: string): VaultRowTexts => ({
+  date: `${day}/12/26`,
+  time: "09:00:00",
+  who: `Somebody [${who}]`,
+  type: change.startsWith("-") ? "Withdrawal" : "Deposit",
+  amount: `${change[0]}$${change.slice(1)}`,
+  balance: `$${balance}`,
+});
+const known = row(24, 7, "+1", "1,000");
+
+test.each<[string, VaultRowTexts[], [number, number] | null]>([
+  ["nothing new", [known], [600, 400]],
+  ["both", [row(26, 8, "-400", "1,600"), row(25, 7, "+1,000", "2,000"), known], [1600, 0]],
+  // Whoever isn't the player counts as the spouse; a name may hold the player's number.
+  ["somebody else", [{ ...row(25, 77, "+5", "1,005"), who: "7 [77]" }, known], [600, 405]],
+  ["a sum that doesn't fit", [row(25, 7, "+1,000", "2,001"), known], null],
+  ["an amount that can't be read", [row(25, 7, "+a lot", "2,000"), known], null],
+  ["the known one has left the list", [row(25, 7, "+1,000", "2,000")], null],
+  ["a page from before", [row(23, 7, "+1", "999")], [600, 400]],
+])("%s", (_, rows, shares) => {
+  const now = followShares(
+    start,
+    rows.map((one) => readTransaction(one, 7)!),
+  );
+  expect(now && [now.player, now.spouse]).toEqual(shares);
+});
+
+test("two hundred transactions: both shares make up the balance after each", () => {
+  let [balance, shares] = [start.total, start];
+  const rows = [known];
+  for (let n = 0; n < 200; n++) {
+    const change = Math.max(-balance, Math.floor(Math.random() * 5000) - 2400);
+    balance += change;
+    const at = { date: "25/12/26", time: `0${Math.floor(n / 60)}:${String(n % 60).padStart(2, "0")}:00` };
+    const sign = change < 0 ? "-" : "+";
+    rows.unshift({ ...row(25, n % 3 ? 7 : 8, `${sign}${Math.abs(change)}`, String(balance)), ...at });
+    const now = followShares(
+      shares,
+      rows.slice(0, 25).map((one) => readTransaction(one, 7)!),
+    );
+    expect(now && now.player + now.spouse).toBe(balance);
+    shares = now!;
+  }
+});
+
+test("a row without a time makes the list unreadable", () =>
+  expect(readTransaction({ ...known, date: "yesterday" }, 7)).toBeNull());

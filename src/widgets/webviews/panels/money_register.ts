@@ -1,0 +1,30 @@
+import type { Feature } from "../../../config/features.ts";
+import type { OpenTrade } from "../../../providers/trades/open_trade.ts";
+import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
+import type { VaultView } from "./vault/vault_view.ts";
+
+declare module "../../../config/registry.ts" {
+  interface Known {
+    VaultProvider: VaultProvider;
+  }
+}
+
+declare module "../../../config/pages.ts" {
+  interface Pages {
+    TradesOptions: object;
+    TradeReceiptDialog: { trade: OpenTrade };
+    VaultOptionsPage: { isVaultThere: boolean };
+    VaultConfigurationPage: { vault: VaultView };
+  }
+}
+
+/** What trades are worth, and whose money lies in a shared vault. */
+export const money: Feature = {
+  pages: {
+    TradesOptions: () => import("./trades/trades_options.tsx"),
+    TradeReceiptDialog: () => import("./trades/trade_receipt_dialog.tsx"),
+    VaultOptionsPage: () => import("./vault/vault_options_page.tsx"),
+    VaultConfigurationPage: () => import("./vault/vault_configuration_page.tsx"),
+  },
+  providers: { VaultProvider: () => new VaultProvider() },
+};

@@ -1,0 +1,58 @@
+import { mdiFileDocumentEditOutline, mdiLinkVariant, mdiReceiptText } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
+import { the } from "../../../../config/registry.ts";
+import { platform } from "../../../../platform/platform.ts";
+import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
+import type { Receipt } from "../../../../providers/trades/site_prices.ts";
+import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
+import { errorText } from "../../../../utils/log.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+
+interface Props {
+  trade: OpenTrade;
+  site: TradeSite;
+  leading: ReactNode;
+}
+
+/** The site's receipt for the trade as it stands: to copy, and where the site allows it to change. */
+export const ReceiptButtons = observer(({ trade, site, leading }: Props) => {
+  const copy = (what: (receipt: Receipt) => string, said: string) =>
+    unawaited(async () => {
+      const text = trade.receipt().then(what);
+      try {
+        // At once: some browsers take a text only within the tap that asks for it.
+        await platform().hand.copy(text);
+        showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds: 8 });
+      } catch (error) {
+        showBrowserToast({ text: `No receipt: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
+      }
+    }, "receipt");
+  const button = (path: string, word: string, label: string, onTap: () => void) => (
+    <IconButton
+      path={path}
+      label={label}
+      word={word}
+      color={site.color}
+      disabled={trade.isChangingReceipt}
+      onTap={onTap}
+    />
+  );
+  return (
+    <span className="td-buttons">
+      {leading}
+      {button(mdiReceiptText, "Receipt", "Copy the receipt's message", () =>
+        copy(({ message }) => message, "Receipt copied to clipboard"),
+      )}
+      {button(mdiLinkVariant, "Link", "Copy the receipt's link", () =>
+        copy(({ url }) => url, "Receipt URL copied to clipboard"),
+      )}
+      {site.edit &&
+        button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", () =>
+          unawaited(the("Navigation").ask("TradeReceiptDialog", { trade }), "receipt"),
+        )}
+    </span>
+  );
+});

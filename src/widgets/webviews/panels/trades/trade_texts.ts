@@ -1,0 +1,22 @@
+import type { TradeTexts } from "../../../../providers/trades/open_trade.ts";
+
+/** Runs in the trade page. Null: no trade is open there; undefined: its lines aren't drawn yet. */
+export function readTrade(): TradeTexts | null | undefined {
+  if (!/step=(?:initiateTrade|view)\b/.test(location.href)) return null;
+  const heading = document.querySelector(".right .title-black");
+  const isOver = document.body.textContent?.includes("The trade was accepted by");
+  if (isOver && heading?.textContent?.toLowerCase().includes("items traded")) return null;
+  const lines = (side: string, kind: number) =>
+    [...document.querySelectorAll(`#trade-container .${side} .color${kind} .name`)].map((line) =>
+      (line.textContent ?? "").replace(/\s+/g, " ").trim(),
+    );
+  const texts = (side: string) => ({
+    money: lines(side, 1),
+    items: lines(side, 2),
+    properties: lines(side, 3),
+    shares: lines(side, 4),
+  });
+  const [left, right] = [texts("left"), texts("right")];
+  const isDrawn = [left, right].some((side) => Object.values(side).some((some) => some.length > 0));
+  return isDrawn ? { left, right, seller: heading?.outerHTML.slice(0, 2000) ?? "" } : undefined;
+}

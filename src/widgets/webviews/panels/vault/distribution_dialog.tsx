@@ -1,0 +1,68 @@
+import { mdiSafe } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { useState } from "react";
+import { the } from "../../../../config/registry.ts";
+import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
+import { dollars, grouped } from "../../../../utils/numbers.ts";
+import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
+import { spouseName } from "./vault_view.ts";
+
+interface Props {
+  /** In the vault now. */
+  total: number;
+  saved: VaultShares | null;
+  onSet(player: number): void;
+  onClose(): void;
+}
+
+/** Null: it is no amount. */
+const amountIn = (text: string): number | null => {
+  const amount = Number(text.replace(/[$,]/g, ""));
+  return /\d/.test(text) && Number.isSafeInteger(amount) ? amount : null;
+};
+
+/** Two shares that always make up the whole: typing one gives the other. */
+export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
+  const [typed, setTyped] = useState({ place: 0, text: "" });
+  const amount = amountIn(typed.text);
+  const isTooMuch = amount !== null && amount > total;
+  const player = amount === null || isTooMuch ? null : typed.place === 0 ? amount : total - amount;
+  const type = (text: string, place: number) => {
+    if (!/^-?[\d,]{0,19}$/.test(text)) return;
+    const value = amountIn(text);
+    setTyped({ place, text: value === null ? text : grouped(value) });
+  };
+  const field = (label: string, place: 0 | 1, before: number | undefined) => (
+    <TextField
+      fullWidth
+      margin="normal"
+      label={label}
+      placeholder={dollars(before ?? 0)}
+      value={typed.place === place ? typed.text : amount === null || isTooMuch ? "" : grouped(total - amount)}
+      error={isTooMuch && typed.place === place}
+      onChange={(event) => type(event.target.value, place)}
+      slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
+    />
+  );
+  return (
+    <KuvoDialog
+      badge={{ path: mdiSafe }}
+      title={`Total: ${dollars(total)}`}
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={player === null} onClick={() => player !== null && onSet(player)}>
+            Set
+          </Button>
+        </>
+      }
+    >
+      {field(`${the("UserController").playerName}'s share`, 0, saved?.player)}
+      {field(`${spouseName()}'s share`, 1, saved?.spouse)}
+      {isTooMuch && <p className="k-red">Not enough money!</p>}
+    </KuvoDialog>
+  );
+}

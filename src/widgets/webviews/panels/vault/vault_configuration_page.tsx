@@ -1,0 +1,109 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../../../config/registry.ts";
+import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
+import { TimeFormatter } from "../../../../services/time_formatter.ts";
+import { dollars } from "../../../../utils/numbers.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { Asks } from "../../../common/asks.tsx";
+import { PageDialog } from "../../../common/page_dialog.tsx";
+import { DistributionDialog } from "./distribution_dialog.tsx";
+import { spouseName, type VaultView } from "./vault_view.ts";
+
+/** Sets whose money it is, changes that or forgets it. */
+const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
+  const [asks, setAsks] = useState<"" | "shares" | "reset">("");
+  const { state, newest } = vault;
+  const { shares: saved, setShares } = the("VaultProvider");
+  const total = newest?.balance;
+  if (!newest || total == null) {
+    return (
+      <PageDialog title="Vault configuration">
+        <p className="vc k-red">
+          There was an error detecting the total amount of money available in the vault, please close the browser and
+          try again!
+        </p>
+      </PageDialog>
+    );
+  }
+  const save = (player: number) => {
+    setAsks("");
+    setShares({ player, spouse: total - player, timestamp: newest.date, total });
+    showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
+  };
+  return (
+    <PageDialog title="Vault configuration">
+      <div className="vc">
+        {state.is === "lost" && (
+          <>
+            <p className="k-orange">
+              There was an error identifying your last saved transaction (this might happen if there are too many
+              transactions since the last time you visited the vault).
+            </p>
+            <Known shares={state.last} heading="Last known distribution on" />
+            <hr />
+            <p>
+              Please, calculate your totals from the last known transaction (above) and reset the vault distribution
+              with the correct values
+            </p>
+            <p>
+              <b>In the vault now: {dollars(total)}</b>
+            </p>
+          </>
+        )}
+        {state.is === "known" && <Known shares={state.shares} heading="Last transaction on" />}
+        {!saved && (
+          <>
+            <h2>You have not initialised the vault share yet!</h2>
+            <p>Total: {dollars(total)}</p>
+          </>
+        )}
+        <Button variant="contained" onClick={() => setAsks("shares")}>
+          {!saved ? "Initialise" : state.is === "lost" ? "Reset" : "Change"}
+        </Button>
+        {saved && (
+          <Button color="error" onClick={() => setAsks("reset")}>
+            Delete
+          </Button>
+        )}
+      </div>
+      {asks === "shares" && <DistributionDialog total={total} saved={saved} onSet={save} onClose={() => setAsks("")} />}
+      {asks === "reset" && (
+        <Asks
+          title="Reset vault distribution"
+          yes="Do it!"
+          no="Oh no!"
+          destroys
+          onYes={() => {
+            setAsks("");
+            setShares(null);
+          }}
+          onNo={() => setAsks("")}
+        >
+          <p>Caution: this will reset your vault distribution!</p>
+        </Asks>
+      )}
+    </PageDialog>
+  );
+});
+export default VaultConfigurationPage;
+
+const Known = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  const time = new TimeFormatter(new Date(shares.timestamp), currentTimeFormat, currentTimeZone);
+  return (
+    <>
+      <h2>
+        {heading} {time.formatMonthDay} @ {time.formatHour}
+      </h2>
+      <p>Total: {dollars(shares.total)}</p>
+      <p>
+        {the("UserController").playerName}: {dollars(shares.player)}
+      </p>
+      <p>
+        {spouseName()}: {dollars(shares.spouse)}
+      </p>
+    </>
+  );
+});

@@ -1,0 +1,83 @@
+import { mdiCog, mdiSafe } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import { dollars } from "../../../../utils/numbers.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import { readVault, spouseName, VaultView } from "./vault_view.ts";
+import "./vault.css";
+
+/** Whose money lies in the vault that a couple shares. */
+export function vaultModule(page: ToolPage): PageModule {
+  const on = ["properties"] as const;
+  // Also with the tracker off: its options say whether there is a vault.
+  const rows = page.ask({ on, read: readVault });
+  const vault = new VaultView(() => rows.answer);
+  return {
+    on,
+    panel: {
+      at: "top",
+      View: observer(() => the("SettingsProvider").vaultShareEnabled && vault.isThere && <VaultPanel vault={vault} />),
+    },
+    Icon: observer(() => <OptionsIcon isVaultThere={vault.isThere} />),
+    dispose: vault.dispose,
+  };
+}
+
+const OptionsIcon = ({ isVaultThere }: { isVaultThere: boolean }) => (
+  <IconButton
+    path={mdiSafe}
+    label="Vault options"
+    onTap={() => unawaited(the("Navigation").ask("VaultOptionsPage", { isVaultThere }), "vault options")}
+  />
+);
+
+const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
+  const { state } = vault;
+  const configure = (
+    <IconButton
+      path={mdiCog}
+      label="Vault configuration"
+      className="k-orange"
+      onTap={() => unawaited(the("Navigation").ask("VaultConfigurationPage", { vault }), "vault")}
+    />
+  );
+  return (
+    <section className="vs" aria-label="Vault share">
+      <p className="vs-row k-orange">
+        <b>VAULT SHARE</b>
+        {state.is === "known" && configure}
+      </p>
+      {state.is === "loading" && <p className="k-quiet">...</p>}
+      {state.is === "unreadable" && <p className="k-red">The vault's transactions can't be read</p>}
+      {state.is === "lost" && (
+        <p className="vs-row k-red">
+          There was an error identifying your last saved transaction, please reenter the current vault distribution
+          again
+          {configure}
+        </p>
+      )}
+      {state.is === "unset" && (
+        <>
+          <p className="vs-row k-orange">Initialise vault values {configure}</p>
+          <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
+        </>
+      )}
+      {state.is === "known" && (
+        <div className="vs-shares">
+          <Share name={the("UserController").playerName} amount={state.shares.player} />
+          <b>{dollars(state.shares.total)}</b>
+          <Share name={spouseName()} amount={state.shares.spouse} />
+        </div>
+      )}
+    </section>
+  );
+});
+
+const Share = ({ name, amount }: { name: string; amount: number }) => (
+  <span>
+    <span className="k-orange k-cut">{name}</span>
+    <b className="k-green">{dollars(amount)}</b>
+  </span>
+);
