@@ -154,6 +154,14 @@ export class Player {
     await this.sees(title);
   }
 
+  /** By the address dialog. */
+  async open(path: string) {
+    await this.bar.click();
+    const field = this.page.getByRole("textbox", { name: "Browse URL" });
+    await field.fill(`${this.twin.site}/${path}`);
+    await field.press("Enter");
+  }
+
   /** Swipes over the bar: back to the right, forward to the left. */
   async swipeBar(by: number, at: Point = { x: 200, y: 25 }) {
     await this.fingers.swipe({ x: at.x - by / 2, y: at.y }, { x: at.x + by / 2, y: at.y });

@@ -28,8 +28,10 @@ import { revives } from "./revives.ts";
 import { status } from "./status.ts";
 import { stocks } from "./stocks.ts";
 import { targets } from "./targets.ts";
+import { trades } from "./trades.ts";
 import { travel } from "./travel.ts";
 import { userscripts } from "./userscripts.ts";
+import { vault } from "./vault.ts";
 import { viruses } from "./viruses.ts";
 import { wars } from "./wars.ts";
 import { zendraStats } from "./zendra_stats.ts";
@@ -65,8 +67,10 @@ export const subjects: Subject[] = [
   status,
   stocks,
   targets,
+  trades,
   travel,
   userscripts,
+  vault,
   viruses,
   wars,
   zendraStats,

@@ -60,12 +60,11 @@ const Figures = observer(({ trade }: Props) => {
     <>
       <div className="td-sides td-totals">
         <Total side={sides.left} />
-        {site && siteView ? (
-          <ListTotal side={sides.right} view={siteView} site={site} trade={trade} />
-        ) : (
-          <Total side={sides.right} />
-        )}
+        {site && siteView ? <ListTotal side={sides.right} view={siteView} site={site} /> : <Total side={sides.right} />}
       </div>
+      {site && siteView && (
+        <ReceiptButtons trade={trade} site={site} leading={<Copy amount={siteView.prices.total} word="Copy" />} />
+      )}
       {site && sitePriceProblem && (
         <p className="td-problem k-orange">
           There was an error contacting {site.name}. Details: {sitePriceProblem}
@@ -115,13 +114,13 @@ function Total({ side: { total, properties, unvalued } }: { side: TradeSide }) {
 const Unvalued = ({ names }: { names: readonly string[] }) =>
   names.length > 0 && <small className="k-orange">without {names.join(", ")}: no market value</small>;
 
-interface ListTotalProps extends Props {
+interface ListTotalProps {
   side: TradeSide;
   view: SiteView;
   site: TradeSite;
 }
 
-const ListTotal = observer(({ side, view, site, trade }: ListTotalProps) => {
+const ListTotal = observer(({ side, view, site }: ListTotalProps) => {
   const { prices, isIncomplete } = view;
   const profits = the("SettingsProvider").tradeProfitsShown;
   return (
@@ -147,7 +146,6 @@ const ListTotal = observer(({ side, view, site, trade }: ListTotalProps) => {
           <i>{dollars(side.total - prices.total)} profit (market)</i>
         </>
       )}
-      <ReceiptButtons trade={trade} site={site} leading={<Copy amount={prices.total} word="Copy" />} />
     </div>
   );
 });

@@ -22,19 +22,21 @@ const TradesOptions = observer(() => {
   const { tradeCalculatorEnabled: isOn } = settings;
   return (
     <PageDialog title="Trade Calculator">
-      <SwitchRow
-        label="Use trade calculator"
-        help="Consider deactivating the trade calculator if it impacts performance or you just simply would not prefer to use it"
-        value={isOn}
-        onChange={(on) => {
-          settings.tradeCalculatorEnabled = on;
-        }}
-      />
-      <FormSection title="TRADERS' SITES">
-        <p className="k-help">Only one external trading service can be active at a time.</p>
-        <Site name="zendraExchange" />
-        <Site name="zendraW3b" />
-      </FormSection>
+      <div className="k-form">
+        <SwitchRow
+          label="Use trade calculator"
+          help="Consider deactivating the trade calculator if it impacts performance or you just simply would not prefer to use it"
+          value={isOn}
+          onChange={(on) => {
+            settings.tradeCalculatorEnabled = on;
+          }}
+        />
+        <FormSection title="TRADERS' SITES">
+          <p className="k-help">Only one external trading service can be active at a time.</p>
+          <Site name="zendraExchange" />
+          <Site name="zendraW3b" />
+        </FormSection>
+      </div>
     </PageDialog>
   );
 });

@@ -60,7 +60,7 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
         </>
       }
     >
-      {field(`${the("UserController").playerName}'s share`, 0, saved?.player)}
+      {field(`${the("UserController").playerName || "Player"}'s share`, 0, saved?.player)}
       {field(`${spouseName()}'s share`, 1, saved?.spouse)}
       {isTooMuch && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>

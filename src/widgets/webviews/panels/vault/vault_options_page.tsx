@@ -7,19 +7,21 @@ const VaultOptionsPage = observer(({ isVaultThere }: { isVaultThere: boolean }) 
   const settings = the("SettingsProvider");
   return (
     <PageDialog title="Vault options">
-      {!isVaultThere && (
-        <p className="k-help k-orange">
-          NOTE: Zendra Kuvo did not detect a vault in your property, either because there is none, you don't have access
-          to it or there are no transactions listed.
-        </p>
-      )}
-      <SwitchRow
-        label="Use vault share"
-        value={settings.vaultShareEnabled}
-        onChange={(on) => {
-          settings.vaultShareEnabled = on;
-        }}
-      />
+      <div className="k-form">
+        {!isVaultThere && (
+          <p className="k-help k-orange">
+            NOTE: Zendra Kuvo did not detect a vault in your property, either because there is none, you don't have
+            access to it or there are no transactions listed.
+          </p>
+        )}
+        <SwitchRow
+          label="Use vault share"
+          value={settings.vaultShareEnabled}
+          onChange={(on) => {
+            settings.vaultShareEnabled = on;
+          }}
+        />
+      </div>
     </PageDialog>
   );
 });
