@@ -88,6 +88,17 @@ export function channelOf(subject: ChannelSubject, { name, pattern }: VibrationM
   };
 }
 
+/** Of a reminder so rare that the device makes its channel only with the first one: "war member", "education". */
+export function rareChannelOf(subject: string, vibration: VibrationModifier): Channel {
+  const name = `Manual ${subject} ${vibration.name}`;
+  return {
+    ...channelOf("Manual energy", vibration),
+    id: name,
+    name,
+    description: `Manual notifications for ${subject}`,
+  };
+}
+
 /** The vibration of that name; without one, the player's choice. */
 export async function getNotificationChannelsModifiers(mod = ""): Promise<VibrationModifier> {
   const wanted = mod || (await prefs.getVibrationPattern());

@@ -3,7 +3,12 @@ import { the } from "../../config/registry.ts";
 import type { Channel } from "../../platform/notifications.ts";
 import { type ReminderLook, Reminders } from "../../providers/notifications/reminders.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
-import { type ChannelSubject, channelOf, type VibrationModifier } from "../../services/notification_channels.ts";
+import {
+  type ChannelSubject,
+  channelOf,
+  rareChannelOf,
+  type VibrationModifier,
+} from "../../services/notification_channels.ts";
 import { travelAhead } from "../../services/travel/travel_alert_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -49,18 +54,11 @@ const looks: Record<ProfileNotification, Look> = {
   raceStart: look("Race start", "R", "Your race is about to start!", "race start", "racing", orange),
 };
 
-/** Courses and viruses have no channel of their own among the standard ones: the device makes it with the first alert. */
-function channelFor(subject: string, vibration: VibrationModifier): Channel {
-  if (subject !== "education" && subject !== "virus")
-    return channelOf(`Manual ${subject}` as ChannelSubject, vibration);
-  const name = `Manual ${subject} ${vibration.name}`;
-  return {
-    ...channelOf("Manual energy", vibration),
-    id: name,
-    name,
-    description: `Manual notifications for ${subject}`,
-  };
-}
+/** Courses and viruses have no channel among the standard ones. */
+const channelFor = (subject: string, vibration: VibrationModifier): Channel =>
+  subject === "education" || subject === "virus"
+    ? rareChannelOf(subject, vibration)
+    : channelOf(`Manual ${subject}` as ChannelSubject, vibration);
 
 const events = Object.keys(profileNotifications) as ProfileNotification[];
 const eventOf = (subject: number) => events.find((event) => profileNotifications[event] === subject)!;

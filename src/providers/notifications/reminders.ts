@@ -45,6 +45,8 @@ export interface ReminderSource {
   ahead?(subject: number, kind: NotificationType): number;
   /** Each kind has a button of its own, and the player may set several. */
   sideBySide?(subject: number): boolean;
+  /** The game tells these events to the second: a reminder follows each move of its event, up to the last moment. */
+  isExact?: boolean;
   /** What the device calls its alarm. */
   alarmId?(subject: number): string;
 }
@@ -135,13 +137,14 @@ export class Reminders {
     return this._next(async () => {
       await this.retrieve();
       const now = clock.now();
+      const [drift, imminent] = this._source.isExact ? [0, 0] : [driftMs, imminentMs];
       let changed = false;
       for (const one of this.planned) {
         const { subject, kind, at } = one;
         const due = this._source.due(subject);
-        if (due === undefined || at <= now + imminentMs) continue;
+        if (due === undefined || at <= now + imminent) continue;
         const wanted = due === null ? now : due - this._ahead(subject, kind);
-        if (Math.abs(wanted - at) <= driftMs) continue;
+        if (Math.abs(wanted - at) <= drift) continue;
         if (due === null) await this._cancel(one);
         else await this._plan(subject, kind, due);
         changed = true;

@@ -12,6 +12,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { beholder } from "../strength/strength.ts";
+import { releaseReminders } from "./releases.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
 import { type Half, passes } from "./war_filters.ts";
@@ -62,6 +63,8 @@ export class WarController {
   playerLocation = "";
   readonly refresh = new PacedRefresh();
   readonly updates = new WarUpdates(this);
+  /** Of members in hospital or jail, by player id. */
+  readonly releases = releaseReminders(this);
   /** Changes wait for it. */
   readonly loaded: Promise<void>;
   /** Of the clock: times in hospital run out without any news. */
@@ -79,6 +82,7 @@ export class WarController {
         activeFilters: observableRef,
         refresh: false,
         updates: false,
+        releases: false,
         loaded: false,
         _isUnwritten: false,
         _writing: false,

@@ -3,6 +3,7 @@ import type { Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../common/alert_toggle.tsx";
+import { useOnClock } from "../common/use_now.ts";
 
 interface Props {
   reminders: Reminders;
@@ -18,7 +19,8 @@ interface Props {
 
 /** Sets or cancels the reminder of an event; nothing when there is nothing to be reminded of. */
 export const ReminderButton = observer(({ reminders, subject, name, kind, worded }: Props) => {
-  if (reminders.due(subject) === null) return null;
+  const isAhead = useOnClock((now) => (reminders.due(subject) ?? 0) > now);
+  if (!isAhead) return null;
   const shown = kind ?? reminders.kind(subject);
   return (
     <AlertToggle
