@@ -13,7 +13,7 @@ import { barOf, setBar } from "./bars.ts";
 import { addHit } from "./chain.ts";
 import { linkTo, tell } from "./events.ts";
 import { totalOf } from "./gym.ts";
-import { hindrance, home, hospitalizedBy, statusOf } from "./status.ts";
+import { hindrance, home, hospitalizedBy, plightOf, statusOf } from "./status.ts";
 import { warsOf } from "./wars.ts";
 
 declare module "../state.ts" {
@@ -118,15 +118,42 @@ function listed(call: Call, list: Attack[]): Reply {
   };
 }
 
+const isWarBetween = (world: World, one: Player, other: Player) =>
+  warsOf(world).some(({ sides, start, end }) => {
+    const ids = sides.map((side) => side.faction.id);
+    return start <= world.now() && !end && ids.includes(one.faction) && ids.includes(other.faction);
+  });
+
+/** What the clock brings: whoever was beaten up lately, by whom. */
+function quarrels(world: World): Attack[] {
+  return world.state.players.flatMap((player, place) => {
+    // Nobody's faction hears of the others.
+    const hospital = player.faction === 0 ? undefined : plightOf(world, player).hospital;
+    const { by = 0, at: ended = 0 } = hospital?.beaten ?? {};
+    const attacker = world.player(by);
+    if (!attacker) return [];
+    return {
+      // Below the ids of what players do.
+      id: 1_000_000 + (Math.floor(ended / minute) % 4_000) * 1_000 + place,
+      started: ended - between(8, 90, "fight", player.id, ended),
+      ended,
+      attacker: by,
+      defender: player.id,
+      result: "Hospitalized",
+      stealthed: chance("stealth", player.id, ended) < 0.2,
+      chain: 0,
+      war: isWarBetween(world, attacker, player),
+      fairFight: between(100, 300, "fair", player.id, ended) / 100,
+      abroad: false,
+    };
+  });
+}
+
 /** It goes into both factions' lists, and the loser into hospital. */
 function fight(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
   const now = world.now();
   const faction = world.faction(player.faction);
   const hits = won && faction ? addHit(world, faction) : 0;
-  const war = warsOf(world).find(({ sides, start, end }) => {
-    const ids = sides.map((side) => side.faction.id);
-    return start <= now && !end && ids.includes(player.faction) && ids.includes(target.faction);
-  });
   world.state.attacks.push({
     id: world.newId(),
     started: now,
@@ -136,7 +163,7 @@ function fight(world: World, player: Player, target: Player, won: boolean, secon
     result: won ? "Hospitalized" : "Lost",
     stealthed: false,
     chain: hits,
-    war: war !== undefined,
+    war: isWarBetween(world, player, target),
     fairFight: Math.round(Math.min(3, Math.max(1, 1 + totalOf(target) / totalOf(player))) * 100) / 100,
     abroad: false,
   });
@@ -201,10 +228,10 @@ export const attacks: Subject = {
       attacks(call) {
         const { id } = ownFaction(call);
         const ours = (player: number) => call.world.player(player)?.faction === id;
-        const { attacks } = call.world.state;
+        const all = [...call.world.state.attacks, ...quarrels(call.world)];
         return listed(
           call,
-          attacks.filter(({ attacker, defender }) => ours(attacker) || ours(defender)),
+          all.filter(({ attacker, defender }) => ours(attacker) || ours(defender)),
         );
       },
     },

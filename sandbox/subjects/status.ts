@@ -19,8 +19,14 @@ declare module "../state.ts" {
   }
 }
 
+/** By whom and when, if the clock brought it: that is an attack, too. */
+export interface Beaten {
+  by: number;
+  at: number;
+}
+
 export interface Plight {
-  hospital?: { until: number; place: string; details: string };
+  hospital?: { until: number; place: string; details: string; beaten?: Beaten };
   jail?: { until: number; details: string };
   /** The last flight, also after its landing: it says where the player is. */
   flight?: { from: string; to: string; departed: number; arrives: number };
@@ -67,6 +73,14 @@ export function plightOf(world: World, player: Player): Plight {
 const isAround = ({ hospital, jail, flight }: Plight, now: number) =>
   (flight?.to ?? home) === home && Math.max(flight?.arrives ?? 0, hospital?.until ?? 0, jail?.until ?? 0) <= now;
 
+/** By somebody of another faction whom nobody plays. */
+function beaten(world: World, player: Player, at: number, seconds: number, n: number): Plight {
+  const foes = world.state.players.filter(({ faction, key }) => !key && faction !== 0 && faction !== player.faction);
+  const foe = pick(foes, "foe", player.id, n);
+  const details = hospitalizedBy(foe);
+  return { hospital: { until: at + seconds, place: home, details, beaten: { by: foe.id, at } } };
+}
+
 /** At war, every forty minutes many are put into hospital and come out again. */
 function fights(world: World, player: Player): Plight {
   const round = 40 * minute;
@@ -74,9 +88,7 @@ function fights(world: World, player: Player): Plight {
   const n = Math.floor((world.now() + offset) / round);
   const from = n * round - offset + between(0, 10 * minute, "hit", player.id, n);
   if (world.now() < from || chance("hurt", player.id, n) > 0.6) return {};
-  const foes = world.state.players.filter(({ faction }) => faction !== 0 && faction !== player.faction);
-  const until = from + between(3, 29, "wound", player.id, n) * minute;
-  return { hospital: { until, place: home, details: hospitalizedBy(pick(foes, "by", player.id, n)) } };
+  return beaten(world, player, from, between(3, 29, "wound", player.id, n) * minute, n);
 }
 
 /** A day in shifts of eight hours: some of them bring a hospital bed, a cell or a journey there and back. */
@@ -88,11 +100,7 @@ function routine(world: World, player: Player): Plight {
   const what = chance("shift", player.id, n);
   const from = begins + between(0, 50 * minute, "from", player.id, n);
   if (world.now() < from) return {};
-  if (what < 0.22) {
-    const foe = pick(world.state.players, "foe", player.id, n);
-    const until = from + between(20, 400, "stay", player.id, n) * minute;
-    return { hospital: { until, place: home, details: hospitalizedBy(foe) } };
-  }
+  if (what < 0.22) return beaten(world, player, from, between(20, 400, "stay", player.id, n) * minute, n);
   if (what < 0.3) {
     const until = from + between(10, 240, "term", player.id, n) * minute;
     return { jail: { until, details: "Caught with a map and a ladder" } };

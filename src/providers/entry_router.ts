@@ -4,8 +4,11 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { gameUrl, openLink } from "../services/open_link.ts";
+import { inTime } from "../utils/in_time.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import * as entry from "./entry_routes.ts";
+
+const longestReadingMs = 5_000;
 
 interface Shell {
   settingsLoaded: Promise<void>;
@@ -61,6 +64,7 @@ export class EntryRouter {
     if ("game" in destination) openLink(gameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) this._openChain(destination.chain);
+    else if ("retals" in destination) unawaited(this._openRetals(destination.otherwise, tap), "retaliation");
     else if ("page" in destination) {
       const { page, given, otherwise } = destination;
       if (!hasPage(page)) {
@@ -75,6 +79,14 @@ export class EntryRouter {
       if (otherwise && !hasPage(`section:${section}`)) this._open(otherwise, tap);
       else this._shell.callSectionFromOutside(section, given);
     }
+  }
+
+  /** Their time runs out: while the game is slow nobody waits for the list. */
+  private async _openRetals(otherwise: entry.Destination, tap: BrowserTapType) {
+    const read = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
+    const canRead = await inTime(read, longestReadingMs, new Error("The game is slow")).catch(() => false);
+    if (canRead) this._shell.callSectionFromOutside("chaining", { asked: { tab: "retals" } });
+    else this._open(otherwise, tap);
   }
 
   private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {

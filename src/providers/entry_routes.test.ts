@@ -61,7 +61,6 @@ test.each([
   ["zendraTradeId:5", "notification /trade.php#step=view&ID=5"],
   ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", attack(9)],
   ["lootId:4###bulkDetails:x", attack(4)],
-  ["retalId:42###retalsNumber:3", attack(42)],
   ["forums###12", "notification /forums.php#/p=threads&t=12"],
   // A release at a moment whose digits hold another payload.
   ["300-2110-1700000002111-#h#", attack(2110)],
@@ -100,10 +99,28 @@ test.each([
   expect(opened).toEqual([expected]);
 });
 
+test.each<[string, string, { single?: boolean; section?: boolean; faction?: number; canRead?: boolean }]>([
+  ["3", "section chaining", {}],
+  ["1", "section chaining", {}],
+  ["1", attack(42), { single: true }],
+  ["3", "section chaining", { single: true }],
+  ["3", attack(42), { section: false }],
+  ["3", attack(42), { faction: 0 }],
+  ["3", attack(42), { canRead: false }],
+])("of %s to hit back the notification opens %s: %j", async (count, expected, choices) => {
+  const { single = false, section = true, faction: factionId = 10, canRead = true } = choices;
+  settings.setSingleRetaliationOpensBrowser(single);
+  settings.setRetaliationSectionEnabled(section);
+  register("UserController", { factionId } as never);
+  register("RetalsController", { update: async () => canRead } as never);
+  await router.openPush({ channelId: "Alerts retals medium s", assistId: "42", bulkDetails: count });
+  await vi.waitFor(() => expect(opened).toEqual([expected]));
+});
+
 test.each([
   [{ channelId: "Alerts abroad stay long" }, "notification /"],
   [{ channelId: "Alerts messages medium", zendraMessageId: "3" }, "notification /messages.php#/p=read&ID=3"],
-  [{ channelId: "Alerts retals no-vib s", assistId: "42", bulkDetails: "3" }, attack(42)],
+  [{ channelId: "Alerts assists no-vib s", assistId: "42" }, attack(42)],
   [{ sendbird: "{}", message: "Ann: hi" }, "notification /"],
   [{ channelId: "Alerts test short" }, "app"],
 ])("the opened push %j leads where its notification would", async (data, expected) => {

@@ -12,7 +12,9 @@ export type Destination =
   | { url: string }
   | { section: DrawerSection; given?: object; otherwise?: Destination }
   | { page: keyof Pages; given: object; otherwise: Destination }
-  | { chain: { ids: string[]; names: string[]; note: string } };
+  | { chain: { ids: string[]; names: string[]; note: string } }
+  /** Whom the player's faction can hit back, for those who may know. */
+  | { retals: "all"; otherwise: Destination };
 
 type Choices = Pick<
   SettingsProvider,
@@ -22,6 +24,8 @@ type Choices = Pick<
   | "medicalNotificationTapAction"
   | "boosterNotificationTapAction"
   | "appwidgetCooldownTapOpenBrowserDestination"
+  | "retaliationSectionEnabled"
+  | "singleRetaliationOpensBrowser"
 >;
 
 /** A page with what it is given: a row to point at, a tab, a country. Until it is there, `otherwise` opens. */
@@ -72,13 +76,20 @@ const words: Record<string, (choices: Choices) => Destination | null> = {
 /** Names and times travel with "%", "-" and "," escaped, as these two part them. */
 const unescaped = (text: string) => text.replace(/%(25|2c|2d)/gi, (escaped) => decodeURIComponent(escaped));
 
+/** Several at once are looked through first; a single one can be attacked right away. */
+function retaliation(id: string, count: string, choices: Choices): Destination {
+  const isDirect = count === "1" && choices.singleRetaliationOpensBrowser;
+  const otherwise = { game: attack(id) };
+  return choices.retaliationSectionEnabled && !isDirect ? { retals: "all", otherwise } : otherwise;
+}
+
 /** Whole forms, from the first character to the last. */
-const forms: [RegExp, (parts: string[]) => Destination | null][] = [
+const forms: [RegExp, (parts: string[], choices: Choices) => Destination | null][] = [
   [/^zendraMessageId:(\d+)$/, ([id]) => ({ game: id === "0" ? "messages.php" : `messages.php#/p=read&ID=${id}` })],
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
   [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
   [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
-  [/^retalId:(\d+)###retalsNumber:.*$/s, ([id]) => ({ game: attack(id!) })],
+  [/^retalId:(\d+)###retalsNumber:(.*)$/s, ([id, count], choices) => retaliation(id!, count!, choices)],
   [/^forums###([\w&=/-]*)$/, ([thread]) => ({ game: thread ? `forums.php#/p=threads&t=${thread}` : "forums.php" })],
   [/^300-(\d+)-\d+-#[hj]#$/, ([id]) => ({ game: attack(id!) })],
   [/^400-(\d+)$/, ([id]) => ({ game: attack(id!) })],
@@ -95,18 +106,14 @@ const forms: [RegExp, (parts: string[]) => Destination | null][] = [
   [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: secureAddress(url!) })],
 ];
 
-function byForm(text: string, table: typeof forms): Destination | null {
-  for (const [form, lead] of table) {
-    const match = form.exec(text);
-    if (match) return lead(match.slice(1));
-  }
-  return null;
-}
-
 /** What a tapped notification leads to. */
 export function ofPayload(payload: string, choices: Choices): Destination | null {
   if (Object.hasOwn(words, payload)) return words[payload]!(choices);
-  return byForm(payload, forms);
+  for (const [form, lead] of forms) {
+    const match = form.exec(payload);
+    if (match) return lead(match.slice(1), choices);
+  }
+  return null;
 }
 
 /** What an opened push leads to: the same as the notification that it would have raised in the foreground. */

@@ -1,5 +1,6 @@
 import { asInt, asList, asObject, type JsonObject, type JsonValue } from "../../utils/exact_json.ts";
 import { asText } from "../record.ts";
+import type { LastAction, Status } from "./shared_blocks.ts";
 
 /** Lifetime counters of another player; 0 where the reply has none. */
 export type PersonalStats = ReturnType<typeof PersonalStats.fromJson>;
@@ -142,4 +143,17 @@ const isSame = (id: number | null, own: number) => id !== null && id >= 1 && id 
 export const OtherProfileKuvo = {
   isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSame(profile.factionId, factionId),
   isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSame(profile.spouseId, playerId),
+  /** The two blocks as other replies have them. */
+  statusOf: (profile: OtherProfileKuvo): Status => ({
+    description: profile.statusDescription,
+    details: null,
+    state: profile.statusState,
+    color: profile.statusColor,
+    until: profile.statusUntil,
+  }),
+  lastActionOf: (profile: OtherProfileKuvo): LastAction => ({
+    status: profile.lastActionStatus,
+    relative: profile.lastActionRelative,
+    timestamp: null,
+  }),
 };

@@ -11,12 +11,17 @@ import { Loading } from "../../widgets/common/states.tsx";
 import { IsChosenTab } from "./in_front.ts";
 import { type ChainingTab, chainingTabs } from "./tabs.ts";
 
-export default function ChainingPage() {
-  return <ChainingTabs tabs={chainingTabs} />;
+interface Asked {
+  /** A notification leads to this tab, named as in the usage statistics. Each is an object of its own. */
+  asked?: { tab: string };
+}
+
+export default function ChainingPage({ asked }: Asked) {
+  return <ChainingTabs tabs={chainingTabs} asked={asked} />;
 }
 
 /** Begins with the player's last tab. Each is made when it is first opened, and stays alive. */
-export const ChainingTabs = observer(({ tabs }: { tabs: readonly ChainingTab[] }) => {
+export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly ChainingTab[] } & Asked) => {
   const { appBarTop } = the("SettingsProvider");
   const [chosen, setChosen] = useState<number | null>(null);
   const [opened, setOpened] = useState<readonly number[]>([]);
@@ -28,7 +33,14 @@ export const ChainingTabs = observer(({ tabs }: { tabs: readonly ChainingTab[] }
   );
   const current = wanted[index];
 
-  useEffect(() => unawaited(prefs.getChainingCurrentPage().then(setChosen), "last chaining tab"), []);
+  useEffect(() => {
+    const begin = (last: number) => setChosen((now) => now ?? last);
+    unawaited(prefs.getChainingCurrentPage().then(begin), "last chaining tab");
+  }, []);
+  useEffect(() => {
+    const tab = tabs.find(({ screen }) => screen === asked?.tab);
+    if (tab) setChosen(tab.id);
+  }, [tabs, asked]);
   useEffect(() => {
     if (chosen === null || !current) return;
     analytics.screen(current.screen);

@@ -1,4 +1,4 @@
-import { mdiAccountMultiple, mdiMagnify, mdiShieldSword, mdiTargetAccount } from "@mdi/js";
+import { mdiAccountMultiple, mdiMagnify, mdiSword, mdiTargetAccount } from "@mdi/js";
 import type { ComponentType } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
@@ -38,11 +38,12 @@ export const chainingTabs: readonly ChainingTab[] = [
     View: loadedView(() => import("../targets/attacks_page.tsx")),
   },
   {
-    id: 2,
-    screen: "war",
-    label: "War",
-    icon: mdiShieldSword,
-    View: loadedView(() => import("../war/war_page.tsx")),
+    id: 3,
+    screen: "retals",
+    label: "Retaliation",
+    icon: mdiSword,
+    View: loadedView(() => import("../retals/retals_page.tsx")),
+    isWanted: () => the("UserController").factionId !== 0 && the("SettingsProvider").retaliationSectionEnabled,
   },
   {
     id: 4,

@@ -1,18 +1,15 @@
-import { mdiEyeOutline, mdiLoading, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js";
+import { mdiEyeOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clockText, partsOf } from "../../services/time_formatter.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 
 /** What came of the latest one is told by the first, larger dot. */
 const mostDots = 10;
@@ -36,7 +33,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
         <span className="pc-end pc-tight">
           <Level attack={attack} />
           {faction.factionName && <FactionMark name={targetName} faction={{ ...faction, position: null }} />}
-          {targetName && <AddOrRemove name={targetName} id={targetId} />}
+          {targetName && <TargetButton name={targetName} id={targetId} />}
         </span>
       </CardRow>
       <CardRow>
@@ -85,38 +82,3 @@ function Profile({ name, id }: { name: string; id: string }) {
     </button>
   );
 }
-
-const AddOrRemove = observer(({ name, id }: { name: string; id: string }) => {
-  const targets = the("TargetsProvider");
-  const [isAdding, setIsAdding] = useState(false);
-  if (targets.targetOf(Number(id))) {
-    const remove = async () => {
-      await targets.deleteTargetById(id);
-      showToast({ text: `Removed ${name}!`, color: toastColors.orange, seconds: 5 });
-    };
-    return (
-      <IconButton
-        path={mdiMinusCircleOutline}
-        label={`Remove ${name} from your targets`}
-        className="k-red"
-        onTap={() => unawaited(remove, "remove target")}
-      />
-    );
-  }
-  const add = async () => {
-    setIsAdding(true);
-    const added = await targets.addTarget(await targets.getAttacks(), id);
-    setIsAdding(false);
-    if (added.success) showToast({ text: `Added ${added.targetName} [${id}]`, color: toastColors.green, seconds: 5 });
-    else showToast({ text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red, seconds: 5 });
-  };
-  return (
-    <IconButton
-      path={isAdding ? mdiLoading : mdiPlusCircleOutline}
-      label={`Add ${name} to your targets`}
-      className={isAdding ? "pc-busy" : "k-green"}
-      disabled={isAdding}
-      onTap={() => unawaited(add, "add target")}
-    />
-  );
-});

@@ -45,7 +45,7 @@ const AttacksPage = observer(() => {
             path={mdiAccount}
             label="Hide existing targets"
             pressed={hidesTargets}
-            className={hidesTargets ? "k-in-force" : ""}
+            className={hidesTargets ? "t-lit" : ""}
             onTap={filter}
           />
           <SortMenu />

@@ -1,0 +1,20 @@
+import type { Feature } from "../../config/features.ts";
+import { RetalsController } from "../../providers/retals/retals_controller.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    RetalsController: RetalsController;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    RetalsInfoDialog: object;
+  }
+}
+
+/** Who attacked the player's faction and can be hit back. */
+export const retals: Feature = {
+  pages: { RetalsInfoDialog: () => import("./retals_info_dialog.tsx") },
+  providers: { RetalsController: () => new RetalsController() },
+};

@@ -1,0 +1,79 @@
+import { mdiTimerSand } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import { attackInTurn } from "../../providers/chain/attack_series.ts";
+import type { Retal } from "../../providers/retals/retals_controller.ts";
+import { fairFightOf } from "../../providers/strength/strength.ts";
+import { clock } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
+import { AttackName, FactionName, LastActionMark, RespectLine } from "../../widgets/player_card/marks.tsx";
+import { isPanicTarget } from "../../widgets/player_card/panic_actions.ts";
+import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import { TargetButton } from "../../widgets/player_card/target_button.tsx";
+import { StatsLine } from "../../widgets/stats/stats_line.tsx";
+
+const unknown = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
+
+/** Whoever can still be hit back follows, down the list. */
+function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
+  const open = the("RetalsController").openAt(clock.now());
+  const first = open.findIndex((retal) => retal.playerId === playerId);
+  return attackInTurn(open.slice(Math.max(0, first)), { tap, warMembers: true });
+}
+
+/** Somebody to hit back, and how long that pays. */
+export const RetalCard = observer(({ retal }: { retal: Retal }) => {
+  const { playerId, name, expiry, told } = retal;
+  const { profile } = told ?? {};
+  const fights = told?.fights ?? unknown;
+  const state = profile?.statusState;
+  return (
+    <PlayerCard name={name} isPanic={isPanicTarget(playerId)}>
+      <CardRow place="first">
+        <AttackName name={name} state={state} onAttack={(tap) => unawaited(attackFrom(playerId, tap), "attack")} />
+        <span className="pc-end pc-tight">
+          {profile?.factionName && (
+            <FactionName name={name} factionName={profile.factionName} position={profile.factionPosition} />
+          )}
+          <span className="pc-level">{profile && `L${profile.level}`}</span>
+          <TargetButton name={name} id={String(playerId)} />
+        </span>
+      </CardRow>
+      <CardRow>
+        <RespectLine {...fights} fairFight={fairFightOf(playerId, fights.fairFight)} />
+        <LifeBar
+          current={profile?.lifeCurrent}
+          maximum={profile?.lifeMaximum}
+          release={state === "Hospital" || state === "Jail" ? (profile?.statusUntil ?? 0) : 0}
+          isJailed={state === "Jail"}
+          isAway={state === "Traveling" || state === "Abroad"}
+        />
+      </CardRow>
+      <CardRow>
+        <StatsLine known={{ playerId, playerName: name }} figures={told?.figures} />
+        <span className="pc-end">
+          <PlaceMark status={profile ? OtherProfileKuvo.statusOf(profile) : null} />
+          <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
+        </span>
+      </CardRow>
+      <Expiry at={expiry} />
+    </PlayerCard>
+  );
+});
+
+const two = (value: number) => String(value).padStart(2, "0");
+
+function Expiry({ at }: { at: number }) {
+  const left = useOnClock((now) => Math.max(0, at - Math.floor(now / 1000)));
+  return (
+    <p className={`r-expiry ${left < 60 ? "k-orange" : "k-green"}`} role="timer">
+      <Icon path={mdiTimerSand} size="s" />
+      EXPIRES IN {two(Math.floor(left / 60))}:{two(left % 60)}
+    </p>
+  );
+}

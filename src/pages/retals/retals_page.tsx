@@ -1,0 +1,135 @@
+import "./retals.css";
+import { mdiCog, mdiInformationOutline, mdiRefresh, mdiSword } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { clock } from "../../utils/clock.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { SourceIcon, SpiesAge } from "../../widgets/spies/spies_source.tsx";
+import { useIsInFront } from "../chaining/in_front.ts";
+import { RetalCard } from "./retal_card.tsx";
+
+const noAnswer = "There was an issue fetching targets, there might be a connection error with the API.";
+
+async function refresh() {
+  const retals = the("RetalsController");
+  if (!(await retals.update()) && !retals.isRefused)
+    showToast({ text: `${noAnswer} Please try again in a while`, color: toastColors.orange, seconds: 6 });
+}
+
+const explain = () => unawaited(the("Navigation").ask("RetalsInfoDialog", {}), "retaliation explained");
+
+/** Whom the player can hit back for an attack on their faction. */
+const RetalsPage = observer(() => {
+  const retals = the("RetalsController");
+  const isInFront = useIsInFront();
+  useEffect(() => (isInFront ? retals.follow() : undefined), [isInFront, retals]);
+  return (
+    <PageFrame
+      title="Retaliation"
+      actions={
+        <>
+          <IconButton path={mdiInformationOutline} label="About retaliation" onTap={explain} />
+          <IconButton
+            path={mdiRefresh}
+            label="Refresh"
+            disabled={retals.isUpdating}
+            onTap={() => unawaited(refresh, "retaliation")}
+          />
+          <OptionsMenu />
+        </>
+      }
+    >
+      <div className="pc-head">
+        <ChainWidget />
+        {!retals.isRefused && <NextUpdate />}
+      </div>
+      <List />
+    </PageFrame>
+  );
+});
+export default RetalsPage;
+
+const NextUpdate = observer(() => {
+  const retals = the("RetalsController");
+  const left = useOnClock(retals.secondsLeft);
+  return (
+    <p className="r-next k-quiet">
+      {retals.isUpdating ? (
+        "Updating..."
+      ) : (
+        <>
+          Next update in <b>{left}</b> {left === 1 ? "second" : "seconds"}
+        </>
+      )}
+    </p>
+  );
+});
+
+const List = observer(() => {
+  const retals = the("RetalsController");
+  const { isLoaded, isRefused, error } = retals;
+  // Drawn anew when somebody's time runs out.
+  useOnClock((now) => retals.openAt(now).length);
+  if (isRefused) return <NoAccess />;
+  if (!isLoaded) return error ? <Problem text={`${noAnswer} (${error.zendraErrorDetails})`} /> : <Loading />;
+  const open = retals.openAt(clock.now());
+  return (
+    <>
+      {error && <Stale text={`There may be others by now: ${error.zendraErrorDetails}`} />}
+      {open.length === 0 ? (
+        <Empty icon={mdiSword} text="No retaliation targets found!" />
+      ) : (
+        <div className="pc-roster">
+          {open.map((retal) => (
+            <RetalCard key={retal.playerId} retal={retal} />
+          ))}
+        </div>
+      )}
+    </>
+  );
+});
+
+const NoAccess = () => (
+  <Problem
+    title="Permission error!"
+    icon={mdiSword}
+    text="You do not seem to have Faction API permissions to use this feature. If you think there might be an error, please talk to your faction leaders about it. If you wish, you can deactivate this section altogether in its options."
+  >
+    <Button onClick={() => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options")}>Options</Button>
+  </Problem>
+);
+
+const OptionsMenu = observer(() => {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const manage = () => {
+    setAnchor(null);
+    unawaited(the("Navigation").ask("SpiesManagementDialog", {}), "spies");
+  };
+  return (
+    <>
+      <IconButton path={mdiCog} label="Options" onTap={(event) => setAnchor(event.currentTarget)} />
+      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        <MenuItem sx={{ gap: 2, minHeight: 48 }} onClick={manage}>
+          <SourceIcon source={the("SettingsProvider").spiesSource} />
+          <span>
+            Manage Spies
+            <br />
+            <span className="k-t11">
+              <SpiesAge />
+            </span>
+          </span>
+        </MenuItem>
+      </Menu>
+    </>
+  );
+});

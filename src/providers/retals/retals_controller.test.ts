@@ -1,0 +1,143 @@
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
+import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { onLog } from "../../utils/log.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../api/api_calls_v2.ts";
+import { ApiError } from "../api/api_error.ts";
+import { SettingsProvider } from "../settings_provider.ts";
+import { UserController } from "../user_controller.ts";
+import { openRetals } from "./open_retals.ts";
+import { RetalsController } from "./retals_controller.ts";
+
+const now = 1_900_000_000;
+const own = 10;
+
+/** "7 > 1, 60 s ago": an attack by player 7 on player 1. Ids below 5 are the own faction's. */
+function attacks(...lines: string[]) {
+  const all = lines.map((line, n) => {
+    const [, by, on, ago, more] = /^(\d*) > (\d+), (\d+)(.*)$/.exec(line)!;
+    const attack = {
+      timestamp_ended: now - Number(ago),
+      attacker_id: by === "" ? "" : Number(by),
+      attacker_name: by && "Namesake",
+      attacker_faction: by === "" ? "" : Number(by) < 5 ? own : 20,
+      defender_id: Number(on),
+      defender_name: "Namesake",
+      respect: more === " in vain" ? 0 : 2.5,
+    };
+    return [`a${n}`, attack];
+  });
+  return FactionAttacksModel.fromJson(readJsonObject(JSON.stringify({ attacks: Object.fromEntries(all) })));
+}
+
+test.each([
+  ["an attack of 299 seconds ago", ["7 > 1, 299"], "7 for 1"],
+  ["one of 300", ["7 > 1, 300"], ""],
+  ["a stealthed one", [" > 1, 9"], ""],
+  ["one that failed", ["7 > 1, 9 in vain"], ""],
+  ["the faction's own", ["2 > 7, 9"], ""],
+  ["the latest first", ["7 > 1, 90", "8 > 1, 20"], "8 for 280, 7 for 210"],
+  ["two by one player", ["7 > 1, 90", "7 > 2, 20"], "7 for 280"],
+  ["avenged", ["7 > 1, 90", "2 > 7, 20"], ""],
+  ["avenged before it happened", ["2 > 7, 90", "7 > 1, 20"], "7 for 280"],
+  ["avenged in vain", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
+  ["a namesake was beaten", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
+])("%s", (_, lines, expected) => {
+  const open = openRetals(attacks(...lines), own, now);
+  expect(open.map(({ playerId, expiry }) => `${playerId} for ${expiry - now}`).join(", ")).toBe(expected);
+});
+
+let platform: TestPlatform;
+let retals: RetalsController;
+let stopLog: () => void;
+const signIn = (apiKey: string) => runInAction(() => Object.assign(the("UserController"), { apiKey, factionId: own }));
+const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks");
+const profile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  clock.stopAt(now * 1000);
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  signIn("first");
+  retals = new RetalsController();
+  ask.mockReset().mockResolvedValue(attacks("7 > 1, 1"));
+  profile.mockReset().mockResolvedValue(new ApiError({ errorId: 5 }));
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
+  vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
+});
+afterEach(async () => {
+  await platform.end();
+  stopLog();
+});
+
+/** The page's heartbeat, and what follows from it. */
+async function wait(seconds: number) {
+  for (let n = 0; n < seconds; n++) {
+    clock.step(1000);
+    ticker.beat();
+    await vi.waitFor(() => expect(retals.isUpdating).toBe(false));
+  }
+}
+const open = () => retals.openAt(clock.now()).map(({ playerId }) => playerId);
+
+test("while the player looks, the list is read every 20 seconds; who runs out of time goes without a reading", async () => {
+  const stop = retals.follow();
+  await vi.waitFor(() => expect(open()).toEqual([7]));
+  await wait(19);
+  expect(ask).toHaveBeenCalledTimes(1);
+  await wait(1);
+  expect(ask).toHaveBeenCalledTimes(2);
+  stop();
+  await wait(278);
+  expect([ask.mock.calls.length, open()]).toEqual([2, [7]]);
+  await wait(1);
+  expect([ask.mock.calls.length, open()]).toEqual([2, []]);
+});
+
+test("a key without the right to it is asked no more, until the player wants it or another key comes", async () => {
+  ask.mockResolvedValue(new ApiError({ errorId: 7 }));
+  const stop = retals.follow();
+  await wait(60);
+  expect([retals.isRefused, ask.mock.calls.length]).toEqual([true, 1]);
+  await retals.update();
+  expect(ask).toHaveBeenCalledTimes(2);
+  ask.mockResolvedValue(attacks("8 > 1, 1"));
+  signIn("second");
+  await wait(1);
+  expect([retals.isRefused, open()]).toEqual([false, [8]]);
+  stop();
+});
+
+test("what a former player's key was told is never shown to the next", async () => {
+  let answer!: (attacks: FactionAttacksModel) => void;
+  ask.mockReturnValueOnce(
+    new Promise((done) => {
+      answer = done;
+    }),
+  );
+  const first = retals.update();
+  expect(retals.update()).toBe(first);
+  signIn("second");
+  ask.mockResolvedValue(attacks("8 > 1, 1"));
+  answer(attacks("7 > 1, 1"));
+  expect(await first).toBe(true);
+  expect(open()).toEqual([8]);
+});
+
+test("somebody stays in the list although the game won't tell more of them, and keeps what it told before", async () => {
+  await retals.update();
+  expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", told: null }]);
+  const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
+  profile.mockResolvedValueOnce(known);
+  await retals.update();
+  await vi.waitFor(() => expect(retals.retals[0]!.told?.profile.level).toBe(9));
+  await retals.update();
+  expect(retals.retals[0]!.told?.profile.level).toBe(9);
+});

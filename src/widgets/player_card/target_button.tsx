@@ -1,0 +1,43 @@
+import { mdiLoading, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../common/icon_button.tsx";
+
+/** Puts somebody into the player's target list, or takes them out. */
+export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
+  const targets = the("TargetsProvider");
+  const [isAdding, setIsAdding] = useState(false);
+  if (targets.targetOf(Number(id))) {
+    const remove = async () => {
+      await targets.deleteTargetById(id);
+      showToast({ text: `Removed ${name}!`, color: toastColors.orange, seconds: 5 });
+    };
+    return (
+      <IconButton
+        path={mdiMinusCircleOutline}
+        label={`Remove ${name} from your targets`}
+        className="k-red"
+        onTap={() => unawaited(remove, "remove target")}
+      />
+    );
+  }
+  const add = async () => {
+    setIsAdding(true);
+    const added = await targets.addTarget(await targets.getAttacks(), id);
+    setIsAdding(false);
+    if (added.success) showToast({ text: `Added ${added.targetName} [${id}]`, color: toastColors.green, seconds: 5 });
+    else showToast({ text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red, seconds: 5 });
+  };
+  return (
+    <IconButton
+      path={isAdding ? mdiLoading : mdiPlusCircleOutline}
+      label={`Add ${name} to your targets`}
+      className={isAdding ? "pc-busy" : "k-green"}
+      disabled={isAdding}
+      onTap={() => unawaited(add, "add target")}
+    />
+  );
+});
