@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { painting, tile } from "../pictures.ts";
 import type { Player } from "../state.ts";
+import { dollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { type Html, html } from "./html.ts";
 import type { View } from "./page.ts";
@@ -65,6 +66,7 @@ ${
   player &&
   html`<nav><a href="index.php">Home</a><a href="item.php">Items</a><a href="city.php">City</a><a href="gym.php">Gym</a>
 <a href="crimes.php">Crimes</a><a href="events.php">Events</a><a href="messages.php">Messages</a></nav>
+<span id="user-money" data-money="${player.money.wallet}">${dollars(player.money.wallet)}</span>
 <form method="post" action="logout.php"><button title="${player.name}">Log out</button></form>`
 }
 </header>

@@ -37,6 +37,32 @@ meter { width: 45%; height: 12px; }
 .unread { font-weight: 700; }
 summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer; }
 .museum img { border-radius: 3px; }
+.item-desc, .item.sell { display: flex; flex-wrap: wrap; align-items: center; gap: 6px 10px; padding: 8px 0; border-bottom: 1px solid var(--edge); }
+.item-desc .desc, .item.sell li:first-child { flex: 1; }
+.item-desc form, .item___b1, .no-mods { display: flex; align-items: center; gap: 8px; }
+.item___b1, .no-mods { padding: 8px 0; border-bottom: 1px solid var(--edge); }
+:is(.item___b1, .no-mods) > :first-child { flex: 1; }
+:is(.item-desc, .sell, .item___b1, .no-mods) input { width: 76px; margin: 0; }
+.item.sell li { border: 0; padding: 0; }
+.crimes-list .item { color: var(--gold); }
+.crimes-list > li { display: block; }
+:is(.details-wrap, .plans-wrap) ul > li { padding: 4px; border: 0; }
+:is(.details-wrap li > ul, .plans-list > ul) { display: flex; width: 100%; }
+.crimes-list .member { flex: 1; }
+.crimes-list .level, .crimes-list :is(.stat, .act) { width: 60px; }
+.row___s1, .itemsHeader___s1 { display: flex; align-items: center; gap: 4px; width: 100%; font-size: 13px; }
+:is(.row___s1, .itemsHeader___s1) span { width: 68px; }
+:is(.row___s1, .itemsHeader___s1) > :nth-child(2) { flex: 1; }
+.itemsHeader___s1 > :first-child { width: 36px; }
+.itemsHeader___s1 > :last-child { width: 100px; }
+.row___s1 button { padding: 2px; min-height: 40px; }
+[class*=buyPanel___s1] input { width: 90px; }
+[class*=buyPanel___s1], .show-item-info, #travel-home-panel, .add-items { display: none; }
+.open > [class*=buyPanel___s1], .known > .show-item-info, .open:is(#travel-home-panel, .add-items) { display: block; }
+.airspaceScene___a1 { height: 160px; overflow: hidden; border-radius: 4px; background: #4a90c2; }
+.airspaceScene___a1 i { display: block; width: 70px; height: 14px; margin-top: 70px; border-radius: 50%; background: #fff; animation: fly 9s linear infinite; }
+@keyframes fly { from { translate: -80px; } to { translate: 800px; } }
+@media (min-width: 700px) { [class*=buyPanel___s1] { display: block; } .basket { visibility: hidden; } }
 pre { overflow-x: auto; font-size: 12px; }
 html.light { filter: invert(0.93); }
 html.light img { filter: invert(1); }

@@ -46,6 +46,8 @@ export function barOf(world: World, player: Player, name: BarName) {
   const fulltime = current >= maximum ? 0 : ticktime + (Math.ceil((maximum - current) / step) - 1) * interval;
   return { current, maximum, increment: step, interval, ticktime, fulltime };
 }
+/** Without what education and the like add. */
+export const naturalNerve = (world: World, player: Player) => barOf(world, player, "nerve").maximum;
 export function setBar(world: World, player: Player, name: BarName, value: number) {
   player.bars[name] = { value: Math.max(0, Math.round(value)), at: world.now() };
 }
@@ -55,7 +57,7 @@ export const cooldownOf = (world: World, player: Player, name: CooldownName) =>
 export function barLines(world: World, player: Player) {
   const bars = barNames.map((name) => {
     const { current, maximum } = barOf(world, player, name);
-    return html`<p class="bar ${name}"><span>${name}</span> <meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum}</p>`;
+    return html`<p class="bar ${name} bar___h1 ${name}___h1"><span>${name}</span> <meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum}</p>`;
   });
   const cooldowns = cooldownNames
     .filter((name) => cooldownOf(world, player, name) > 0)

@@ -1,6 +1,8 @@
 import { type Call, ownFaction } from "../call.ts";
 import { between, pick } from "../chance.ts";
-import type { Faction } from "../state.ts";
+import { type Html, html } from "../site/html.ts";
+import { person, type View } from "../site/page.ts";
+import type { Faction, Player } from "../state.ts";
 import type { Reply, Subject } from "../subject.ts";
 import { iconSpan } from "../texts.ts";
 import { hour } from "../times.ts";
@@ -107,10 +109,54 @@ function organizedCrime({ world, me }: Call): Reply {
   };
 }
 
+/** The crimes tab of a faction that still plans them the old way: what is under way, and who could join the next. */
+function crimesTab({ world, player }: View) {
+  const faction = world.faction(player.faction);
+  if (!faction) return html`<p>You have no faction.</p>`;
+  if (faction.newCrimes) return html`<p>Your faction plans its crimes the new way.</p>`;
+  const row = (member: Player, last: Html) => html`<li class="member">${person(member)}</li>
+    <li class="level">${member.level}</li>${last}`;
+  const underWay = oldCrimes(world, faction).filter(({ done }) => !done);
+  return html`<div id="faction-crimes"><ul class="crimes-list">${underWay.map(
+    ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
+      <div class="details-wrap"><ul>
+        <li><ul class="title"><li class="member">Member</li><li class="level">Level</li><li class="stat">Status</li></ul></li>
+        ${participants.map((member) => html`<li><ul>${row(member, html`<li class="stat">Ready</li>`)}</ul></li>`)}
+      </ul></div></li>`,
+  )}
+    <li><ul class="item"><li>Plan another</li></ul>
+      <div class="plans-wrap"><div class="plans-list">
+        <ul class="title"><li class="member">Member</li><li class="level">Level</li><li class="act">Select</li></ul>
+        ${membersOf(world, faction.id)
+          .slice(4, 16)
+          .map(
+            (member) =>
+              html`<ul>${row(member, html`<li class="act"><input type="checkbox" aria-label="Select"></li>`)}</ul>`,
+          )}
+      </div></div></li></ul></div>`;
+}
+
 export const organizedCrimes: Subject = {
   faction: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
   v1: { faction: { crimes } },
   v2: [[/^\/user\/organizedcrime$/, organizedCrime]],
+  pages: [{ path: "crimes_tab.php", title: "Organized Crimes", draw: crimesTab }],
+  script: `
+async function showCrimes() {
+  document.querySelector("#faction-crimes")?.remove();
+  if (!location.pathname.endsWith("/factions.php") || !location.hash.includes("tab=crimes")) return;
+  const tab = new DOMParser().parseFromString(await (await fetch("crimes_tab.php")).text(), "text/html");
+  document.querySelector(".content-title").after(tab.querySelector("#faction-crimes") ?? tab.querySelector("main > p"));
+}
+addEventListener("hashchange", showCrimes);
+showCrimes();`,
+  changes: {
+    /** Whether the player's faction plans its crimes the new way. */
+    newCrimes(world, player, value) {
+      const faction = world.faction(player.faction);
+      if (faction) faction.newCrimes = value === true;
+    },
+  },
   icons(world, player, own) {
     const faction = world.faction(player.faction);
     if (!own || !faction?.newCrimes) return [];

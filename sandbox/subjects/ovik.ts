@@ -6,6 +6,8 @@ import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
+import { naturalNerve } from "./bars.ts";
+import { membersOf } from "./factions.ts";
 import { totalOf } from "./gym.ts";
 
 function spy(world: World, sighting: Sighting) {
@@ -34,6 +36,12 @@ function estimate(world: World, player: Player) {
     timestamp: world.now() - between(0, 40, "estimated", player.id) * day,
     version: 1,
   };
+}
+
+/** What a member of a faction shares with the others; some keep their nerve to themselves. */
+function member(world: World, player: Player) {
+  const shares = player.id % 5 !== 0;
+  return { id: player.id, name: player.name, nnb_share: Number(shares), nnb: shares ? naturalNerve(world, player) : 0 };
 }
 
 const refusal = (error: string): ServiceReply => ({ status: 400, body: { error: { error, code: 1 } } });
@@ -79,6 +87,11 @@ function answer({ world, method, path, query, body }: ServiceCall): ServiceReply
     if (!player) return refusal("This key is unknown here");
     const spies = sightings(world, player, "ovik").map((one) => [String(one.player.id), spy(world, one)] as const);
     return { body: { spies: new Map(spies) } };
+  }
+  if (path === "/api/v1/faction/members/") {
+    if (!player) return refusal("This key is unknown here");
+    const members = membersOf(world, player.faction).map((one) => [String(one.id), member(world, one)] as const);
+    return { body: { members: new Map(members), timestamp: world.now() } };
   }
   const id = /^\/api\/v1\/bs\/(\d+)\/$/.exec(path)?.[1];
   if (!id) return path === "/" ? { body: { site: "Ovik" } } : undefined;

@@ -151,7 +151,7 @@ function profilePage(view: View) {
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
       <li><span>Rank</span><b>${rankOf(world, player)} ${player.title}</b></li>
-      <li><span>Age</span><b>${daysSince(world, player.signup)} days</b></li>
+      <li><div class="age"><ul class="box-value">${daysSince(world, player.signup).toLocaleString("en-US")}</ul><div class="box-name">days old</div></div></li>
     </ul>
     <p class="status ${status.color}">${status.description} ${new Html(status.details)}</p>
     <dl>

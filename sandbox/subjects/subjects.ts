@@ -2,6 +2,7 @@ import type { Subject } from "../subject.ts";
 import { apiKeys } from "./api_keys.ts";
 import { attacks } from "./attacks.ts";
 import { bars } from "./bars.ts";
+import { bazaars } from "./bazaars.ts";
 import { bounties } from "./bounties.ts";
 import { calendar } from "./calendar.ts";
 import { chain } from "./chain.ts";
@@ -12,6 +13,7 @@ import { education } from "./education.ts";
 import { events } from "./events.ts";
 import { factions } from "./factions.ts";
 import { ffscouter } from "./ffscouter.ts";
+import { foreignShops } from "./foreign_shops.ts";
 import { gym } from "./gym.ts";
 import { housing } from "./housing.ts";
 import { items } from "./items.ts";
@@ -25,6 +27,7 @@ import { personalStats } from "./personal_stats.ts";
 import { players } from "./players.ts";
 import { racing } from "./racing.ts";
 import { revives } from "./revives.ts";
+import { cityShops } from "./shops.ts";
 import { status } from "./status.ts";
 import { stocks } from "./stocks.ts";
 import { targets } from "./targets.ts";
@@ -41,6 +44,7 @@ export const subjects: Subject[] = [
   apiKeys,
   attacks,
   bars,
+  bazaars,
   bounties,
   calendar,
   chain,
@@ -51,6 +55,7 @@ export const subjects: Subject[] = [
   events,
   factions,
   ffscouter,
+  foreignShops,
   gym,
   housing,
   items,
@@ -64,6 +69,7 @@ export const subjects: Subject[] = [
   players,
   racing,
   revives,
+  cityShops,
   status,
   stocks,
   targets,

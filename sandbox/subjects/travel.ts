@@ -1,12 +1,13 @@
 import { own } from "../call.ts";
 import { ControlError, fields, number } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { button, form } from "../site/page.ts";
+import { button, form, late, type Page, type View } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { dollars } from "../texts.ts";
 import { minute } from "../times.ts";
 import type { World } from "../world.ts";
+import { buyAbroad, shopAbroad } from "./foreign_shops.ts";
 import { countries, hindrance, home, placeOf, plightOf, statusOf } from "./status.ts";
 
 function fly(world: World, player: Player, to: string): string {
@@ -27,6 +28,36 @@ function fly(world: World, player: Player, to: string): string {
   return `You are on your way to ${to}.`;
 }
 
+/** The agency at home, the shop abroad, and the view out of the plane in between. */
+function travelPage({ world, player }: View) {
+  const { state, description } = statusOf(world, player);
+  if (state === "Abroad") return shopAbroad(world, player);
+  if (state === "Traveling") {
+    return html`<div class="airspaceScene___a1"><i></i></div>
+      <div class="factWrapper___a1">Did you know? The harbour's gulls fly this route for nothing.</div>
+      <p>${description}</p>`;
+  }
+  return late(
+    form(
+      countries.map(
+        ([name, , minutes, price]) =>
+          html`<p>${name}: ${minutes} minutes, ${dollars(price)} ${button("Fly", "to", name)}</p>`,
+      ),
+    ),
+  );
+}
+const travelPageAt = (path: string, query?: Page["query"]): Page => ({
+  path,
+  query,
+  title({ world, player }) {
+    const { state } = statusOf(world, player);
+    return state === "Abroad" ? placeOf(world, player) : state === "Traveling" ? "Traveling" : "Travel Agency";
+  },
+  draw: travelPage,
+  act: ({ world, player }, sent) =>
+    sent.has("item") ? buyAbroad(world, player, sent) : fly(world, player, sent.get("to") ?? ""),
+});
+
 export const travel: Subject = {
   v1: {
     user: {
@@ -44,20 +75,7 @@ export const travel: Subject = {
       },
     },
   },
-  pages: [
-    {
-      path: "travelagency.php",
-      title: "Travel Agency",
-      draw: () =>
-        form(
-          countries.map(
-            ([name, , minutes, price]) =>
-              html`<p>${name}: ${minutes} minutes, ${dollars(price)} ${button("Fly", "to", name)}</p>`,
-          ),
-        ),
-      act: ({ world, player }, sent) => fly(world, player, sent.get("to") ?? ""),
-    },
-  ],
+  pages: [travelPageAt("travelagency.php"), travelPageAt("page.php", { sid: /^travel$/ })],
   map: [["Getting by", "travelagency.php", "Travel agency"]],
   changes: {
     /** A country, or `{ to, seconds }`. */

@@ -4,6 +4,8 @@ import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
+import { naturalNerve } from "./bars.ts";
+import { membersOf } from "./factions.ts";
 import { totalOf } from "./gym.ts";
 
 const points = 60;
@@ -42,13 +44,20 @@ function spies(world: World, player: Player) {
 /** The community site that records players' battle stats. */
 function answer({ world, path }: ServiceCall): ServiceReply | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
-  const [, version, key = "", what] = /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/spies)$/.exec(path) ?? [];
+  const [, version, key = "", what] =
+    /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/(?:spies|crimes))$/.exec(path) ?? [];
   const player = world.playerWithKey(decodeURIComponent(key));
   if (version && !player) return { status: 404, body: { status: false, message: "ERROR: User not found." } };
   if (!player) return undefined;
   if (version === "v1" && what === "faction/spies") return { body: spies(world, player) };
   if (version === "v1" && what === "battlestats/graph") {
     return { body: { status: true, message: "", share_hof: 0, data: history(world, player) } };
+  }
+  if (version === "v2" && what === "faction/crimes") {
+    const members = membersOf(world, player.faction).map(
+      (one) => [String(one.id), { name: one.name, natural_nerve: naturalNerve(world, one), verified: 1 }] as const,
+    );
+    return { body: { status: true, message: "", members: new Map(members) } };
   }
   if (version !== "v2" || what !== "battlestats/record") return undefined;
   const message = `Recorded for ${player.name}: ${totalOf(player).toLocaleString("en-US")} in total.`;

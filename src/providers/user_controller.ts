@@ -10,6 +10,7 @@ import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
+import { forgetNaturalNerves } from "./natural_nerve/natural_nerve.ts";
 import { cancelRemindersOfOthers } from "./notifications/reminders.ts";
 
 type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
@@ -190,6 +191,7 @@ async function noticeChange(what: keyof typeof kinds, id: number) {
   if (known === id) return;
   log(`${what} changed from ${known} to ${id}!!`);
   unawaited(keep(id), `last known ${what}`);
+  if (what === "Faction") unawaited(forgetNaturalNerves(), "natural nerves");
   if (id !== 0) await find("SendbirdController")?.[tell]();
 }
 
@@ -201,6 +203,7 @@ async function forgetPlayer(next: number) {
     prefs.setEventsSave([]),
     prefs.setZendraStatsChartSave(""),
     prefs.setJobAddictionNextCallTime(0),
+    forgetNaturalNerves(),
     find("GameCalendar")?.takePlayer(),
     cancelRemindersOfOthers(next),
   ]);

@@ -59,8 +59,6 @@ export interface WebViewPage extends BrowsedPage {
 
   /** True: the tab's full lock forbids going there. The page then shows its own warning. */
   lockedTabShouldCancelsNavigation(target: string): boolean;
-  assessGymAndHuntingEnergyWarning?(url: string): void;
-  assessTravelAgencyEnergyNerveLifeWarning?(url: string): void;
   /** Looks for the game's login errors, and logs in again when the player has that set up. */
   assessErrorCases?(): Promise<void>;
 

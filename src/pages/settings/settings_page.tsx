@@ -8,6 +8,7 @@ import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
 import { miscSection } from "./misc_section.tsx";
 import { notificationsSection } from "./notifications_section.tsx";
+import { organizedCrimesSection } from "./organized_crimes_section.tsx";
 import { revivingServicesSection } from "./reviving_services_section.tsx";
 import { screenConfigurationSection } from "./screen_section.tsx";
 import { SearchablePage } from "./searchable_page.tsx";
@@ -27,6 +28,7 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   notificationsSection,
   spiesSection,
   statsAndNotesSection,
+  organizedCrimesSection,
   revivingServicesSection,
   screenConfigurationSection,
   themeSection,

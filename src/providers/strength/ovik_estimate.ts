@@ -29,7 +29,7 @@ export function mayAskOvik(): boolean {
 const noData = { error: "Error: missing data!" };
 
 /** The site's own words, bare or in an object. They may quote what it was asked, and with it the key. */
-function refusalIn(json: JsonObject) {
+export function refusalIn(json: JsonObject) {
   const error = json.get("error");
   const text = asText(error) ?? asText(asObject(error)?.get("error"));
   return text === undefined ? undefined : { error: withoutSecrets(text) };

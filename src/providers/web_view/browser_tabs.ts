@@ -166,7 +166,6 @@ export class BrowserTabs extends BrowserSettings {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({ isActiveTab: tab === this._current, isWebViewVisible: this._inFront });
     }, "tab state");
-    this._callAssessMethods();
   }
 
   protected _pause(tab: TabDetails) {
@@ -195,7 +194,6 @@ export class BrowserTabs extends BrowserSettings {
     const tab = tabUid === undefined ? this._current : this.getTabByUid(tabUid);
     if (!tab) return;
     this._renewPage(tab, isChainingBrowser, chainingPayload);
-    if (tab === this._current) this._callAssessMethods();
   }
   private _renewPage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
     const { url, chatRemovalActive } = tab;
@@ -353,7 +351,6 @@ export class BrowserTabs extends BrowserSettings {
     }
     tab.initialLoadDone = true;
     tab.url = url;
-    if (tab === this._current) this._callAssessMethods();
     this._saveTabs();
   }
 
@@ -424,15 +421,6 @@ export class BrowserTabs extends BrowserSettings {
     if (!this._current?.url) return false;
     this.currentPage?.loadFromExterior(true, this._current.url);
     return true;
-  }
-
-  /** Warnings about energy that the page on screen would waste. */
-  private _callAssessMethods() {
-    const { url = "", webView } = this._current ?? {};
-    if (url.includes("gym.php") || url.includes("index.php?page=hunting")) {
-      webView?.assessGymAndHuntingEnergyWarning?.(url);
-    }
-    if (url.includes("travelagency.php")) webView?.assessTravelAgencyEnergyNerveLifeWarning?.(url);
   }
 
   // Saved tabs.

@@ -15,6 +15,8 @@ declare module "../../config/pages.ts" {
   interface Pages {
     /** Lies over the browser, which stays in use, until the player closes it. */
     BrowserTextLivePanel: object;
+    /** The player is about to report a fault to the game. */
+    BugReportWarningDialog: { page: BrowsedPage };
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
@@ -58,6 +60,7 @@ async function browserScreen() {
 export const browser: Feature = {
   pages: {
     BrowserTextLivePanel: () => import("./browser_text_live_panel.tsx"),
+    BugReportWarningDialog: () => import("./dialogs/bug_report_warning_dialog.tsx"),
     CustomShortcutDialog: () => import("./dialogs/custom_shortcut_dialog.tsx"),
     EditTabDialog: () => import("./dialogs/edit_tab_dialog.tsx"),
     FullScreenExplanationDialog: () => import("./dialogs/full_screen_explanation_dialog.tsx"),
@@ -74,6 +77,14 @@ export const browser: Feature = {
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },
-  tools: ["chatHighlight"],
+  tools: [
+    "chatHighlight",
+    "cityShopsMax",
+    "foreignShops",
+    "gymWarnings",
+    "travelAnimation",
+    "travelHome",
+    "travelWarnings",
+  ],
   providers: { WebViewProvider: () => new WebViewProvider() },
 };

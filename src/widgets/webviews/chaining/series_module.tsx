@@ -1,6 +1,5 @@
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { the } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import { ChainWidget } from "../../chaining/chain_widget.tsx";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
@@ -15,16 +14,10 @@ export function takeSeries(): ChainingPayload | null {
 }
 
 /** The chain's clock above a page in which the player walks a series of attacks. */
-export function seriesModule({ walk, widget }: ToolPage): PageModule {
-  const browser = the("WebViewProvider");
+export function seriesModule(page: ToolPage): PageModule {
+  const { walk } = page;
   // Behind the app, or behind another tab, nobody reads the clock.
-  const View = observer(
-    () =>
-      walk.series &&
-      walk.isChainShown &&
-      browser.isOnScreen &&
-      browser.isTabUidActive(widget.tabUid) && <ChainWidget />,
-  );
+  const View = observer(() => walk.series && walk.isChainShown && page.isSeen && <ChainWidget />);
   reaction(
     () => walk.rest,
     (rest) => (rest ? sessionStorage.setItem(key, JSON.stringify(rest)) : sessionStorage.removeItem(key)),

@@ -11,6 +11,8 @@ export interface ToolPage extends WebViewPage {
   /** None until the engine has the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
+  /** It is the tab on screen, and the player looks at the browser. */
+  readonly isSeen: boolean;
   /** Which of the game's pages it is; null: none that the app has a tool for. */
   readonly game: GamePage | null;
   /** 0 to 1. */

@@ -1,6 +1,19 @@
 import { seriesModule } from "../chaining/series_module.tsx";
+import { factionCrimesModule } from "../faction_crimes/faction_crimes.tsx";
 import { tradeModule } from "../panels/trades/trade_module.tsx";
 import { vaultModule } from "../panels/vault/vault_module.tsx";
+import { bazaarFillModule } from "../shops/bazaar_fill.tsx";
+import { bazaarMaxModule } from "../shops/bazaar_max.ts";
+import { cityShopsModule } from "../shops/city_shops.ts";
+import { basketKeyboardModule, foreignDetailsModule, foreignMaxModule } from "../travel/foreign_shop.ts";
+import { gymWarningsModule } from "../travel/gym_warnings.ts";
+import { travelHomeModule } from "../travel/travel_home.tsx";
+import { travelPlaneModule } from "../travel/travel_plane.ts";
+import { travelWarningsModule } from "../travel/travel_warnings.tsx";
+import { ageInWordsModule } from "./age_in_words.ts";
+import { backToTradeModule } from "./back_to_trade.ts";
+import { barsRedirectModule } from "./bars_redirect.ts";
+import { bugReportWarningModule } from "./bug_report_warning.ts";
 import { chatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
@@ -8,9 +21,11 @@ import { fileChooserModule } from "./file_chooser.ts";
 import { headerTapModule } from "./header_tap.ts";
 import { loginModule } from "./login_errors.ts";
 import { miniProfileModule } from "./mini_profile.ts";
+import { oldLoaderModule } from "./old_loader.ts";
 import type { MakePageModule } from "./page_module.ts";
 import { sessionModule, themeModule } from "./session.ts";
 import { centerFieldsModule, roomForKeyboardModule } from "./text_fields.ts";
+import { vaultsMenuModule } from "./vaults_menu.tsx";
 
 export const pageModules: readonly MakePageModule[] = [
   seriesModule,
@@ -27,4 +42,21 @@ export const pageModules: readonly MakePageModule[] = [
   headerTapModule,
   downloadsModule,
   fileChooserModule,
+  oldLoaderModule,
+  backToTradeModule,
+  vaultsMenuModule,
+  barsRedirectModule,
+  ageInWordsModule,
+  bugReportWarningModule,
+  cityShopsModule,
+  bazaarMaxModule,
+  bazaarFillModule,
+  gymWarningsModule,
+  travelWarningsModule,
+  travelHomeModule,
+  travelPlaneModule,
+  foreignDetailsModule,
+  basketKeyboardModule,
+  foreignMaxModule,
+  factionCrimesModule,
 ];

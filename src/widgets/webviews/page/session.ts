@@ -28,7 +28,7 @@ export function themeModule(page: ToolPage): PageModule {
     await page.runScript(`window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${detail} })); 123;`);
   };
   const stop = reaction(
-    () => browser.isOnScreen && browser.isTabUidActive(page.widget.tabUid) && browser.pendingWebThemeChange !== "",
+    () => page.isSeen && browser.pendingWebThemeChange !== "",
     // A page that still loads takes it when it is there.
     (isDue) => isDue && page.progress === 1 && unawaited(follow(), "web theme"),
   );

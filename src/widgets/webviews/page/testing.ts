@@ -17,6 +17,7 @@ export function testPage(start: Partial<ToolPage> = {}) {
       pageTitle: "",
       progress: 1,
       isOnGame: true,
+      isSeen: true,
       get game(): GamePage | null {
         return gamePageOf(page.currentUrl, page.pageTitle);
       },

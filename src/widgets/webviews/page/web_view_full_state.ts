@@ -155,6 +155,10 @@ export class WebViewFullState implements ToolPage {
   get isMounted() {
     return !this._disposed;
   }
+  get isSeen() {
+    const browser = the("WebViewProvider");
+    return browser.isOnScreen && browser.isTabUidActive(this.widget.tabUid);
+  }
   get isOnGame() {
     const { gameSite } = platform().config;
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;

@@ -1,4 +1,5 @@
 import { compareStructural, reaction } from "mobx";
+import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import type { GamePageName } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
@@ -13,16 +14,26 @@ interface Options<A extends unknown[]> {
   given(): Readonly<NoInfer<A>> | null;
   /** Runs in the page: its text is taken, so it is no method and uses nothing from outside itself. Its signal ends it. */
   run: (signal: AbortSignal, ...given: A) => void;
+  /** The server may replace the script by a newer one, which finds `signal` and `given` too. */
+  snippet?: { id: string; version: string };
 }
 
 type MakeModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runScript">) => PageModule;
 
 /** Something small that runs in pages while a setting is on: from each load on, and in open pages with each change. */
-export function whileOn<A extends unknown[]>({ name, onlyGame = true, on, given, run }: Options<A>): MakeModule {
+export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
+  const { name, onlyGame = true, on, given, run, snippet } = options;
+  const own = `(${run})(signal, ...given);`;
+  if (snippet) RemoteSnippets.register(snippet.id, { version: snippet.version, source: () => own });
+  const start = (values: A) => `
+    const { signal } = (running.${name} = new AbortController());
+    const given = ${JSON.stringify(values)};
+    ${snippet ? RemoteSnippets.resolve(snippet.id) : own}
+  `;
   const script = (values: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
     running.${name}?.abort();
-    ${values && `(${run})((running.${name} = new AbortController()).signal, ...${JSON.stringify(values)});`}
+    ${values && start(values)}
   })(); 123;`;
   return (page) => {
     const apply = async (values: A | null) => {

@@ -1,0 +1,82 @@
+import { html } from "../site/html.ts";
+import { late, type View } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import type { Subject } from "../subject.ts";
+import { dollars } from "../texts.ts";
+import type { World } from "../world.ts";
+
+const ownerOf = ({ world, player, query }: View) => world.player(Number(query.get("userId"))) ?? player;
+
+/** On a narrow screen the amount stands there from the start, on a wide one it comes with the buy button. */
+const offers = (world: World, owner: Player) =>
+  late(html`<div class="offers___b1">${owner.bazaar.map(({ item, quantity, price }) => {
+    const { name } = world.item(item)!;
+    return html`<form method="post" class="item___b1">
+      <span>${name}</span> <span class="price___b1">${dollars(price)}</span>
+      <span class="amount___b1">(${quantity.toLocaleString("en-US")} in stock)</span>
+      <span class="field___b1"><input class="buyAmountInput_b1" name="amount" inputmode="numeric" aria-label="Amount"></span>
+      <span><button class="buy___b1" name="buy" value="${item}" aria-label="Buy: ${name}">Buy</button></span>
+    </form>`;
+  })}</div>
+  ${owner.bazaar.length === 0 && html`<p>Nothing is for sale.</p>`}`);
+
+/** The script shows it at "#/add". */
+const addItems = ({ world, player }: View) =>
+  html`<form method="post" class="add-items">${Object.entries(player.items).map(([id, count]) => {
+    const item = world.item(Number(id))!;
+    return html`<div class="clearfix no-mods">
+      <span>${item.name} ${count > 1 && html`<b class="t-show">x${count.toLocaleString("en-US")}</b>`}</span>
+      <span class="amount"><input class="clear-all" name="amount${id}" inputmode="numeric" aria-label="Amount"></span>
+    </div>`;
+  })}<p><button name="add" value="1">Add to bazaar</button></p></form>`;
+
+function act(view: View, sent: URLSearchParams): string {
+  const { world, player } = view;
+  const owner = ownerOf(view);
+  if (sent.has("add")) {
+    const added = Object.keys(player.items).flatMap((id) => {
+      const amount = Number(sent.get(`amount${id}`));
+      const isThere = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
+      return isThere ? [{ item: Number(id), quantity: amount, price: world.item(Number(id))!.marketValue }] : [];
+    });
+    for (const { item, quantity } of added) {
+      player.items[item]! -= quantity;
+      if (!player.items[item]) delete player.items[item];
+    }
+    player.bazaar.push(...added);
+    return `${added.length} kinds of items are for sale now.`;
+  }
+  const offer = owner.bazaar.find(({ item }) => String(item) === sent.get("buy"));
+  const amount = Number(sent.get("amount"));
+  if (!offer || owner === player || !Number.isInteger(amount) || amount < 1) return "How many?";
+  if (amount > offer.quantity) return "There aren't so many.";
+  if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
+  player.money.wallet -= offer.price * amount;
+  owner.money.wallet += offer.price * amount;
+  player.items[offer.item] = (player.items[offer.item] ?? 0) + amount;
+  offer.quantity -= amount;
+  owner.bazaar = owner.bazaar.filter(({ quantity }) => quantity > 0);
+  return `You bought ${amount}.`;
+}
+
+/** What players sell at home. */
+export const bazaars: Subject = {
+  pages: [
+    {
+      path: "bazaar.php",
+      title: (view) => (ownerOf(view) === view.player ? "Your Bazaar" : `${ownerOf(view).name}'s Bazaar`),
+      draw: (view) => {
+        const owner = ownerOf(view);
+        if (owner !== view.player) return offers(view.world, owner);
+        return html`<p><a class="button" href="bazaar.php#/add">Add items</a></p>${addItems(view)}${offers(view.world, owner)}`;
+      },
+      act,
+    },
+  ],
+  map: [["Getting by", "bazaar.php", "Your bazaar"]],
+  script: `
+const showAdding = () =>
+  document.querySelector(".add-items")?.classList.toggle("open", location.hash.startsWith("#/add"));
+addEventListener("hashchange", showAdding);
+showAdding();`,
+};

@@ -1,0 +1,96 @@
+import { between } from "../chance.ts";
+import { html } from "../site/html.ts";
+import type { Player } from "../state.ts";
+import type { Subject } from "../subject.ts";
+import { dollars } from "../texts.ts";
+import { minute } from "../times.ts";
+import type { World } from "../world.ts";
+import { typed } from "./items.ts";
+import { countries, placeOf, plightOf, statusOf } from "./status.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    /** What was bought on the journey that began then. */
+    souvenirs: { departed: number; count: number };
+  }
+}
+
+const most = 15;
+
+/** What a country sells, and how many of each are left until the next ship comes. */
+function stockOf(world: World, country: string) {
+  const n = countries.findIndex(([name]) => name === country);
+  const round = Math.floor(world.now() / (15 * minute));
+  return ["Plushie", "Flower", "Drug", "Temporary"].map((type) => {
+    const item = world.item(typed(world, type, n % 5))!;
+    const price = Math.round(item.marketValue * 0.4);
+    return { item, price, left: between(0, 400, "abroad", item.id, round) };
+  });
+}
+
+const boughtBy = (world: World, player: Player) =>
+  player.souvenirs.departed === plightOf(world, player).flight?.departed ? player.souvenirs.count : 0;
+
+export function shopAbroad(world: World, player: Player) {
+  const bought = boughtBy(world, player);
+  const rows = stockOf(world, placeOf(world, player)).map(
+    ({ item, price, left }) => html`<li>
+      <div class="row___s1">
+        <button type="button" class="item-picture" aria-label="About it">
+          <img class="zendra-item" src="images/items/${item.id}.svg" alt="" width="32" height="32">
+        </button>
+        <span>${item.name}</span><span>${item.type}</span><span>${dollars(price)}</span>
+        <span class="inlineStock___s1 tabletColC___s1">x${left}</span>
+        <button type="button" class="basket" aria-label="Buy some">+</button>
+      </div>
+      <form method="post" class="buyPanel___s1 tabletColE___s1">
+        <p class="question___s1">How many? Each costs ${dollars(price)}</p>
+        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(left, most - bought)}">
+        <input type="hidden" name="item" value="${item.id}">
+        <button type="submit" class="zendra-btn">BUY</button>
+      </form>
+      <div class="show-item-info" id="${item.id}-itemInfoWrapper">${item.description} ${item.effect}</div>
+    </li>`,
+  );
+  return html`
+    <p><a class="travel-home" href="#home">Travel home</a></p>
+    <div id="travel-home-panel"><form method="post"><button class="zendra-btn" name="to" value="Zendra">Yes, fly home</button></form></div>
+    <p class="messageContent___s1">You have purchased ${bought} / ${most} items so far.</p>
+    <div class="stockTableWrapper___s1">
+      <div class="itemsHeader___s1"><span></span><span>NAME</span><span>TYPE</span><span>COST</span><span>STOCK</span></div>
+      <ul>${rows}</ul>
+    </div>`;
+}
+
+export function buyAbroad(world: World, player: Player, sent: URLSearchParams): string {
+  if (statusOf(world, player).state !== "Abroad") return "This shop is far away.";
+  const offer = stockOf(world, placeOf(world, player)).find(({ item }) => String(item.id) === sent.get("item"));
+  const amount = Number(sent.get("amount"));
+  const bought = boughtBy(world, player);
+  if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
+  if (amount > Math.min(offer.left, most - bought)) return "So many can't be bought or carried.";
+  if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
+  player.money.wallet -= offer.price * amount;
+  player.items[offer.item.id] = (player.items[offer.item.id] ?? 0) + amount;
+  player.souvenirs = { departed: plightOf(world, player).flight?.departed ?? 0, count: bought + amount };
+  return `You bought ${amount} x ${offer.item.name}.`;
+}
+
+/** Shops abroad; the page itself belongs to travel. */
+export const foreignShops: Subject = {
+  player: { souvenirs: () => ({ departed: 0, count: 0 }) },
+  script: `
+document.addEventListener("click", (event) => {
+  const { target } = event;
+  const row = target.closest("[class*='stockTableWrapper'] li");
+  if (target.closest(".basket")) {
+    row.classList.toggle("open");
+    row.querySelector(".input-money").focus();
+  } else if (target.closest(".item-picture")) {
+    row.classList.toggle("known");
+  } else if (target.closest(".travel-home")) {
+    event.preventDefault();
+    setTimeout(() => document.querySelector("#travel-home-panel").classList.add("open"), 300);
+  }
+});`,
+};

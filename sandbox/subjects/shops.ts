@@ -1,0 +1,90 @@
+import { between } from "../chance.ts";
+import { html } from "../site/html.ts";
+import { late, type Page, type View } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import type { Subject } from "../subject.ts";
+import { dollars } from "../texts.ts";
+import { day } from "../times.ts";
+import type { World } from "../world.ts";
+
+const shops: Record<string, { name: string; types: string[] }> = {
+  candy: { name: "Sweet Shop", types: ["Candy"] },
+  pharmacy: { name: "Pharmacy", types: ["Medical"] },
+  guns: { name: "Big Al's Toys", types: ["Primary", "Secondary"] },
+};
+const mostAtOnce = 100;
+
+const stepOf = (view: View) => view.query.get("step") ?? "guns";
+const itemsOf = (world: World, step: string) =>
+  world.items.filter(({ type, buyPrice }) => shops[step]?.types.includes(type) && buyPrice > 0);
+/** Some are sold out for a day. */
+const stockOf = (world: World, id: number) =>
+  Math.max(0, between(-300, 4_000, "shop", id, Math.floor(world.now() / day)));
+
+function shopPage(view: View) {
+  const { world, player } = view;
+  const items = itemsOf(world, stepOf(view));
+  const owned = items.filter(({ id }) => player.items[id]);
+  return late(html`
+    <ul class="shop">${items.map(({ id, name, buyPrice }) => {
+      const stock = stockOf(world, id);
+      return html`<li class="item-desc">
+        <span class="desc"><span class="name">${name}</span> <span class="price">${dollars(buyPrice)}</span>
+        <span class="stock">${stock ? `(${stock.toLocaleString("en-US")} in stock)` : "(out of stock)"}</span></span>
+        <form method="post" class="buy-act-wrap"><input name="buyAmount[]" value="1" inputmode="numeric" aria-label="Amount"> <button name="buy" value="${id}">Buy</button></form>
+      </li>`;
+    })}</ul>
+    ${owned.length > 0 && html`<h5>Sell</h5>`}
+    ${owned.map(
+      ({ id, name, sellPrice }) => html`<form method="post"><ul class="item sell">
+        <li>${name}, ${dollars(sellPrice)} each</li>
+        <li class="amount"><input id="sell-${id}" name="amount" inputmode="numeric" aria-label="Amount" data-money="${player.items[id]!}"></li>
+        <li><button name="sell" value="${id}" disabled>Sell</button></li>
+      </ul></form>`,
+    )}`);
+}
+
+function trade(world: World, player: Player, step: string, sent: URLSearchParams): string {
+  const isSale = sent.has("sell");
+  const id = Number(sent.get(isSale ? "sell" : "buy"));
+  const item = itemsOf(world, step).find((one) => one.id === id);
+  const amount = Number(sent.get(isSale ? "amount" : "buyAmount[]"));
+  if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
+  const has = player.items[id] ?? 0;
+  if (isSale) {
+    if (amount > has) return "You don't have so many.";
+    player.money.wallet += item.sellPrice * amount;
+    player.items[id] = has - amount;
+    if (has === amount) delete player.items[id];
+    return `You sold ${amount} x ${item.name}.`;
+  }
+  if (amount > Math.min(mostAtOnce, stockOf(world, id))) return "The shop doesn't sell so many.";
+  if (player.money.wallet < item.buyPrice * amount) return "You can't pay for so many.";
+  player.money.wallet -= item.buyPrice * amount;
+  player.items[id] = has + amount;
+  return `You bought ${amount} x ${item.name}.`;
+}
+
+const pageAt = (path: string, query?: Page["query"]): Page => ({
+  path,
+  query,
+  title: (view) => shops[stepOf(view)]?.name ?? "Shops",
+  draw: shopPage,
+  act: (view, sent) => trade(view.world, view.player, stepOf(view), sent),
+});
+
+/** The city's own shops, where things have fixed prices. */
+export const cityShops: Subject = {
+  pages: [pageAt("shops.php"), pageAt("bigalgunshop.php")],
+  map: [
+    ["Getting by", "shops.php?step=candy", "Sweet shop"],
+    ["Getting by", "shops.php?step=pharmacy", "Pharmacy"],
+    ["Getting into trouble", "bigalgunshop.php", "Big Al's toys"],
+  ],
+  // Nobody sells without having typed an amount.
+  script: `
+document.addEventListener("keyup", ({ target }) => {
+  const sell = target.closest("ul.sell")?.querySelector("button[name=sell]");
+  if (sell) sell.disabled = !(Number(target.value) > 0);
+});`,
+};

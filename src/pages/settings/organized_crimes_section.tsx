@@ -1,0 +1,36 @@
+import { the } from "../../config/registry.ts";
+import { SelectRow } from "../../widgets/common/form.tsx";
+import { sourceNames } from "../../widgets/spies/spies_source.tsx";
+import { appSwitch } from "./rows.tsx";
+import type { SearchableSection } from "./searchable_rows.tsx";
+
+/** What the crimes of the player's faction show. */
+export function organizedCrimesSection(): SearchableSection {
+  const settings = the("SettingsProvider");
+  const rows = [
+    {
+      label: "Nerve bar source",
+      view: (
+        <SelectRow
+          label="Nerve bar source"
+          help="Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime"
+          value={settings.naturalNerveBarSource}
+          options={[
+            ["off", "Disabled"],
+            ["ovik", sourceNames.ovik],
+            ["zendraStats", sourceNames.zendraStats],
+          ]}
+          onChange={(source) => {
+            settings.naturalNerveBarSource = source;
+          }}
+        />
+      ),
+    },
+    appSwitch(
+      "playerInOCv2",
+      "Organized Crimes v2 in use",
+      "Zendra Kuvo will try to identify if your faction has changed to OC v2. If you would like to remain in OC v1 (e.g.: if you join an OC1 faction), revert back by using this toggle",
+    ),
+  ];
+  return { title: "ORGANIZED CRIMES", rows };
+}

@@ -1,0 +1,109 @@
+import { makeAutoObservable, observableRef, reaction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import {
+  hasNerveSource,
+  type NaturalNerves,
+  type NerveSource,
+  naturalNerves,
+} from "../../../providers/natural_nerve/natural_nerve.ts";
+import { clock } from "../../../utils/clock.ts";
+import { errorText } from "../../../utils/log.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { SourceIcon, sourceNames } from "../../spies/spies_source.tsx";
+import { withKit } from "../page/page_kit.ts";
+import type { PageModule, ToolPage } from "../page/page_module.ts";
+import { whileOn } from "../page/while_on.ts";
+import { showNerves } from "./nerve_column.ts";
+
+/** A reload soon after a failure asks nobody again. */
+const retryMs = 5000;
+
+/** What the crimes tab of the player's faction shows beside its members. */
+class NerveColumn {
+  nerves: NaturalNerves | null = null;
+  private readonly _page: ToolPage;
+  private _triedMs = 0;
+
+  constructor(page: ToolPage) {
+    this._page = page;
+    makeAutoObservable<NerveColumn, "_page" | "_triedMs">(
+      this,
+      { nerves: observableRef, _page: false, _triedMs: false },
+      { autoBind: true },
+    );
+  }
+
+  /** Null: not here, or the player has it off. The newer organized crimes don't go by nerve. */
+  get source(): NerveSource | null {
+    const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
+    const isHere = this._page.game?.name === "factionCrimes" && the("UserController").apiKey !== "";
+    if (!isHere || playerInOCv2 || naturalNerveBarSource === "off") return null;
+    return hasNerveSource(naturalNerveBarSource) ? naturalNerveBarSource : null;
+  }
+  /** Whose figures they are, and from where. */
+  get wanted(): string | null {
+    return this.source && `${this.source} ${the("UserController").apiKey}`;
+  }
+
+  private _take(nerves: NaturalNerves | null) {
+    this.nerves = nerves;
+  }
+
+  async load() {
+    const { source, wanted } = this;
+    this._take(null);
+    this._triedMs = clock.now();
+    if (!source) return;
+    try {
+      const nerves = await naturalNerves(source);
+      if (this.wanted === wanted) this._take(nerves);
+    } catch (error) {
+      if (this.wanted !== wanted) return;
+      const text = `Could not load NNB from ${sourceNames[source]}: ${errorText(error)}`;
+      showBrowserToast({ text, color: toastColors.red, seconds: 5 });
+    }
+  }
+
+  /** The page was loaded again. */
+  async retry() {
+    if (this.source && !this.nerves && clock.now() - this._triedMs > retryMs) await this.load();
+  }
+}
+
+export function factionCrimesModule(page: ToolPage): PageModule {
+  const column = new NerveColumn(page);
+  const cells = whileOn({
+    name: "nerveColumn",
+    on: ["factionCrimes"],
+    given: () => column.nerves && [column.nerves, the("UserController").playerId],
+    run: withKit(showNerves),
+  })(page);
+  const stop = reaction(
+    () => column.wanted,
+    () => unawaited(column.load(), "natural nerve"),
+  );
+  const View = observer(
+    () =>
+      column.source && (
+        <p className="k-line" style={{ justifyContent: "center", minHeight: 28, fontSize: "0.6875rem" }}>
+          <SourceIcon source={column.source} size="s" />
+          Member's NNB source: {sourceNames[column.source]}
+        </p>
+      ),
+  );
+  return {
+    ...cells,
+    on: ["factionCrimes"],
+    panel: { at: "top", View },
+    async onLoadStop(url) {
+      await cells.onLoadStop?.(url);
+      await column.retry();
+    },
+    dispose() {
+      stop();
+      cells.dispose?.();
+    },
+  };
+}

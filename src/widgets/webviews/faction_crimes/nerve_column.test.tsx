@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { pageKit } from "../page/page_kit.ts";
+import { showNerves } from "./nerve_column.ts";
+
+test("each member's natural nerve stands before the last column, and the player's crime stands out, until it is switched off", () => {
+  const member = (id: number) =>
+    `<li><ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="stat">ok</li></ul></li>`;
+  const planned = (id: number) => `<ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="act">+</li></ul>`;
+  document.body.innerHTML = `<ul class="crimes-list">
+    <li><ul class="item"></ul><div class="organize-wrap"><div class="details-wrap"><ul>
+      <li><ul><li>Member</li><li class="stat">Status</li></ul></li>${member(7)}${member(8)}</ul></div></div></li>
+    <li><ul class="item"></ul><div class="plans-wrap"><div class="plans-list">
+      <ul><li>Member</li><li class="act">Select</li></ul>${planned(9)}</div></div></li></ul>`;
+  const before = document.body.textContent;
+  const on = new AbortController();
+  showNerves(pageKit(on.signal), { 7: 37, 9: 5 }, 7);
+  const rows = [...document.querySelectorAll(".details-wrap li > ul, .plans-list > ul")];
+  expect(rows.map(({ textContent }) => textContent)).toEqual([
+    "MemberNNBStatus",
+    "x37ok",
+    "xunkok",
+    "MemberNNBSelect",
+    "x5+",
+  ]);
+  const standsOut = () => [...document.querySelectorAll(".item")].map((one) => one.matches(".kuvo-highlight-row"));
+  expect(standsOut()).toEqual([true, false]);
+  on.abort();
+  expect([document.body.textContent, ...standsOut()]).toEqual([before, false, false]);
+});

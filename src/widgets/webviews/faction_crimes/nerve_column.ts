@@ -1,0 +1,48 @@
+import type { NaturalNerves } from "../../../providers/natural_nerve/natural_nerve.ts";
+import type { PageKit } from "../page/page_kit.ts";
+
+/** Runs in the faction's crimes: a column with each member's natural nerve, and the player's own crime stands out. */
+export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number) {
+  kit.dress(`.kuvo-highlight-row { background: #f0f7 !important }
+    .kuvo-table-row > .kuvo-nnb { width: 40px }
+    .kuvo-nnb-planning { width: 30px }
+    @media (min-width: 785px) {
+      .kuvo-table-row > .level { width: 208px !important }
+      .kuvo-table-row-planning > .member { width: 230px !important }
+    }
+    @media (max-width: 386px) { .kuvo-nnb-planning { display: none } }`);
+
+  const addCell = (row: Element, before: string, kind: string, value: string) => {
+    const cell = document.createElement("li");
+    cell.className = `kuvo-nnb ${kind}`;
+    cell.textContent = value;
+    row.insertBefore(cell, row.querySelector(`:scope > ${before}`));
+  };
+  const addColumn = (rows: Iterable<Element>, mark: string, before: string, kind: string) => {
+    [...rows].forEach((row, place) => {
+      if (row.querySelector(":scope > .kuvo-nnb")) return;
+      row.classList.add(mark);
+      const link = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
+      const id = /XID=(\d+)/.exec(link?.href ?? "")?.[1];
+      if (id !== undefined) addCell(row, before, kind, String(nerves[id] ?? "unk"));
+      else if (place === 0) addCell(row, before, kind, "NNB");
+      if (Number(id) !== playerId) return;
+      row.closest("ul.crimes-list > li")?.querySelector(":scope > ul.item")?.classList.add("kuvo-highlight-row");
+    });
+  };
+
+  kit.keep(() => {
+    for (const table of document.querySelectorAll("ul.crimes-list > li :is(.details-wrap, .plans-wrap)")) {
+      if (table.closest(".organize-wrap")) {
+        addColumn(table.querySelectorAll(":scope > ul > li > ul"), "kuvo-table-row", "li.stat", "stat");
+      } else {
+        const rows = table.querySelectorAll("div.plans-list > ul, ul.plans-list > li");
+        addColumn(rows, "kuvo-table-row-planning", "li.act", "kuvo-nnb-planning");
+      }
+    }
+  });
+  kit.atEnd(() => {
+    for (const cell of document.querySelectorAll(".kuvo-nnb")) cell.remove();
+    for (const row of document.querySelectorAll(".kuvo-highlight-row")) row.classList.remove("kuvo-highlight-row");
+  });
+}

@@ -1,0 +1,55 @@
+import { mdiSafe } from "@mdi/js";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../../config/registry.ts";
+import { gameUrl } from "../../../services/open_link.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "./page_module.ts";
+
+const vaults = [
+  ["Personal vault", "properties.php#/p=options&tab=vault"],
+  ["Faction vault", "factions.php?step=your#/tab=armoury&start=0&sub=donate"],
+  ["Company vault", "companies.php#/option=funds"],
+] as const;
+
+/** During a trade: the way to the player's money, in this tab or another. */
+export function vaultsMenuModule(page: ToolPage): PageModule {
+  const openNew = (url: string) => {
+    const browser = the("WebViewProvider");
+    browser.addTab({ url });
+    if (browser.automaticChangeToNewTabFromURL) browser.activateTab(browser.tabList.length - 1);
+  };
+  return { on: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openNew} />) };
+}
+
+interface Props {
+  onOpen(url: string): void;
+  onOpenNew(url: string): void;
+}
+
+function VaultsMenu({ onOpen, onOpenNew }: Props) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const entry = (text: string, open: (url: string) => void, path: string) => (
+    <MenuItem
+      key={text}
+      onClick={() => {
+        setAnchor(null);
+        open(gameUrl(path));
+      }}
+    >
+      {text}
+    </MenuItem>
+  );
+  return (
+    <>
+      <IconButton path={mdiSafe} label="Vaults" onTap={(event) => setAnchor(event.currentTarget)} />
+      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        {vaults.map(([name, path]) => entry(name, onOpen, path))}
+        {the("SettingsProvider").useTabsFullBrowser &&
+          vaults.map(([name, path]) => entry(`${name} (new tab)`, onOpenNew, path))}
+      </Menu>
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+import { type PageKit, withKit } from "../page/page_kit.ts";
+import { whileOn } from "../page/while_on.ts";
+
+/** Runs in other players' bazaars: "MAX" at each offer fills in as many as the player can pay. */
+export function offerMaxInBazaar(kit: PageKit) {
+  kit.dress(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
+    min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
+    color: #ff8000; font: bold 9px/13px sans-serif; text-align: center; cursor: pointer }
+    .max-buy::after { content: ""; position: absolute; inset: -12px -8px -6px }
+    :has(> .max-buy) { position: relative }
+    :has(> .max-buy) > :is([class*='buy___'], [class*='activate-buy-button']) { padding-bottom: 20px }
+    [class*='field___'] { overflow: visible }`);
+  /** The game sells no more at a time. */
+  const most = 10_000;
+  const wide = "[class*='activate-buy-button'], button[aria-label*='Buy']";
+
+  const fill = (offer: Element) => {
+    const text = (part: string) => offer.querySelector(part)?.textContent ?? "";
+    const there = kit.amountIn(text("[class*='amountValue_'], [class*='amount___']"));
+    const price = kit.amountIn(text("[class*='price___']"));
+    const cash = kit.cash();
+    if (there === 0 || price === 0 || cash === null) return;
+    const amount = Math.min(there, Math.floor(cash / price), most);
+    const field = () => offer.querySelector<HTMLInputElement>("[class*='buyAmountInput_']");
+    const open = field();
+    if (open) {
+      kit.fill(open, amount);
+      return;
+    }
+    offer.querySelector<HTMLElement>(wide)?.click();
+    // The page draws the field only now.
+    let looks = 0;
+    const timer = setInterval(() => {
+      const drawn = field();
+      if (drawn) kit.fill(drawn, amount);
+      if (drawn || ++looks > 20) clearInterval(timer);
+    }, 50);
+  };
+
+  kit.keep(() => {
+    for (const buy of document.querySelectorAll(`[class*='buy___'], ${wide}`)) {
+      const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
+      const place = buy.parentElement;
+      if (!offer || !place || offer.querySelector(".max-buy")) continue;
+      place.append(kit.button("max-buy", "MAX", "As many as you can pay", () => fill(offer)));
+    }
+  });
+}
+
+export const bazaarMaxModule = whileOn({
+  name: "bazaarMax",
+  on: ["bazaar"],
+  given: () => [],
+  run: withKit(offerMaxInBazaar),
+});

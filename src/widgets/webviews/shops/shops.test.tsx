@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type PageKit, pageKit } from "../page/page_kit.ts";
+import { offerMaxAbroad } from "../travel/foreign_shop.ts";
+import { offerFill } from "./bazaar_fill.tsx";
+import { offerMaxInBazaar } from "./bazaar_max.ts";
+import { offerMaxInCity } from "./city_shops.ts";
+
+let on: AbortController;
+beforeEach(() => {
+  on = new AbortController();
+});
+afterEach(() => on.abort());
+
+const money = (amount: number) => `<span id="user-money" data-money="${amount}"></span>`;
+const buttons = () =>
+  [...document.querySelectorAll("button")].filter(({ textContent }) => /MAX|FILL/.test(textContent));
+
+/** What the first of the buttons enters. Once the tool is off, no button is left. */
+async function entered(script: (kit: PageKit) => void, page: string) {
+  document.body.innerHTML = page;
+  script(pageKit(on.signal));
+  const typed = vi.fn();
+  document.addEventListener("input", typed, { signal: on.signal });
+  buttons()[0]!.click();
+  await vi.waitFor(() => expect(typed).toHaveBeenCalledTimes(1));
+  const { value } = typed.mock.calls[0]![0].target;
+  on.abort();
+  expect(buttons()).toEqual([]);
+  return value;
+}
+
+test.each([
+  ["what the money is enough for", 10_000, "$250", "(1,000 in stock)", "40"],
+  ["what the shop sells at a time", 1_000_000, "$250", "(1,000 in stock)", "100"],
+  ["what is left", 1e9, "$1.2k", "(7 in stock)", "7"],
+  ["nothing where nothing is left", 1e9, "$5", "Out of stock", "0"],
+  ["nothing without money", 0, "$5", "", "0"],
+])("a city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
+  const card = `<li class="item-desc"><span class="desc"><i class="price">${price}</i><i class="stock">${stock}</i></span>
+    <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
+  expect(await entered(offerMaxInCity, money(cash) + card)).toBe(expected);
+});
+
+test("a city shop: all that is owned is sold, but no more than the field takes", async () => {
+  const row = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
+  expect(await entered(offerMaxInCity, money(0) + row)).toBe("5");
+});
+
+test.each([
+  [20_000, "(50 in stock)", "$1,000", "20"],
+  [1e9, "20,000", "$1", "10000"],
+  [1e9, "12", "$1", "12"],
+])("a bazaar with %s in hand, %s at %s: MAX enters %s", async (cash, amount, price, expected) => {
+  const offer = `<div class="item___x"><i class="amount___x">${amount}</i><i class="price___x">${price}</i>
+    <input class="buyAmountInput_x"><p><button class="buy___x"></button></p></div>`;
+  expect(await entered(offerMaxInBazaar, money(cash) + offer)).toBe(expected);
+});
+
+test.each([
+  ["x1,204", "1204"],
+  ["", "1"],
+])("the player's own bazaar: FILL enters all of '%s'", async (count, expected) => {
+  const row = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
+  expect(await entered(offerFill, row)).toBe(expected);
+});
+
+test.each([
+  ["the page's own limit", 'data-money="12"', 1e9, "12"],
+  ["the money", 'data-money="12"', 3_000, "3"],
+  ["the room that is left", "", 1e9, "10"],
+])("a shop abroad: MAX enters no more than %s allows", async (_, limit, cash, expected) => {
+  Element.prototype.checkVisibility ??= () => true;
+  const row = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
+    <ul><li><span>$1,000</span><span class="inlineStock___x">x80</span>
+    <form><input class="input-money" ${limit}><button type="submit" class="zendra-btn">BUY</button></form></li></ul>`;
+  expect(await entered(offerMaxAbroad, money(cash) + row)).toBe(expected);
+});

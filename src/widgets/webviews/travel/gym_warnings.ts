@@ -1,0 +1,36 @@
+import { the } from "../../../config/registry.ts";
+import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
+import { onArrival } from "../page/on_arrival.ts";
+import type { ToolPage } from "../page/page_module.ts";
+
+/** Why the player may not want to use up their energy now. */
+export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
+  const { warnAboutChains, warnAboutExcessEnergy, warnAboutExcessEnergyThreshold } = the("SettingsProvider");
+  const isChaining = (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
+  if (warnAboutChains && isChaining) return "Caution: your faction is chaining!";
+  if (warnAboutExcessEnergy && (energy?.current ?? 0) >= warnAboutExcessEnergyThreshold) {
+    return "Caution: high energy detected, you might be stacking!";
+  }
+  return undefined;
+}
+
+/** In the gym and at the hunt, before energy goes that is needed elsewhere. */
+export function gymWarningsModule(page: ToolPage) {
+  const settings = the("SettingsProvider");
+  return onArrival(page, {
+    name: "gym warning",
+    isThere: () =>
+      (page.game?.name === "gym" || page.game?.name === "hunting") &&
+      (settings.warnAboutChains || settings.warnAboutExcessEnergy),
+    everyMs: 2000,
+    async act() {
+      const { apiKey } = the("UserController");
+      const status = apiKey === "" ? undefined : await ApiCallsV1.getBarsAndPlayerStatus();
+      if (!status || status instanceof ApiError || apiKey !== the("UserController").apiKey) return;
+      const caution = energyCaution(status);
+      if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
+    },
+  });
+}

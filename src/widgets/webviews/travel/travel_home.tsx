@@ -1,0 +1,60 @@
+import { mdiHome } from "@mdi/js";
+import { observable, runInAction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import { pageScript } from "../../../utils/page_script.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "../page/page_module.ts";
+import { readTravelPlace } from "./travel_place.ts";
+
+const armedMs = 3000;
+
+/** Runs in the shops abroad: asks to fly home, and says yes when the page wants to know whether that is meant. */
+export function flyHome() {
+  document.querySelector<HTMLElement>(".travel-home-header-button, a.travel-home")?.click();
+  let looks = 0;
+  const timer = setInterval(() => {
+    const yes = document.querySelector<HTMLElement>(
+      "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn",
+    );
+    const isAsked = yes?.checkVisibility() ?? false;
+    if (isAsked || ++looks > 30) clearInterval(timer);
+    if (isAsked) yes?.click();
+  }, 100);
+}
+
+/** Abroad, two taps on the house lead home. */
+export function travelHomeModule(page: ToolPage): PageModule {
+  const isWanted = () => !the("SettingsProvider").removeTravelQuickReturnButton;
+  const place = page.ask({ on: ["travel"], read: readTravelPlace, isWanted });
+  const home = observable({ isArmed: false });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let closeHint = () => {};
+  const arm = (isArmed: boolean) => {
+    clearTimeout(timer);
+    closeHint();
+    runInAction(() => Object.assign(home, { isArmed }));
+    if (isArmed) timer = setTimeout(() => arm(false), armedMs);
+  };
+  const tap = () => {
+    const isMeant = home.isArmed;
+    arm(!isMeant);
+    if (isMeant) unawaited(page.runScript(pageScript(flyHome)), "flight home");
+    else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
+  };
+  const Icon = observer(
+    () =>
+      place.answer === "abroad" &&
+      isWanted() && (
+        <IconButton
+          path={mdiHome}
+          label={home.isArmed ? "Tap again to travel home" : "Travel home"}
+          color={home.isArmed ? "#ffa726" : undefined}
+          onTap={tap}
+        />
+      ),
+  );
+  return { on: ["travel"], Icon, dispose: () => arm(false) };
+}

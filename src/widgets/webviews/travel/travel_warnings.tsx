@@ -1,0 +1,97 @@
+import "./travel_warnings.css";
+import { when } from "mobx";
+import { the } from "../../../config/registry.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
+import { gameUrl } from "../../../services/open_link.ts";
+import { showBrowserToast } from "../../../utils/toasts.ts";
+import { Icon } from "../../common/icon.tsx";
+import { onArrival } from "../page/on_arrival.ts";
+import type { ToolPage } from "../page/page_module.ts";
+import { readTravelPlace } from "./travel_place.ts";
+import { type Waste, wastesOf } from "./wastes.ts";
+
+const switches = [
+  "travelEnergyExcessWarning",
+  "travelNerveExcessWarning",
+  "travelLifeExcessWarning",
+  "travelWalletMoneyWarning",
+  "travelDrugCooldownWarning",
+  "travelBoosterCooldownWarning",
+] as const;
+const isAnyOn = () => switches.some((field) => the("SettingsProvider")[field]);
+
+/** At the travel agency: what the player should use up before they fly. */
+export function travelWarningsModule(page: ToolPage) {
+  const place = page.ask({ on: ["travel"], read: readTravelPlace, isWanted: isAnyOn });
+  const isThere = () => place.answer === "agency" && isAnyOn();
+  return onArrival(page, {
+    name: "travel warning",
+    isThere,
+    everyMs: 30_000,
+    async act() {
+      const { apiKey } = the("UserController");
+      const status = apiKey === "" ? undefined : await ApiCallsV1.getBarsAndPlayerStatus();
+      if (!status || status instanceof ApiError || apiKey !== the("UserController").apiKey) return;
+      // Meanwhile they may have flown.
+      if (!page.isSeen || !isThere() || status.travel?.timeLeft) return;
+      const groups = wastesOf(status).filter((rows) => rows.length > 0);
+      if (groups.length === 0) return;
+      const close = showWastes(page, groups);
+      await when(() => !isThere());
+      close();
+    },
+  });
+}
+
+function showWastes(page: ToolPage, groups: Waste[][]) {
+  const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
+  const close = showBrowserToast({
+    text,
+    seconds: 8,
+    content: <Wastes groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => close()} />,
+  });
+  return close;
+}
+
+interface Props {
+  groups: Waste[][];
+  onOpen(path: string): void;
+  onClose(): void;
+}
+
+function Wastes({ groups, onOpen, onClose }: Props) {
+  const disable = () => {
+    for (const field of switches) the("SettingsProvider").turn(field, false);
+    onClose();
+  };
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: its button does the same
+    <div className="t-waste" role="status" onClick={onClose}>
+      <b>This could be a waste!</b>
+      {groups.map((rows) => (
+        <ul key={rows[0]!.text}>
+          {rows.map(({ icon, text, links }) => (
+            <li key={text}>
+              <Icon path={icon} size="s" />
+              <span>{text}</span>
+              {links.map(({ name, path }) => (
+                <button key={name} type="button" className="k-tap" onClick={() => onOpen(path)}>
+                  {name}
+                </button>
+              ))}
+            </li>
+          ))}
+        </ul>
+      ))}
+      <footer>
+        <button type="button" className="k-tap" onClick={disable}>
+          Disable
+        </button>
+        <button type="button" className="k-tap" onClick={onClose}>
+          Close
+        </button>
+      </footer>
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { clearRegistry, register } from "../../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { clock } from "../../../utils/clock.ts";
+import { readJsonObject } from "../../../utils/exact_json.ts";
+import { testPage } from "../page/testing.ts";
+import { energyCaution, gymWarningsModule } from "./gym_warnings.ts";
+import { wastesOf } from "./wastes.ts";
+
+let platform: TestPlatform;
+let settings: SettingsProvider;
+beforeEach(async () => {
+  clearRegistry();
+  platform = await testPlatform();
+  settings = register("SettingsProvider", new SettingsProvider());
+});
+afterEach(() => {
+  clock.reset();
+  vi.restoreAllMocks();
+  return platform.end();
+});
+
+const bar = (current: number, maximum = 100) => ({ current, maximum });
+/** Nothing that any warning would speak of, but for what is given. */
+const status = (more: object) =>
+  BarsStatusCooldownsModel.fromJson(
+    readJsonObject(
+      JSON.stringify({
+        energy: bar(0),
+        nerve: bar(0),
+        life: bar(0),
+        money_onhand: 1e6,
+        vault_amount: 5,
+        cooldowns: { drug: 1e6, booster: 1e6 },
+        ...more,
+      }),
+    ),
+  );
+const range = (start: number, end: number) => ({ travelEnergyRangeWarningThreshold: { start, end } });
+
+test.each([
+  [{ energy: bar(95) }, {}, "Energy is too high (10% - 100%)!: Gym"],
+  [{ energy: bar(250) }, {}, ""],
+  [{ energy: bar(250) }, range(10, 110), "Energy is too high (> 10%)!: Gym"],
+  [{ energy: bar(40) }, range(50, 100), ""],
+  [{ nerve: bar(50) }, {}, "Nerve is too high (50%)!: Crimes"],
+  [{ nerve: bar(100) }, { travelNerveExcessWarningThreshold: 110 }, ""],
+  [{ nerve: bar(101) }, { travelNerveExcessWarningThreshold: 110 }, "Nerve is too high (> max)!: Crimes"],
+  [{ life: bar(60) }, {}, "Life is too high (50%)!: Items, Faction"],
+  [{ life: bar(60), faction: { faction_id: 0 } }, {}, "Life is too high (50%)!: Items"],
+  [{ money_onhand: 49_999 }, {}, "Low on cash! (< $50.0K): Vault"],
+  [{ money_onhand: 0, vault_amount: 0 }, {}, "Low on cash! (< $50.0K): "],
+  [{ money_onhand: 0 }, { travelWalletMoneyWarning: false }, ""],
+  [{ cooldowns: { drug: 3660, booster: 0 } }, {}, "No booster cooldown!: Items, Faction"],
+  [
+    { cooldowns: { drug: 3660, booster: 9e9 } },
+    { travelDrugCooldownWarningThreshold: 2 },
+    "Drug cooldown: 1h 1m remaining!: Items, Faction",
+  ],
+])("before a flight: %o with %o", (given, chosen, expected) => {
+  Object.assign(settings, chosen);
+  const rows = wastesOf(status(given)).flat();
+  expect(rows.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
+});
+
+const chain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: bar(900) });
+test.each([
+  ["both on", chain(11), true, true, /chaining/],
+  ["too few hits", chain(10), true, true, /stacking/],
+  ["a chain that is over", chain(11, 60), true, true, /stacking/],
+  ["only the other on", chain(11), false, true, /stacking/],
+  ["only chains", chain(10), true, false, /^$/],
+])("before training, %s", (_, given, chains, energy, expected) => {
+  settings.changeWarnAboutChains(chains);
+  settings.changeWarnAboutExcessEnergy(energy);
+  expect(energyCaution(status(given)) ?? "").toMatch(expected);
+});
+
+test("the gym's warning comes for who looks at it, and the game is asked only when one is on", async () => {
+  const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status(chain(11)));
+  const showEnergyWarningMessage = vi.fn();
+  register("WebViewProvider", { showEnergyWarningMessage } as never);
+  register("UserController", { apiKey: "key" } as never);
+  const { page } = testPage({ isSeen: false, widget: { key: "tab" } as never });
+  const warnings = gymWarningsModule(page);
+  runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
+  expect(ask).not.toHaveBeenCalled();
+  runInAction(() => Object.assign(page, { isSeen: true }));
+  await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledWith(expect.any(String), "tab"));
+  await warnings.onLoadStop?.("");
+  expect(ask).toHaveBeenCalledTimes(1);
+  clock.step(2000);
+  settings.changeWarnAboutChains(false);
+  settings.changeWarnAboutExcessEnergy(false);
+  await warnings.onLoadStop?.("");
+  expect(ask).toHaveBeenCalledTimes(1);
+  warnings.dispose?.();
+});

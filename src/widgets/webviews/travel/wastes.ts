@@ -1,0 +1,98 @@
+import { mdiCash, mdiDumbbell, mdiFingerprint, mdiFlash, mdiHeart, mdiPill } from "@mdi/js";
+import { the } from "../../../config/registry.ts";
+import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
+import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
+import { formatBigNumbers } from "../../../utils/numbers.ts";
+
+/** What a flight would let go to waste, and the game's pages where the player uses it first. */
+export interface Waste {
+  icon: string;
+  text: string;
+  links: { name: string; path: string }[];
+}
+
+const armoury = "factions.php?step=your&type=1#/tab=armoury&start=0";
+const tens = (percent: number) => Math.trunc(percent / 10) * 10;
+const hasReached = ({ current, maximum }: Full, percent: number) => current * 100 >= maximum * percent;
+
+interface Full {
+  current: number;
+  maximum: number;
+}
+const known = (bar: PersonalBars | null): Full | undefined =>
+  bar?.current != null && bar.maximum != null ? { current: bar.current, maximum: bar.maximum } : undefined;
+
+/** Above 100 percent means: more than the maximum. */
+function excess(name: string, bar: Full | undefined, threshold: number): string | undefined {
+  const limit = tens(threshold);
+  if (!bar || !(limit > 100 ? bar.current > bar.maximum : hasReached(bar, limit))) return undefined;
+  return `${name} is too high (${limit > 100 ? "> max" : `${limit}%`})!`;
+}
+
+function energyExcess(bar: Full | undefined): string | undefined {
+  const { start, end } = the("SettingsProvider").travelEnergyRangeWarningThreshold;
+  const [low, high] = [tens(start), tens(end)];
+  const isOpen = high > 100;
+  if (!bar || !hasReached(bar, low) || (!isOpen && bar.current * 100 > bar.maximum * high)) return undefined;
+  return `Energy is too high (${isOpen ? `> ${low}%` : `${low}% - ${high}%`})!`;
+}
+
+function idle(name: string, seconds: number | null, hours: number): string | undefined {
+  if (seconds === null || seconds > hours * 3600) return undefined;
+  if (seconds === 0) return `No ${name.toLowerCase()} cooldown!`;
+  return `${name} cooldown: ${Math.floor(seconds / 3600)}h ${Math.floor((seconds % 3600) / 60)}m remaining!`;
+}
+
+/** Bars and money first, then what could be taken now and wear off on the way. */
+export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
+  const settings = the("SettingsProvider");
+  const { moneyOnhand: cash, cooldowns } = status;
+  const ofFaction = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
+  const rows = (all: [isOn: boolean, text: string | undefined, icon: string, links: Waste["links"]][]) =>
+    all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
+
+  const leastCash = settings.travelWalletMoneyWarningThreshold;
+  const isLow = cash !== null && cash < leastCash;
+  return [
+    rows([
+      [
+        settings.travelEnergyExcessWarning,
+        energyExcess(known(status.energy)),
+        mdiDumbbell,
+        [{ name: "Gym", path: "gym.php" }],
+      ],
+      [
+        settings.travelNerveExcessWarning,
+        excess("Nerve", known(status.nerve), settings.travelNerveExcessWarningThreshold),
+        mdiFingerprint,
+        [{ name: "Crimes", path: "page.php?sid=crimes" }],
+      ],
+      [
+        settings.travelLifeExcessWarning,
+        excess("Life", known(status.life), settings.travelLifeExcessWarningThreshold),
+        mdiHeart,
+        [{ name: "Items", path: "item.php#medical-items" }, ...ofFaction(`${armoury}&sub=medical`)],
+      ],
+      [
+        settings.travelWalletMoneyWarning,
+        isLow ? `Low on cash! (< $${formatBigNumbers(leastCash)})` : undefined,
+        mdiCash,
+        (status.vaultAmount ?? 0) > 0 ? [{ name: "Vault", path: "properties.php#/p=options&tab=vault" }] : [],
+      ],
+    ]),
+    rows([
+      [
+        settings.travelDrugCooldownWarning,
+        idle("Drug", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
+        mdiPill,
+        [{ name: "Items", path: "item.php#drugs-items" }, ...ofFaction(`${armoury}&sub=drugs`)],
+      ],
+      [
+        settings.travelBoosterCooldownWarning,
+        idle("Booster", cooldowns.booster, settings.travelBoosterCooldownWarningThreshold),
+        mdiFlash,
+        [{ name: "Items", path: "item.php" }, ...ofFaction(armoury)],
+      ],
+    ]),
+  ];
+}
