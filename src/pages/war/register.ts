@@ -1,4 +1,5 @@
 import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 
 declare module "../../config/registry.ts" {
@@ -10,4 +11,5 @@ declare module "../../config/registry.ts" {
 /** The factions that the player's own is at war with. */
 export const war: Feature = {
   controllers: { WarController: () => new WarController() },
+  paused: () => the("WarController").storeSettings(),
 };

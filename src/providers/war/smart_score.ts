@@ -5,10 +5,12 @@ import { hospitalSeconds, type Scouted } from "./scouted.ts";
 /** What members differ in by orders of magnitude, between the lowest and the highest of them. */
 export type RangedAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | "Dex" | "Hospital";
 
-/** In powers of ten. */
 export interface AttributeRange {
+  /** In powers of ten, and never close together. */
   min: number;
   max: number;
+  lowest: number;
+  highest: number;
   /** How many were counted. */
   count: number;
 }
@@ -20,10 +22,11 @@ const longestStay = 360_000;
 const leastSpread = 2;
 
 function rangeOf(values: readonly number[]): AttributeRange {
-  const known = values.filter((value) => value > 0).map(power);
-  if (known.length === 0) return { min: 0, max: 10, count: 0 };
-  const min = Math.min(...known);
-  return { min, max: Math.max(min + leastSpread, ...known), count: known.length };
+  const known = values.filter((value) => value > 0);
+  if (known.length === 0) return { min: 0, max: 10, lowest: 0, highest: 0, count: 0 };
+  const [lowest, highest] = [Math.min(...known), Math.max(...known)];
+  const min = power(lowest);
+  return { min, max: Math.max(min + leastSpread, power(highest)), lowest, highest, count: known.length };
 }
 
 const short: Record<BattleStat, "Str" | "Spd" | "Def" | "Dex"> = {
@@ -42,7 +45,7 @@ export function attributeRanges(members: readonly Scouted[]): AttributeRanges {
     Stats: rangeOf(members.map(({ total }) => total)),
     Estimated: rangeOf(members.map(({ estimated }) => estimated)),
     ...single,
-    Hospital: { min: 0, max: power(longestStay), count: members.length },
+    Hospital: { min: 0, max: power(longestStay), lowest: 0, highest: longestStay, count: members.length },
   };
 }
 

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -27,6 +27,8 @@ export type AddFactionResult =
 
 /** All factions are written each time: what a refresh brings can wait for the next. */
 const writePauseMs = 5_000;
+/** Each step of a moved slider changes the settings. */
+const settingsPauseMs = 300;
 
 const storedSorts: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
 const storedSort = (sort: WarSortType) => storedSorts[sort] ?? sort;
@@ -39,7 +41,7 @@ function textOf(faction: FactionModel): string {
   return text;
 }
 
-type Unseen = "_isUnwritten" | "_writing" | "_laterWrite";
+type Unseen = "_isUnwritten" | "_writing" | "_laterWrite" | "_laterSettings";
 
 /**
  * The enemy factions of a war, and how the player looks at them. Records never change: a change gives another one, so
@@ -72,6 +74,7 @@ export class WarController {
   private _isUnwritten = false;
   private _writing: Promise<void> | null = null;
   private _laterWrite: ReturnType<typeof setTimeout> | undefined;
+  private _laterSettings: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
     makeAutoObservable<WarController, Unseen>(
@@ -87,6 +90,9 @@ export class WarController {
         _isUnwritten: false,
         _writing: false,
         _laterWrite: false,
+        _laterSettings: false,
+        // The roster stays as it is when a change of settings changes nothing of it.
+        shown: computed({ equals: compareShallow }),
       },
       { autoBind: true },
     );
@@ -151,6 +157,13 @@ export class WarController {
   }
   changeSettings(change: Partial<WarSettings>) {
     this.warSettings = { ...this.warSettings, ...change };
+    this._laterSettings ??= setTimeout(this.storeSettings, settingsPauseMs);
+  }
+  /** What was changed last; at once when the page may go. */
+  storeSettings() {
+    if (this._laterSettings === undefined) return;
+    clearTimeout(this._laterSettings);
+    this._laterSettings = undefined;
     this._store(() => prefs.setWarSettings(this.warSettings));
   }
   setOnlineFilter(status: Half) {

@@ -61,6 +61,21 @@ export function passesRanges(one: Scouted, settings: WarSettings, now: number): 
   );
 }
 
+/** Ranges whose end depends on whom the player is at war with. */
+const battleStats = {
+  statsRange: ({ total }: Scouted) => total,
+  strengthRange: ({ spy }: Scouted) => spy?.strength.value ?? 0,
+  defenseRange: ({ spy }: Scouted) => spy?.defense.value ?? 0,
+  speedRange: ({ spy }: Scouted) => spy?.speed.value ?? 0,
+  dexterityRange: ({ spy }: Scouted) => spy?.dexterity.value ?? 0,
+};
+export type BattleStatRange = keyof typeof battleStats;
+export const battleStatRanges = Object.keys(battleStats) as BattleStatRange[];
+
+/** 0: it is known of nobody. */
+export const highest = (range: BattleStatRange, members: readonly Scouted[]): number =>
+  members.reduce((most, one) => Math.max(most, battleStats[range](one)), 0);
+
 export const passes = (
   one: Scouted,
   filters: QuickFilters,

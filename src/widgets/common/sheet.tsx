@@ -1,6 +1,6 @@
 import SwipeableDrawer from "@mui/material/SwipeableDrawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 
 interface Props {
   open: boolean;
@@ -26,6 +26,8 @@ const beside = { top: 50, height: "auto", bottom: 0, width: 400, borderRadius: "
 /** A sheet from the bottom edge, or at the right where there is room. `SheetTabs` go first in it. */
 export function Sheet({ open, onClose, height, label, children }: Props) {
   const stands = useMediaQuery(standsFrom);
+  // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
+  const [isGone, setIsGone] = useState(!open);
   return (
     <SwipeableDrawer
       anchor={stands ? "right" : "bottom"}
@@ -38,6 +40,7 @@ export function Sheet({ open, onClose, height, label, children }: Props) {
       onClose={onClose}
       disableSwipeToOpen
       slotProps={{
+        transition: { onEnter: () => setIsGone(false), onExited: () => setIsGone(true) },
         paper: {
           "aria-label": label,
           sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...(stands ? beside : below) },
@@ -45,7 +48,7 @@ export function Sheet({ open, onClose, height, label, children }: Props) {
       }}
     >
       {!stands && <p className="k-grip" />}
-      {children}
+      {(open || !isGone) && children}
     </SwipeableDrawer>
   );
 }

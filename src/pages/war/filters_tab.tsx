@@ -1,0 +1,116 @@
+import { mdiCalculator } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { WarRange } from "../../models/chaining/war_settings.ts";
+import { estimateBands } from "../../providers/strength/strength.ts";
+import { type BattleStatRange, battleStatRanges, highest } from "../../providers/war/war_filters.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { Fold } from "../../widgets/list_sheet/fold.tsx";
+import { hospitalScale, RangeRow, type Scale } from "../../widgets/list_sheet/range_row.tsx";
+import { RangeDialog } from "./range_dialog.tsx";
+import { compact } from "./score_texts.ts";
+
+const simple: readonly [WarRange, string, Scale][] = [
+  ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, show: compact }],
+  ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, show: compact }],
+  ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, show: compact }],
+  ["hospitalTimeRange", "Hospital Time", { ...hospitalScale, step: 0.01, first: { start: 0, end: 6000 } }],
+];
+const bands: Scale = {
+  min: 0,
+  max: estimateBands.length - 1,
+  step: 1,
+  show: (place) => estimateBands[Math.round(place)]![0],
+};
+
+const statLabels: Record<BattleStatRange, string> = {
+  statsRange: "Total Stats",
+  strengthRange: "Strength",
+  defenseRange: "Defense",
+  speedRange: "Speed",
+  dexterityRange: "Dexterity",
+};
+
+/** Whom of the roster the player wants to see. */
+export const FiltersTab = observer(() => {
+  const { warSettings, changeSettings, scouted } = the("WarController");
+  const { filtersEnabled } = warSettings;
+  const isActive =
+    warSettings.estimatedStatsRange !== null ||
+    battleStatRanges.some((name) => warSettings[name] && highest(name, scouted) > 0);
+  return (
+    <>
+      <SwitchRow
+        label={<b>Enable Filters</b>}
+        help="Only show targets matching these criteria"
+        value={filtersEnabled}
+        onChange={(on) => changeSettings({ filtersEnabled: on })}
+      />
+      <hr />
+      {filtersEnabled ? (
+        <>
+          <h2>Range Filters</h2>
+          <p className="k-t12 k-quiet ls-hint">Filter targets based on specific ranges.</p>
+          {simple.map(([name, label, scale]) => (
+            <Row key={name} name={name} label={label} scale={scale} />
+          ))}
+          <Fold title="Stats Filter" isActive={isActive}>
+            <Row name="estimatedStatsRange" label="Estimated Stats" scale={bands} />
+            {battleStatRanges.map((name) => (
+              <StatRow key={name} name={name} />
+            ))}
+          </Fold>
+        </>
+      ) : (
+        <p className="k-quiet ls-off">
+          Filters are disabled.
+          <br />
+          All targets will be shown.
+        </p>
+      )}
+    </>
+  );
+});
+
+const Row = observer(({ name, label, scale }: { name: WarRange; label: string; scale: Scale }) => {
+  const { warSettings, changeSettings } = the("WarController");
+  return (
+    <RangeRow
+      label={label}
+      scale={scale}
+      range={warSettings[name]}
+      onChange={(range) => changeSettings({ [name]: range })}
+    />
+  );
+});
+
+/** Its scale ends a little above the strongest of them. */
+const StatRow = observer(({ name }: { name: BattleStatRange }) => {
+  const { warSettings, changeSettings, scouted } = the("WarController");
+  const [isTyping, setIsTyping] = useState(false);
+  const label = statLabels[name];
+  const max = Math.round(highest(name, scouted) * 1.1);
+  const known = max > 0 ? `max ${compact(max)}` : "no spy data";
+  const help = name === "statsRange" ? `Spied/FFS · ${known}` : known.replace("no", "No");
+  const range = warSettings[name];
+  const change = (next: typeof range) => changeSettings({ [name]: next });
+  return (
+    <>
+      <RangeRow
+        label={label}
+        help={help}
+        beside={
+          <IconButton small path={mdiCalculator} label={`Type the range of ${label}`} onTap={() => setIsTyping(true)} />
+        }
+        scale={{ min: 0, max, step: max / 100, show: compact }}
+        range={range}
+        onChange={change}
+      />
+      {isTyping && (
+        <RangeDialog label={label} range={range} max={max} onApply={change} onClose={() => setIsTyping(false)} />
+      )}
+    </>
+  );
+});

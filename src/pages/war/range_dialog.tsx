@@ -1,0 +1,58 @@
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { useState } from "react";
+import type { Range } from "../../models/chaining/range.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { onEnter } from "../../widgets/common/on_enter.ts";
+import { compact } from "./score_texts.ts";
+
+interface Props {
+  label: string;
+  range: Range | null;
+  max: number;
+  onApply(range: Range): void;
+  onClose(): void;
+}
+
+/** For bounds that a slider is too coarse for. */
+export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
+  const [bounds, setBounds] = useState(() => [range?.start ?? 0, range?.end ?? max].map((one) => one.toFixed(0)));
+  const apply = () => {
+    const [start, end] = bounds.map((text) => Math.min(max, Number(text))).sort((one, other) => one - other);
+    onApply({ start: start!, end: end! });
+    onClose();
+  };
+  const isWhole = bounds.every((text) => text !== "");
+  return (
+    <KuvoDialog
+      title={`${label} Range`}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={!isWhole} onClick={apply}>
+            Apply
+          </Button>
+        </>
+      }
+    >
+      <p>Enter values between 0 and {compact(max)}</p>
+      {["Minimum", `Maximum (max: ${compact(max)})`].map((name, place) => (
+        <TextField
+          key={name}
+          fullWidth
+          margin="normal"
+          label={name}
+          value={bounds[place]}
+          helperText={Number(bounds[place]) >= 1000 ? `= ${compact(Number(bounds[place]))}` : " "}
+          onChange={({ target }) => {
+            const digits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
+            setBounds(bounds.with(place, digits));
+          }}
+          onKeyDown={onEnter(() => isWhole && apply())}
+          slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}
+        />
+      ))}
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,118 @@
+import { mdiAlert, mdiFilter } from "@mdi/js";
+import FormControlLabel from "@mui/material/FormControlLabel";
+import Switch from "@mui/material/Switch";
+import { observer } from "mobx-react-lite";
+import { memo, type ReactNode, useDeferredValue, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { WarSettings } from "../../models/chaining/war_settings.ts";
+import { isHospitalSort } from "../../providers/player_order.ts";
+import type { Scouted } from "../../providers/war/scouted.ts";
+import {
+  type AttributeRanges,
+  type SmartScore,
+  scoreParts,
+  smartScore,
+  weightOf,
+} from "../../providers/war/smart_score.ts";
+import { passesRanges } from "../../providers/war/war_filters.ts";
+import { sortMembers } from "../../providers/war/war_order.ts";
+import { clock } from "../../utils/clock.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { type Figure, figuresOf } from "./score_texts.ts";
+
+const mostShown = 20;
+
+/** Who would stand on top. */
+export const ScorePreview = observer(() => {
+  const { scouted, warSettings, currentSort, attributeRanges } = the("WarController");
+  const [isFiltered, setIsFiltered] = useState(false);
+  // A weight follows the finger, the ranking follows the weight.
+  const settings = useDeferredValue(warSettings);
+  if (scouted.length === 0) return <p>No members available for preview.</p>;
+  const { filtersEnabled, okayTargetsAtTop, secondarySortForOkay } = warSettings;
+  return (
+    <>
+      <p className="k-line">
+        <b className="k-grow w-title">Preview (Top {mostShown})</b>
+        <FormControlLabel
+          sx={{ mr: 0 }}
+          labelPlacement="start"
+          label={<span className="k-t12">Also apply filters</span>}
+          control={<Switch checked={isFiltered} onChange={(_, on) => setIsFiltered(on)} />}
+        />
+      </p>
+      <p className="k-t12 k-quiet">Values show score contribution from each factor.</p>
+      {okayTargetsAtTop && isHospitalSort(currentSort) && secondarySortForOkay === "smartScore" && (
+        <Warning icon={mdiAlert}>
+          List might be modified by 'Okay at top' setting (smart score is used as the secondary sort method). Targets in
+          hospital will appear at the bottom.
+        </Warning>
+      )}
+      {isFiltered && filtersEnabled && <Warning icon={mdiFilter}>List might be modified by active filters!</Warning>}
+      <Ranking members={scouted} settings={settings} ranges={attributeRanges} isFiltered={isFiltered} />
+      <p className="k-t11 k-quiet w-note">
+        Note: External factors like hidden targets, main page exclusions, or other global settings are not reflected in
+        this preview.
+      </p>
+    </>
+  );
+});
+
+interface RankingProps {
+  members: readonly Scouted[];
+  settings: WarSettings;
+  ranges: AttributeRanges;
+  isFiltered: boolean;
+}
+
+const Ranking = memo(({ members, settings, ranges, isFiltered }: RankingProps) => {
+  const now = clock.seconds();
+  // Of most no fight has told yet how fair it is: with that range hardly anybody would be left to preview.
+  const withoutFights = { ...settings, fairFightRange: null };
+  const wanted = isFiltered
+    ? members.filter((one) => passesRanges(one, one.fairFight > 0 ? settings : withoutFights, now))
+    : members;
+  const scores = new Map(wanted.map((one) => [one, smartScore(one, settings, { ranges, now })]));
+  const best = sortMembers(wanted, "smartScore", settings, (one) => scores.get(one)!.total).slice(0, mostShown);
+  const weighted = scoreParts.filter((part) => settings[weightOf(part)] !== 0);
+  return best.map((one, place) => (
+    <article key={one.member.memberId} className="k-card w-scored">
+      <p className="k-line">
+        <b className="k-grow k-cut">
+          #{place + 1} {one.member.name ?? "Unknown"}
+        </b>
+        <span>
+          Score: <b className="w-score">{points(scores.get(one)!.total)}</b>
+        </span>
+      </p>
+      <Figures figures={figuresOf(one, weighted, now)} score={scores.get(one)!} />
+    </article>
+  ));
+});
+
+const points = (part: number) => (part * 100).toFixed(0);
+
+function Figures({ figures, score }: { figures: readonly Figure[]; score: SmartScore }) {
+  if (figures.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
+  return (
+    <>
+      <p className="k-t12 k-quiet">{figures.map(({ text }) => text).join(" | ")}</p>
+      <p className="w-parts">
+        {figures
+          .toSorted((one, other) => scoreParts.indexOf(one.part) - scoreParts.indexOf(other.part))
+          .map(({ part, isKnown }) => (
+            <span key={part}>
+              {part}: <b>{isKnown ? points(score[part]) : "Unk"}</b>
+            </span>
+          ))}
+      </p>
+    </>
+  );
+}
+
+const Warning = ({ icon, children }: { icon: string; children: ReactNode }) => (
+  <p className="k-line k-t12 k-orange w-note">
+    <Icon path={icon} size="s" />
+    <span>{children}</span>
+  </p>
+);

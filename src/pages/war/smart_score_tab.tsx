@@ -1,0 +1,173 @@
+import { mdiArrowDownBold, mdiArrowUpBold, mdiInformationOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Slider from "@mui/material/Slider";
+import { computed } from "mobx";
+import { observer } from "mobx-react-lite";
+import { type CSSProperties, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { WarWeight } from "../../models/chaining/war_settings.ts";
+import type { RangedAttribute } from "../../providers/war/smart_score.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { Fold } from "../../widgets/list_sheet/fold.tsx";
+import { ScoreHelp } from "./score_help.tsx";
+import { ScorePreview } from "./score_preview.tsx";
+import { compact, importance, percent } from "./score_texts.ts";
+import "./smart_score.css";
+
+interface Row {
+  weight: WarWeight;
+  label: string;
+  noun: string;
+  attribute?: RangedAttribute;
+  /** Stands there while nothing is known of it. */
+  help?: string;
+}
+
+const rows: readonly Row[] = [
+  { weight: "weightHospitalTime", label: "Hospital time", noun: "time", attribute: "Hospital" },
+  { weight: "weightLife", label: "Life", noun: "life" },
+  { weight: "weightFairFight", label: "Fair Fight", noun: "FF" },
+  { weight: "weightLevel", label: "Level", noun: "level" },
+];
+const statRows: readonly Row[] = [
+  {
+    weight: "weightEstimatedStats",
+    label: "Estimated stats",
+    noun: "stats",
+    attribute: "Estimated",
+    help: "Uses estimated stats",
+  },
+  {
+    weight: "weightStats",
+    label: "Total stats (spied/FFS)",
+    noun: "stats",
+    attribute: "Stats",
+    help: "Uses spied stats or FFScouter estimate",
+  },
+  { weight: "weightStrength", label: "Strength", noun: "stats", attribute: "Str" },
+  { weight: "weightDefense", label: "Defense", noun: "stats", attribute: "Def" },
+  { weight: "weightSpeed", label: "Speed", noun: "stats", attribute: "Spd" },
+  { weight: "weightDexterity", label: "Dexterity", noun: "stats", attribute: "Dex" },
+];
+
+/** What makes somebody a good target, and who that would be. */
+export const SmartScoreTab = observer(() => {
+  const { warSettings } = the("WarController");
+  const [isHelpOpen, setIsHelpOpen] = useState(false);
+  return (
+    <>
+      <Activation />
+      <p className="k-line">
+        <b className="w-title">Smart Score weights</b>
+        <IconButton
+          path={mdiInformationOutline}
+          label="How Smart Score works"
+          className="k-blue"
+          onTap={() => setIsHelpOpen(true)}
+        />
+      </p>
+      <p className="k-t12 k-quiet">
+        Adjust how important each factor is. Negative values prioritize LOW attributes, positive values prioritize HIGH
+        attributes.
+      </p>
+      {rows.map((row) => (
+        <Weight key={row.weight} row={row} />
+      ))}
+      <Fold title="Stats weights" isActive={statRows.some(({ weight }) => warSettings[weight] !== 0)}>
+        {statRows.map((row) => (
+          <Weight key={row.weight} row={row} />
+        ))}
+      </Fold>
+      <hr />
+      <ScorePreview />
+      {isHelpOpen && <ScoreHelp onClose={() => setIsHelpOpen(false)} />}
+    </>
+  );
+});
+
+const Activation = observer(() => {
+  const { currentSort, warSettings, sortTargets } = the("WarController");
+  if (currentSort === "smartScore") return null;
+  const isSecond = warSettings.okayTargetsAtTop && warSettings.secondarySortForOkay === "smartScore";
+  return (
+    <section className="w-activation">
+      <p className="k-line">
+        <Icon path={mdiInformationOutline} className="k-orange" />
+        {isSecond ? "Smart Score is active as Secondary Sort for 'Okay' targets." : "Smart Score sorting is NOT active"}
+      </p>
+      {!isSecond && (
+        <Button variant="contained" fullWidth onClick={() => sortTargets("smartScore")}>
+          Activate Smart Score sorting
+        </Button>
+      )}
+    </section>
+  );
+});
+
+const Weight = observer(({ row: { weight, label, noun, attribute, help } }: { row: Row }) => {
+  const { changeSettings } = the("WarController");
+  // The others stay as they are while one is moved.
+  const [own] = useState(() => computed(() => the("WarController").warSettings[weight]));
+  const value = own.get();
+  const tone = value > 0 ? "green" : value < 0 ? "red" : "quiet";
+  const middle = (value + 1) / 2;
+  const style = {
+    "--tone": `var(--${tone})`,
+    "--from": `${Math.min(0.5, middle) * 100}%`,
+    "--to": `${Math.max(0.5, middle) * 100}%`,
+  } as CSSProperties;
+  return (
+    <section className="w-weight" style={style}>
+      <h3 className="k-line">
+        <span>
+          {label}: <b className={`k-${tone}`}>{value === 0 ? "Ignored (0%)" : percent(value)}</b>
+        </span>
+        {value !== 0 && <Icon path={value > 0 ? mdiArrowUpBold : mdiArrowDownBold} size="s" className={`k-${tone}`} />}
+      </h3>
+      {value !== 0 && (
+        <p className={`k-t12 k-${tone}`}>
+          Target: {value > 0 ? "High" : "Low"} {noun} • Importance: {importance(value)}
+        </p>
+      )}
+      {attribute && <Spread attribute={attribute} help={help} />}
+      <span className="ls-slider">
+        <Slider
+          track={false}
+          value={value}
+          min={-1}
+          max={1}
+          step={0.1}
+          aria-label={label}
+          getAriaValueText={percent}
+          onChange={(_, next) => changeSettings({ [weight]: next })}
+        />
+      </span>
+    </section>
+  );
+});
+
+/** What the roster holds of it. */
+const Spread = observer(({ attribute, help }: { attribute: RangedAttribute; help?: string }) => {
+  const { attributeRanges, members } = the("WarController");
+  const { lowest, highest, count } = attributeRanges[attribute];
+  const isHospital = attribute === "Hospital";
+  const text = isHospital
+    ? members.some(({ status }) => status.state === "Hospital")
+      ? "Includes targets currently in hospital"
+      : "No targets in hospital"
+    : count > 0
+      ? `Range: ${compact(lowest)} - ${compact(highest)} (${count} found)`
+      : "No data found";
+  return (
+    <p className="k-t12 k-quiet">
+      {text}
+      {help && count === 0 && (
+        <>
+          <br />
+          {help}
+        </>
+      )}
+    </p>
+  );
+});

@@ -1,0 +1,44 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
+import { warSorts } from "../../providers/war/war_order.ts";
+import { OkayAtTop, SortTiles } from "../../widgets/list_sheet/sort_tiles.tsx";
+
+const statsHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
+const help = { statsDes: statsHelp("high to low"), statsAsc: statsHelp("low to high") };
+
+/** Favourites are stored with it. */
+const stored = (sort: WarSortType) => `WarSortType.${sort}`;
+
+export const SortingTab = observer(() => {
+  const { currentSort, sortTargets, warSettings, changeSettings } = the("WarController");
+  const { favoriteSorts, okayTargetsAtTop, secondarySortForOkay } = warSettings;
+  const toggleFavorite = (sort: WarSortType) => {
+    const others = favoriteSorts.filter((one) => one !== stored(sort));
+    const isFavorite = others.length < favoriteSorts.length;
+    changeSettings({ favoriteSorts: isFavorite ? others : [...others, stored(sort)] });
+  };
+  return (
+    <SortTiles
+      sorts={warSorts}
+      chosen={currentSort}
+      favorites={warSortTypes.filter((sort) => favoriteSorts.includes(stored(sort)))}
+      help={help}
+      onChoose={sortTargets}
+      onFavorite={toggleFavorite}
+      hospitalOptions={
+        <OkayAtTop
+          sorts={warSorts}
+          label="Show 'Okay' targets at top"
+          help="Targets not in hospital will appear first."
+          orderLabel="Secondary sort:"
+          orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
+          isAtTop={okayTargetsAtTop}
+          order={secondarySortForOkay}
+          onAtTop={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
+          onOrder={(order) => changeSettings({ secondarySortForOkay: order })}
+        />
+      }
+    />
+  );
+});

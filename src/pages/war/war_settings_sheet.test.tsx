@@ -1,0 +1,82 @@
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide, register } from "../../config/registry.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { WarController } from "../../providers/war/war_controller.ts";
+import { prefs } from "../../services/prefs.ts";
+import { WarSettingsSheet } from "./war_settings_sheet.tsx";
+
+let platform: TestPlatform;
+let war: WarController;
+beforeEach(async () => {
+  platform = await testPlatform();
+  provide("SettingsProvider", () => new SettingsProvider());
+  register("UserController", new UserController());
+  const member = (name: string, level: number, life: number) =>
+    `{"name":"${name}","level":${level},"lifeCurrent":${life},"lifeMaximum":100,"last_action":{},"status":{"state":"Okay"}}`;
+  const members = `{"11":${member("Ann", 90, 10)},"12":${member("Bob", 10, 100)}}`;
+  await prefs.setWarFactions([`{"ID":7,"name":"Foes","members":${members}}`]);
+  const [seen, unseen] = [{ value: 3_000_000 }, { value: -1 }];
+  const spy = { total: seen, strength: seen, speed: unseen, defense: unseen, dexterity: unseen, updated: 1 };
+  register("SpiesController", { find: (id: string) => (id === "11" ? spy : undefined) } as never);
+  war = register("WarController", new WarController());
+  render(<WarSettingsSheet open onClose={() => undefined} />);
+  await screen.findByText("Main sort criteria");
+});
+afterEach(async () => {
+  cleanup();
+  war.storeSettings();
+  await platform.end();
+});
+
+const tap = (role: string, name: string | RegExp) => fireEvent.click(screen.getByRole(role, { name }));
+
+test("favourite orders stand first; where the okay ones stand is asked for hospital orders only", () => {
+  tap("button", "Favorite: Sort by Smart Score");
+  tap("button", "Favorite: Sort by level (des)");
+  const orders = screen.getAllByRole("radio").map((radio) => radio.closest("label")?.textContent);
+  expect(orders.slice(0, 3)).toEqual(["Sort by level (des)", "Sort by Smart Score", "Sort by level (asc)"]);
+  expect(orders).toHaveLength(22);
+
+  expect(screen.queryByText("Show 'Okay' targets at top")).toBeNull();
+  tap("radio", "Sort by hosp. time (asc)");
+  tap("switch", "Show 'Okay' targets at top");
+  expect(screen.getByText("Secondary sort:")).toBeTruthy();
+  expect(war.warSettings.okayTargetsAtTop).toBe(true);
+  tap("radio", "Sort by level (asc)");
+  expect(screen.queryByText("Secondary sort:")).toBeNull();
+});
+
+test("a weight says what it does, ranks the preview at once and is stored", async () => {
+  tap("tab", "Smart Score");
+  const ranking = () => screen.getAllByRole("article").map((card) => card.textContent);
+  expect(ranking()[0]).toContain("No smart scores selected");
+  fireEvent.change(screen.getByRole("slider", { name: "Level" }), { target: { value: -0.3 } });
+  expect(screen.getByText(/Importance/).textContent).toBe("Target: Low level • Importance: Moderate");
+  await waitFor(() => expect(ranking()).toEqual(["#1 BobScore: 27Lvl: 10Level: 27", "#2 AnnScore: 3Lvl: 90Level: 3"]));
+  fireEvent.change(screen.getByRole("slider", { name: "Level" }), { target: { value: 0.8 } });
+  await waitFor(() => expect(ranking()[0]).toContain("#1 Ann"));
+  tap("button", "Activate Smart Score sorting");
+  expect(war.shown.map(({ member }) => member.name)).toEqual(["Ann", "Bob"]);
+  await waitFor(async () => expect((await prefs.getWarSettings()).weightLevel).toBe(0.8));
+});
+
+test("bounds that are typed lie within the roster's figures, whichever comes first", async () => {
+  tap("tab", "Filters");
+  tap("switch", "Enable Filters");
+  tap("button", "Stats Filter");
+  expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
+  tap("button", "Type the range of Strength");
+  const dialog = within(screen.getByRole("dialog", { name: "Strength Range" }));
+  const type = (label: RegExp, value: string) => fireEvent.change(dialog.getByLabelText(label), { target: { value } });
+  type(/Minimum/, "9,999,999");
+  type(/Maximum/, "");
+  expect(dialog.getByRole<HTMLButtonElement>("button", { name: "Apply" }).disabled).toBe(true);
+  type(/Maximum/, "5000");
+  fireEvent.click(dialog.getByRole("button", { name: "Apply" }));
+  expect(war.warSettings.strengthRange).toEqual({ start: 5000, end: 3_300_000 });
+  // Nobody knows how strong the other one is.
+  expect(war.shown.map(({ member }) => member.name)).toEqual(["Ann"]);
+});

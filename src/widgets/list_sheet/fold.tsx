@@ -1,0 +1,25 @@
+import { mdiChevronDown, mdiChevronUp } from "@mdi/js";
+import { type ReactNode, useState } from "react";
+import { Icon } from "../common/icon.tsx";
+
+interface Props {
+  title: string;
+  /** Something in it is in force, which shows while it is folded too. */
+  isActive: boolean;
+  children: ReactNode;
+}
+
+/** What only some need; it opens folded. */
+export function Fold({ title, isActive, children }: Props) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <section className="k-card ls-fold">
+      <button type="button" className="k-tap k-line" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+        <b className="k-grow">{title}</b>
+        {isActive && <span className="ls-active">ACTIVE</span>}
+        <Icon path={isOpen ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
+      </button>
+      {isOpen && <div>{children}</div>}
+    </section>
+  );
+}
