@@ -1,7 +1,7 @@
 import type { Writable } from "../src/utils/exact_json.ts";
 import type { Call } from "./call.ts";
 import type { Service } from "./services.ts";
-import type { Page } from "./site/page.ts";
+import type { Answer, Page } from "./site/page.ts";
 import type { Faction, Player, State } from "./state.ts";
 import type { World } from "./world.ts";
 
@@ -41,6 +41,8 @@ export interface Subject {
 
   /** Of the game's website, and where the city's map shows them: address and name. */
   pages?: Page[];
+  /** What their own scripts ask for, with `ajaxWrapper`. */
+  answers?: Answer[];
   map?: [(typeof streets)[number], string, string][];
   /** What its pages do by themselves. The website runs it on every page, so it looks first whether it is on its own. */
   script?: string;

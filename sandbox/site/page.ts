@@ -1,3 +1,4 @@
+import type { Writable } from "../../src/utils/exact_json.ts";
 import type { Player } from "../state.ts";
 import type { World } from "../world.ts";
 import { type Html, html } from "./html.ts";
@@ -20,7 +21,16 @@ export interface Page {
   act?(view: View, form: URLSearchParams): string;
 }
 
+/** What the game answers to a page's own script: a piece of a page, or JSON. */
+export interface Answer {
+  path: string;
+  query: Record<string, RegExp>;
+  answer(view: View, form: URLSearchParams): Html | { [key: string]: Writable };
+}
+
 export const person = (player: Player) => html`<a href="profiles.php?XID=${player.id}">${player.name}</a>`;
+/** What a page begins with. */
+export const heading = (title: string) => html`<div class="content-title"><h4>${title}</h4></div>`;
 export const button = (text: string, name: string, value: string | number) =>
   html`<button name="${name}" value="${value}">${text}</button>`;
 export const form = (content: Html | Html[]) => html`<form method="post">${content}</form>`;

@@ -1,11 +1,12 @@
 import { randomBytes } from "node:crypto";
+import { writeJson } from "../../src/utils/exact_json.ts";
 import { painting, tile } from "../pictures.ts";
 import type { Player } from "../state.ts";
 import { dollars } from "../texts.ts";
 import type { World } from "../world.ts";
-import { type Html, html } from "./html.ts";
-import type { View } from "./page.ts";
-import { pageScripts, pages } from "./pages.ts";
+import { Html, html } from "./html.ts";
+import { heading, type Page, type View } from "./page.ts";
+import { answers, pageScripts, pages } from "./pages.ts";
 import { siteScript, styleSheet } from "./static.ts";
 
 export interface SiteRequest {
@@ -70,7 +71,7 @@ ${
 <form method="post" action="logout.php"><button title="${player.name}">Log out</button></form>`
 }
 </header>
-<main><div class="content-title"><h4>${title}</h4></div>
+<main class="content-wrapper">${heading(title)}
 ${content}
 </main>
 ${player && chat(player)}
@@ -114,6 +115,7 @@ const files: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
   "mark.svg": ["image/svg+xml", tile("Zendra", "Z")],
+  "images/v2/main/ajax-loader.gif": ["image/svg+xml", tile("Loading", "…")],
   "files/newspaper.txt": [
     "text/plain; charset=utf-8",
     "THE HARBOUR GAZETTE\n\nNothing happened today. More tomorrow.\n",
@@ -149,10 +151,18 @@ export function answerSite(world: World, { method, path, query, cookie, form }: 
 
   const player = loggedIn(world, cookie);
   if (!player) return page(frame("Login", loginForm(world)));
-  const found = pages.find(
-    (one) =>
-      one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? "")),
-  );
+  const fits = (one: Pick<Page, "path" | "query">) =>
+    one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
+  player.seen = world.now();
+  const view: View = { world, player, query };
+  const asked = answers.find(fits);
+  if (asked) {
+    const answer = asked.answer(view, form);
+    world.save();
+    if (answer instanceof Html) return page(answer);
+    return { status: 200, headers: { "content-type": "application/json" }, body: writeJson(answer) };
+  }
+  const found = pages.find(fits);
   if (!found)
     return page(
       frame(
@@ -163,8 +173,6 @@ export function answerSite(world: World, { method, path, query, cookie, form }: 
       404,
     );
 
-  player.seen = world.now();
-  const view: View = { world, player, query };
   const note = method === "POST" ? found.act?.(view, form) : undefined;
   const title = typeof found.title === "string" ? found.title : found.title(view);
   const content = found.draw(view);

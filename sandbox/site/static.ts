@@ -69,6 +69,27 @@ html.light img { filter: invert(1); }
 `;
 
 export const siteScript = `
+// How the game's pages ask it for something.
+function ajaxWrapper({ url, type = "GET", data, oncomplete, onerror }) {
+  const request = new XMLHttpRequest();
+  request.open(type, url);
+  if (data) request.setRequestHeader("content-type", "application/x-www-form-urlencoded");
+  request.onload = () => oncomplete?.(request);
+  request.onerror = () => onerror?.(request);
+  request.send(data);
+}
+// A part with "data-part" comes from that address after the page; what has "data-turn" brings another one into it.
+function bring(part, url) {
+  part.innerHTML = "<img src=images/v2/main/ajax-loader.gif alt=Loading>";
+  ajaxWrapper({ url, oncomplete: ({ responseText }) => (part.innerHTML = responseText) });
+}
+for (const part of document.querySelectorAll("[data-part]")) bring(part, part.dataset.part);
+document.addEventListener("click", (event) => {
+  const turn = event.target.closest("[data-turn]");
+  if (!turn) return;
+  event.preventDefault();
+  bring(turn.closest("[data-part]"), turn.dataset.turn);
+});
 document.addEventListener("click", ({ target }) => {
   const { alert: text, confirm: question } = target.dataset;
   if (text) alert(text);

@@ -100,7 +100,7 @@ export class SettingsProvider extends Settings {
   }
 
   addShowCase(id: string) {
-    this._edit("showCases", (shown) => [...shown, id]);
+    this._edit("showCases", (shown) => (shown.includes(id) ? shown : [...shown, id]));
   }
   clearShowCases() {
     this._keep("showCases", []);

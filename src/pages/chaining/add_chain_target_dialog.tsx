@@ -7,6 +7,7 @@ import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -16,8 +17,6 @@ import { ListDialog } from "../../widgets/common/list_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-
-const mostTargets = 10;
 
 /** Whom panic mode attacks, in which order. */
 const AddChainTargetDialog = observer(() => {
@@ -90,7 +89,7 @@ function TargetRow({ target }: { target: PanicTargetModel }) {
 
 function faultOf(id: string, targets: readonly PanicTargetModel[]): string {
   if (id === "") return "Cannot be empty!";
-  if (targets.length >= mostTargets) return `Maximum ${mostTargets} targets!`;
+  if (targets.length >= mostPanicTargets) return `Maximum ${mostPanicTargets} targets!`;
   if (targets.some((target) => String(target.id) === id)) return "Already in the list!";
   return isPlayerId(id) ? "" : `${id} is not a valid ID!`;
 }

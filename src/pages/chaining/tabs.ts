@@ -1,4 +1,4 @@
-import { mdiAccountMultiple, mdiMagnify, mdiSword, mdiTargetAccount } from "@mdi/js";
+import { mdiAccountMultiple, mdiMagnify, mdiShieldSword, mdiSword, mdiTargetAccount } from "@mdi/js";
 import type { ComponentType } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
@@ -36,6 +36,13 @@ export const chainingTabs: readonly ChainingTab[] = [
     label: "Attacks",
     icon: mdiAccountMultiple,
     View: loadedView(() => import("../targets/attacks_page.tsx")),
+  },
+  {
+    id: 2,
+    screen: "war",
+    label: "War",
+    icon: mdiShieldSword,
+    View: loadedView(() => import("../war/war_page.tsx")),
   },
   {
     id: 3,

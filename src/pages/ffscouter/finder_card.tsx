@@ -10,6 +10,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { AttackName, FactionMark, PresenceMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { agoText, estimateOf, fairFightTone, plightOf, readingText } from "./target_texts.ts";
 
@@ -43,6 +44,9 @@ export const FinderCard = observer(({ state, target }: Props) => {
               onTap={() => unawaited(state.refreshOne(target), "found target")}
             />
             <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />
+            {playerId !== null && (
+              <ProfileCheckAddButton isOnCard playerId={playerId} playerName={name} factionId={target.factionId} />
+            )}
           </span>
         </CardRow>
         <CardRow>

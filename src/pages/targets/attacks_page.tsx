@@ -45,7 +45,7 @@ const AttacksPage = observer(() => {
             path={mdiAccount}
             label="Hide existing targets"
             pressed={hidesTargets}
-            className={hidesTargets ? "t-lit" : ""}
+            className={hidesTargets ? "k-in-force" : ""}
             onTap={filter}
           />
           <SortMenu />

@@ -14,8 +14,6 @@ import {
   mdiTargetAccount,
 } from "@mdi/js";
 import Button from "@mui/material/Button";
-import Menu from "@mui/material/Menu";
-import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
@@ -28,6 +26,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
@@ -37,6 +36,9 @@ import { TargetCard } from "./target_card.tsx";
 import { AddDialog, ColorFilterDialog, RemoveDialog, remove, WipeDialog } from "./target_dialogs.tsx";
 
 type Opened = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
+
+const openPage = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
+  unawaited(the("Navigation").open(name, {}), name);
 
 /** Whom the player keeps for attacking. */
 const TargetsPage = observer(() => {
@@ -52,7 +54,7 @@ const TargetsPage = observer(() => {
     if (note?.note.trim()) open(target);
     else remove(target);
   };
-  const lit = (on: boolean) => (on ? "t-lit" : "");
+  const lit = (on: boolean) => (on ? "k-in-force" : "");
   return (
     <PageFrame
       title={isSearching ? <Search /> : "Targets"}
@@ -74,7 +76,16 @@ const TargetsPage = observer(() => {
             className={lit(areInForce(choices.filters))}
             onTap={() => open("sort")}
           />
-          <OptionsMenu open={open} />
+          <MenuButton
+            path={mdiCog}
+            label="Options"
+            actions={[
+              { path: mdiCog, label: "Options", run: openPage("TargetsOptionsPage") },
+              { path: mdiFilterVariant, label: "Filter Color", run: () => open("colors") },
+              { path: mdiContentSaveOutline, label: "Backup", run: openPage("TargetsBackupPage") },
+              { path: mdiDeleteForeverOutline, label: "Wipe", run: () => open("wipe") },
+            ]}
+          />
         </>
       }
     >
@@ -148,35 +159,6 @@ const RefreshAll = observer(() => {
     </Button>
   );
 });
-
-function OptionsMenu({ open }: { open(what: Opened): void }) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const item = (label: string, icon: string, run: () => void) => (
-    <MenuItem
-      sx={{ gap: 2, minHeight: 44 }}
-      onClick={() => {
-        setAnchor(null);
-        run();
-      }}
-    >
-      <Icon path={icon} />
-      {label}
-    </MenuItem>
-  );
-  return (
-    <>
-      <IconButton path={mdiCog} label="Options" onTap={(event) => setAnchor(event.currentTarget)} />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        {item("Options", mdiCog, () => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options"))}
-        {item("Filter Color", mdiFilterVariant, () => open("colors"))}
-        {item("Backup", mdiContentSaveOutline, () =>
-          unawaited(the("Navigation").open("TargetsBackupPage", {}), "backup"),
-        )}
-        {item("Wipe", mdiDeleteForeverOutline, () => open("wipe"))}
-      </Menu>
-    </>
-  );
-}
 
 interface RosterProps {
   scroller: HTMLElement;

@@ -8,8 +8,20 @@ declare module "../../config/registry.ts" {
   }
 }
 
+declare module "../../config/pages.ts" {
+  interface Pages {
+    MemberDetailsPage: { playerId: number };
+    /** `estimate`: as the list that it is opened from holds it. */
+    ShareAttackDialog: { playerId: number; name: string; estimate: string };
+  }
+}
+
 /** The factions that the player's own is at war with. */
 export const war: Feature = {
+  pages: {
+    MemberDetailsPage: () => import("./member_details_page.tsx"),
+    ShareAttackDialog: () => import("./share_attack_dialog.tsx"),
+  },
   controllers: { WarController: () => new WarController() },
   paused: () => the("WarController").storeSettings(),
 };

@@ -12,6 +12,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { AlertBands, bandNames } from "./alert_bands.ts";
 
 const standardPanicValue = 40;
+export const mostPanicTargets = 10;
 
 type Switch =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";

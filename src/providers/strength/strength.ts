@@ -59,7 +59,7 @@ export const estimateValue = (estimate: string): number => estimates.get(estimat
 const monthSeconds = 30 * 86_400;
 
 /** The total that was seen, or what is known of it. */
-const seenOf = (spy: Spy) =>
+export const seenTotal = (spy: Spy) =>
   Math.max(
     spy.total.value,
     battleStats.reduce((sum, stat) => sum + Math.max(0, spy[stat].value), 0),
@@ -78,7 +78,7 @@ const unknown: Strength = {
 export function strengthOf({ playerId, playerName, estimate = "" }: Known, by: Beholder = beholder()): Strength {
   const score = by.prefersScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
-  const seen = spy ? seenOf(spy) : 0;
+  const seen = spy ? seenTotal(spy) : 0;
   const months = spy?.updated ? Math.trunc((by.now - spy.updated) / monthSeconds) : 0;
   const isOutdated = by.overrideMonths > 0 && months >= by.overrideMonths;
 

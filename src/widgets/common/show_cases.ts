@@ -6,7 +6,7 @@ import { loadFile } from "../../utils/load_file.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 export interface ShowCase {
-  /** Stored once it was shown: a tour comes only once. */
+  /** Stored once it was shown: a tour comes only once. Steps may share one. */
   id: string;
   /** A CSS selector. */
   target: string;

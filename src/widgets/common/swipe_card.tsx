@@ -1,10 +1,9 @@
 import "./swipe_card.css";
 import { mdiDotsVertical } from "@mdi/js";
-import Menu from "@mui/material/Menu";
-import MenuItem from "@mui/material/MenuItem";
-import { type MouseEvent, type ReactNode, useState } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
+import { MenuButton } from "./menu_button.tsx";
 
 export interface CardAction {
   path: string;
@@ -64,7 +63,6 @@ function Pane({ actions }: { actions: readonly CardAction[] }) {
 
 /** What can be done with the card, where there is no finger to swipe with. */
 export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [first, ...others] = actions;
   if (!first) return null;
   return (
@@ -72,30 +70,7 @@ export function CardMenu({ name, actions }: { name: string; actions: readonly Ca
       {others.length === 0 ? (
         <IconButton path={first.path} label={`${first.label}: ${name}`} onTap={first.run} />
       ) : (
-        <IconButton
-          small
-          size="s"
-          path={mdiDotsVertical}
-          label={`More for ${name}`}
-          onTap={(event) => setAnchor(event.currentTarget)}
-        />
-      )}
-      {anchor && (
-        <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
-          {actions.map(({ path, label, run }) => (
-            <MenuItem
-              key={label}
-              sx={{ gap: 2, minHeight: 44 }}
-              onClick={() => {
-                setAnchor(null);
-                run();
-              }}
-            >
-              <Icon path={path} />
-              {label}
-            </MenuItem>
-          ))}
-        </Menu>
+        <MenuButton small size="s" path={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
       )}
     </span>
   );

@@ -2,10 +2,9 @@ import { mdiAlphaPCircleOutline } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { CardAction } from "../common/swipe_card.tsx";
-
-const mostPanicTargets = 10;
 
 /** For observers. */
 export const isPanicTarget = (playerId: number): boolean =>

@@ -1,36 +1,40 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
-import {
-  hasReviveService,
-  type ReviveServiceName,
-  reviveServiceLabel,
-  reviveServiceNames,
-} from "../../services/external/revive_services.ts";
+import { hasReviveService, reviveServiceLabel, reviveServiceNames } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
+import type { MenuAction } from "../common/menu_button.tsx";
 import { reviveSwitches } from "./revive_switches.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
-/** Without a profile the dialog asks the game for it when the player calls. */
-const openReviveDialog = (service: ReviveServiceName, profile: OwnProfileExtended | null) =>
-  the("Navigation").ask("ReviveDialog", { service, profile });
-
-/** One row for each service that the player has switched on, while they are in hospital. */
-export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtended }) => {
-  if (profile.status?.state !== "Hospital") return null;
+/**
+ * A call to each revive service that the player has switched on; for observers. Without a profile its dialog asks the
+ * game for it when the player calls.
+ */
+export function reviveActions(profile: OwnProfileExtended | null): MenuAction[] {
   const settings = the("SettingsProvider");
   const offered = reviveServiceNames.filter((name) => settings[reviveSwitches[name]] && hasReviveService(name));
-  return offered.map((service) => (
+  return offered.map((service) => ({
+    path: reviveTexts[service].icon,
+    label: `Request a revive (${reviveServiceLabel(service)})`,
+    run: () => unawaited(the("Navigation").ask("ReviveDialog", { service, profile }), "revive dialog"),
+  }));
+}
+
+/** One row for each of them, while the player is in hospital. */
+export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtended }) => {
+  if (profile.status?.state !== "Hospital") return null;
+  return reviveActions(profile).map(({ path, label, run }) => (
     <button
-      key={service}
+      key={label}
       type="button"
       className="k-tap k-row"
       style={{ minHeight: 44, gap: 12, width: "100%" }}
-      onClick={() => unawaited(openReviveDialog(service, profile), "revive dialog")}
+      onClick={run}
     >
-      <Icon path={reviveTexts[service].icon} size="l" color="var(--red)" />
-      Request a revive ({reviveServiceLabel(service)})
+      <Icon path={path} size="l" color="var(--red)" />
+      {label}
     </button>
   ));
 });

@@ -1,0 +1,110 @@
+import { mdiChartBar, mdiChevronDown, mdiChevronUp, mdiClockOutline, mdiFire } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { FactionModel } from "../../models/faction/faction_model.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import type { Scouted } from "../../providers/war/scouted.ts";
+import { UserHelper } from "../../services/user_helper.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { formatBigNumbers } from "../../utils/numbers.ts";
+import { Badge, type Tone } from "../../widgets/common/badge.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { Ghost } from "../../widgets/common/states.tsx";
+import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
+import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
+
+/** Whom the service is asked about, and whom of them the player sees. */
+const mostAsked = 15;
+const mostShown = 8;
+
+const legend: readonly (readonly [Tone, icon: string, text: string])[] = [
+  ["green", mdiChartBar, "rarely"],
+  ["orange", mdiChartBar, "sometimes"],
+  ["red", mdiChartBar, "usually"],
+  ["red", mdiFire, "usually + strong"],
+];
+
+/** When the enemy is awake, as far as the battle-score service knows; folded until the player asks. */
+export const EnemyActivity = observer(() => {
+  const [isOpen, setIsOpen] = useState(false);
+  const factions = the("WarController").factions.filter(({ hidden }) => !hidden);
+  if (factions.length === 0 || !mayAskFFScouter()) return null;
+  return (
+    <section className="w-activity">
+      <button type="button" className="k-tap" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+        <Icon path={mdiClockOutline} />
+        <span className="k-grow">Enemy activity</span>
+        <Icon path={isOpen ? mdiChevronUp : mdiChevronDown} />
+      </button>
+      {isOpen && (
+        <div>
+          <p className="k-t12 k-quiet">Likely online right now (from their usual daily pattern)</p>
+          <p className="w-legend">
+            {legend.map(([tone, icon, text]) => (
+              <span key={text} className="k-line" style={{ gap: 4 }}>
+                <Badge tone={tone}>
+                  <Icon path={icon} />
+                </Badge>
+                {text}
+              </span>
+            ))}
+          </p>
+          {factions.map((faction) => (
+            <section key={faction.ID}>
+              <h3>{HtmlParser.fix(faction.name ?? "") || `Faction ${faction.ID}`}</h3>
+              <FactionActivity factionId={faction.ID!} />
+              <MostActive faction={faction} />
+            </section>
+          ))}
+          <p className="k-t11 k-quiet">Provided by FFScouter</p>
+        </div>
+      )}
+    </section>
+  );
+});
+
+const strongestOf = ({ members }: FactionModel): Scouted[] =>
+  the("WarController")
+    .scouted.filter(({ member, total }) => total > 0 && members.has(String(member.memberId)))
+    .sort((a, b) => b.total - a.total)
+    .slice(0, mostAsked);
+
+/** Of the strongest, who plays most. */
+const MostActive = observer(({ faction }: { faction: FactionModel }) => {
+  const { players } = the("FFScouterActivityController");
+  // They stay those of the opening: a refresh of the roster must not ask about others.
+  const [strongest] = useState(() => strongestOf(faction));
+  const [isLoaded, setIsLoaded] = useState(false);
+  useEffect(() => {
+    let isHere = true;
+    const asked = strongest.map(({ member }) => players.fetch(member.memberId));
+    void Promise.allSettled(asked).then(() => isHere && setIsLoaded(true));
+    return () => {
+      isHere = false;
+    };
+  }, [players, strongest]);
+  if (!isLoaded) return <Ghost rows={1} />;
+  const activity = ({ member }: Scouted) => players.get(member.memberId)?.overallActivity ?? 0;
+  const active = strongest
+    .filter((one) => activity(one) > 0)
+    .sort((a, b) => activity(b) - activity(a))
+    .slice(0, mostShown);
+  if (active.length === 0) return null;
+  return (
+    <>
+      <h4>Most active</h4>
+      {active.map(({ member: { memberId, name }, total, strength }) => (
+        <p key={memberId} className="k-row">
+          <FFScouterActivityBadge
+            playerId={memberId}
+            name={name ?? undefined}
+            isStronger={total > UserHelper.totalStats}
+          />
+          <span className="k-grow k-cut">{name ?? memberId}</span>
+          <Badge tone={strength.tone ?? "quiet"}>{formatBigNumbers(total)}</Badge>
+        </p>
+      ))}
+    </>
+  );
+});

@@ -1,0 +1,167 @@
+import {
+  mdiAccount,
+  mdiDeleteForeverOutline,
+  mdiEyeOffOutline,
+  mdiEyeOutline,
+  mdiShieldAccount,
+  mdiShieldPlus,
+  mdiUndo,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { isPlayerId } from "../../utils/player_id.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
+
+const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+
+async function add(id: string): Promise<ToastRequest> {
+  const added = await the("WarController").addFaction(id);
+  if (added.success) {
+    const more = "A full update (long press) brings their life and stats.";
+    const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
+    return { text, color: toastColors.green, seconds: 5 };
+  }
+  if (added.error) return failed(`Error adding ${id}: ${added.error.zendraErrorDetails}`);
+  return failed(`Faction ${id} is already in the list!`);
+}
+
+async function addFactionOf(playerId: string): Promise<ToastRequest> {
+  const player = await ApiCallsV1.getTarget(playerId);
+  if (player instanceof ApiError || player.playerId === null) return failed("Can't locate the given target!");
+  if (!player.faction?.factionId) return failed(`${player.name} does not belong to a faction!`);
+  return add(String(player.faction.factionId));
+}
+
+interface AddProps {
+  /** What is typed is a player's id; the dialog comes back as the player left it. */
+  byPlayer: boolean;
+  setByPlayer(byPlayer: boolean): void;
+  onClose(): void;
+}
+
+/** Which factions are the enemy's. */
+export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: AddProps) => {
+  const [id, setId] = useState("");
+  const [fault, setFault] = useState("");
+  const [isBusy, setIsBusy] = useState(false);
+  const submit = async () => {
+    const trimmed = id.trim();
+    if (!isPlayerId(trimmed)) {
+      setFault(trimmed === "" ? "Cannot be empty!" : `${id} is not a valid ID!`);
+      return;
+    }
+    setIsBusy(true);
+    try {
+      const outcome = await (byPlayer ? addFactionOf(trimmed) : add(trimmed));
+      // What failed can be mended; what the player typed meanwhile stays.
+      if (outcome.color === toastColors.green) setId((typed) => (typed.trim() === trimmed ? "" : typed));
+      showToast(outcome);
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  const { factions } = the("WarController");
+  return (
+    <KuvoDialog
+      badge={{ path: mdiShieldPlus }}
+      title="Add Faction to War"
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          <Button loading={isBusy} onClick={() => unawaited(submit, "new enemy")}>
+            Add
+          </Button>
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      <div className="k-line" style={{ alignItems: "flex-start" }}>
+        <PlayerIdField
+          focused
+          label={byPlayer ? "Insert user ID" : "Insert faction ID"}
+          value={id}
+          fault={fault}
+          onChange={(typed) => {
+            setId(typed);
+            setFault("");
+          }}
+          onSubmit={() => !isBusy && unawaited(submit, "new enemy")}
+        />
+        <IconButton
+          path={byPlayer ? mdiShieldAccount : mdiAccount}
+          label={byPlayer ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
+          onTap={() => setByPlayer(!byPlayer)}
+        />
+      </div>
+      <div className="w-list">
+        {factions.map((faction) => (
+          <FactionRow
+            key={faction.ID}
+            id={faction.ID!}
+            name={HtmlParser.fix(faction.name ?? "")}
+            isHidden={faction.hidden}
+          />
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+});
+
+function FactionRow({ id, name, isHidden }: { id: number; name: string; isHidden: boolean }) {
+  const { filterFaction, removeFaction } = the("WarController");
+  return (
+    <div>
+      <IconButton
+        path={isHidden ? mdiEyeOffOutline : mdiEyeOutline}
+        label={isHidden ? `Show ${name}` : `Hide ${name}`}
+        className={isHidden ? "k-red" : ""}
+        onTap={() => unawaited(filterFaction(id), "hide faction")}
+      />
+      <p className="k-grow" style={{ textAlign: "center", overflowWrap: "anywhere" }}>
+        {name} <span className="k-t11 k-quiet">[{id}]</span>
+      </p>
+      <IconButton
+        path={mdiDeleteForeverOutline}
+        label={`Remove ${name}`}
+        className="k-red"
+        onTap={() => unawaited(removeFaction(id), "remove faction")}
+      />
+    </div>
+  );
+}
+
+/** Brings hidden members back; with the last of them it closes. */
+export const HiddenMembersDialog = observer(({ onClose }: { onClose(): void }) => {
+  const { hiddenMembers, hideMember } = the("WarController");
+  const isEmpty = hiddenMembers.length === 0;
+  useEffect(() => {
+    if (isEmpty) onClose();
+  }, [isEmpty, onClose]);
+  return (
+    <KuvoDialog title="Reset hidden targets" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
+      <div className="w-list">
+        {hiddenMembers.map(({ memberId, name, level, factionName }) => (
+          <div key={memberId}>
+            <IconButton path={mdiUndo} label={`Show ${name} again`} onTap={() => hideMember(memberId, false)} />
+            <p className="k-grow">
+              {name}
+              <br />
+              <span className="k-t12 k-quiet">{HtmlParser.fix(factionName)}</span>
+            </p>
+            <span style={{ padding: "0 12px" }}>Level {level}</span>
+          </div>
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+});

@@ -1,0 +1,108 @@
+import { mdiContentCopy } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import type { Pages } from "../../config/pages.ts";
+import { find, the } from "../../config/registry.ts";
+import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
+import { platform } from "../../platform/platform.ts";
+import { seenTotal } from "../../providers/strength/strength.ts";
+import { gameUrl } from "../../services/open_link.ts";
+import { clock } from "../../utils/clock.ts";
+import { counted, formatBigNumbers } from "../../utils/numbers.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { Ghost } from "../../widgets/common/states.tsx";
+import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_state.ts";
+
+/** What the player may tell beside the name, by what it is stored as. */
+type Told = "estimates" | "spies" | "ffscouter";
+
+/** " (12 days ago)" */
+function since(seconds: number | null): string {
+  if (!seconds) return "";
+  const days = Math.max(0, Math.floor((clock.seconds() - seconds) / 86_400));
+  return ` (${days > 30 ? counted(Math.floor(days / 30), "month") : counted(days, "day")} ago)`;
+}
+
+function spiedText(playerId: number, name: string): string {
+  const spy = find("SpiesController")?.find(String(playerId), name);
+  const total = spy ? seenTotal(spy) : 0;
+  return total > 0 ? `Spied: ${formatBigNumbers(total)}${since(spy!.updated)}` : "";
+}
+
+function scoreText({ bsEstimate, fairFight, lastUpdated }: FFScouterPlayerStats): string {
+  const parts = [
+    ...(bsEstimate ? [`BS Est ${formatBigNumbers(bsEstimate)}`] : []),
+    ...(fairFight === null ? [] : [`FF ${fairFight.toFixed(2)}`]),
+  ];
+  return parts.length > 0 ? `FFScouter: ${parts.join(", ")}${since(lastUpdated)}` : "";
+}
+
+/** Puts whom to attack into a short text for others. */
+const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAttackDialog"]) => {
+  const { close } = useOpenPage();
+  const settings = the("SettingsProvider");
+  const [{ outcome }] = useState(() => new FFScouterStatsState(playerId));
+  const lines: readonly (readonly [Told, string])[] = [
+    ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
+    ["spies", spiedText(playerId, name)],
+    ["ffscouter", outcome.is === "stats" ? scoreText(outcome.stats) : ""],
+  ];
+  const known = lines.filter(([, text]) => text !== "");
+  const { shareAttackOptions: told } = settings;
+  const tick = (one: Told, on: boolean) => {
+    settings.shareOptions([...told.filter((other) => other !== one), ...(on ? [one] : [])]);
+  };
+  const copy = async () => {
+    const target = `Target: ${name} [${playerId}]`;
+    const chosen = known.filter(([one]) => told.includes(one)).map(([, text]) => text);
+    const url = `URL: ${gameUrl(`page.php?sid=attack&user2ID=${playerId}`)}`;
+    await platform().hand.copy(`${[target, ...chosen, url].join("\n")}\n`);
+    showToast({ text: "Copied to the clipboard!", color: toastColors.green });
+    close();
+  };
+  return (
+    <KuvoDialog
+      title="Share attack details"
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={() => close()}>Cancel</Button>
+          <Button
+            variant="contained"
+            startIcon={<Icon path={mdiContentCopy} />}
+            onClick={() => unawaited(copy, "copy")}
+          >
+            Copy
+          </Button>
+        </>
+      }
+    >
+      <p>
+        Target: {name} [{playerId}]
+      </p>
+      {known.map(([one, text]) => (
+        <SwitchRow key={one} label={text} value={told.includes(one)} onChange={(on) => tick(one, on)} />
+      ))}
+      {outcome.is === "loading" && <Ghost rows={1} />}
+      {outcome.is === "error" && (
+        <p className="k-t12 k-red">FFScouter details could not be retrieved: {outcome.message}</p>
+      )}
+      {known.length === 0 && outcome.is !== "loading" && (
+        <p className="k-t12 k-orange">
+          Nothing is known of their stats. You will only be able to share the name, ID and attack URL.
+        </p>
+      )}
+      {estimate === "" && known.length > 0 && (
+        <p className="k-t12 k-quiet">Estimated stats come with a full update of this target.</p>
+      )}
+      <p style={{ marginTop: 8 }}>+ Attack URL</p>
+    </KuvoDialog>
+  );
+});
+export default ShareAttackDialog;

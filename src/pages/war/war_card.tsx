@@ -1,0 +1,160 @@
+import { mdiBullseyeArrow, mdiEyeOffOutline, mdiInformationOutline, mdiPin, mdiPinOff, mdiShareVariant } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { Member } from "../../models/faction/faction_model.ts";
+import { attackInTurn } from "../../providers/chain/attack_series.ts";
+import { fairFightOf, strengthOf } from "../../providers/strength/strength.ts";
+import { memberFigures } from "../../providers/war/scouted.ts";
+import { UserHelper } from "../../services/user_helper.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { type CardAction, CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
+import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
+import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
+import {
+  AttackName,
+  FactionName,
+  LastActionMark,
+  NoteLine,
+  ReadingAge,
+  RefreshButton,
+  RespectLine,
+} from "../../widgets/player_card/marks.tsx";
+import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_actions.ts";
+import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import { StatsLine } from "../../widgets/stats/stats_line.tsx";
+
+interface Props {
+  member: Member;
+  /** Among those shown: "3/64". */
+  place: string;
+}
+
+/** One of the enemy: who, can I hit them now, how strong, notes. */
+export const WarCard = observer(({ member, place }: Props) => {
+  const war = the("WarController");
+  const { memberId: playerId, status, level, factionName, pinned, bounty } = member;
+  const name = member.name ?? `[${playerId}]`;
+  const mark = war.refresh.markOf(playerId);
+  const known = { playerId, playerName: member.name };
+  const isHeld = status.state === "Hospital" || status.state === "Jail";
+
+  const start = [hiding(playerId, name), pinning(playerId, pinned)];
+  const end = panicActions({ id: playerId, name, level, factionName });
+  const refresh = async () => {
+    if (!(await war.updates.one(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.orange });
+  };
+  return (
+    <SwipeCard start={start} end={end}>
+      <PlayerCard name={name} mark={mark} isPinned={pinned} isPanic={isPanicTarget(playerId)}>
+        <CardRow place="first">
+          <AttackName
+            name={name}
+            state={status.state}
+            onAttack={(tap) => unawaited(attackFrom(playerId, name, tap), "attack")}
+          />
+          <span className="pc-end pc-tight">
+            <FactionName name={name} factionName={factionName} position={member.position} leads={leadOf(member)} />
+            <IconButton
+              path={mdiInformationOutline}
+              label={`Details of ${name}`}
+              onTap={() => unawaited(the("Navigation").open("MemberDetailsPage", { playerId }), "member")}
+            />
+            <span className="pc-level">L{level}</span>
+            <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "member")} />
+          </span>
+        </CardRow>
+        <CardRow>
+          <RespectLine
+            respectGain={member.respectGain}
+            fairFight={fairFightOf(playerId, member.fairFight)}
+            userWonOrDefended={member.userWonOrDefended}
+          />
+          <LifeBar
+            current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
+            maximum={member.lifeMaximum}
+            release={isHeld ? (status.until ?? 0) : 0}
+            isJailed={status.state === "Jail"}
+            isAway={status.state === "Traveling" || status.state === "Abroad"}
+            isRough={!member.overrideEasyLife}
+            alert={null}
+          />
+        </CardRow>
+        <CardRow>
+          <StatsLine known={known} figures={memberFigures(member)} />
+          <span className="pc-end">
+            <FFScouterFlightInfo playerId={playerId} isTraveling={status.state === "Traveling"} />
+            <PlaceMark status={status} />
+            <LastActionMark isBrief lastAction={member.lastAction} />
+            <FFScouterActivityBadge
+              playerId={playerId}
+              name={name}
+              isStronger={strengthOf(known).value > UserHelper.totalStats}
+            />
+            <ReadingAge isBrief at={member.lastUpdated} />
+          </span>
+        </CardRow>
+        <CardRow place="last">
+          <NoteLine playerId={playerId} name={name} />
+          <span className="pc-end">
+            {bounty && (
+              <IconButton
+                small
+                path={mdiBullseyeArrow}
+                label={bounty}
+                className="k-orange"
+                onTap={() => showToast({ text: bounty, color: toastColors.blue })}
+              />
+            )}
+            <IconButton
+              small
+              path={mdiShareVariant}
+              label={`Share ${name}`}
+              onTap={() =>
+                unawaited(
+                  the("Navigation").ask("ShareAttackDialog", { playerId, name, estimate: member.statsEstimated }),
+                  "share attack",
+                )
+              }
+            />
+            <span className="k-t11 k-brown">{place}</span>
+            <CardMenu name={name} actions={[...start, ...end]} />
+          </span>
+        </CardRow>
+      </PlayerCard>
+    </SwipeCard>
+  );
+});
+
+function leadOf({ memberId, factionLeader, factionColeader }: Member) {
+  if (memberId === factionLeader) return "leader";
+  return memberId === factionColeader ? "coLeader" : undefined;
+}
+
+function hiding(playerId: number, name: string): CardAction {
+  const { hideMember } = the("WarController");
+  const run = () => {
+    hideMember(playerId, true);
+    const undo = () => hideMember(playerId, false);
+    showToast({ text: `${name} is hidden`, seconds: 5, action: { text: "Undo", run: undo } });
+  };
+  return { path: mdiEyeOffOutline, label: "Hide", color: "#616161", run };
+}
+
+function pinning(playerId: number, isPinned: boolean): CardAction {
+  const run = () => the("WarController").pinMember(playerId, !isPinned);
+  return { path: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run };
+}
+
+/** Whoever follows in the roster is next. */
+function attackFrom(playerId: number, name: string, tap: "chainShort" | "chainLong") {
+  const shown = the("WarController").shown.map(({ member }) => ({
+    playerId: member.memberId,
+    name: member.name ?? "",
+  }));
+  const first = shown.findIndex((one) => one.playerId === playerId);
+  return attackInTurn(first === -1 ? [{ playerId, name }] : shown.slice(first), { tap, warMembers: true });
+}

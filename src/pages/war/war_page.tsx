@@ -1,0 +1,154 @@
+import "./war.css";
+import { mdiCog, mdiIncognito, mdiRefresh, mdiShieldPlus, mdiStop, mdiUndo, mdiUpdate } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { counted } from "../../utils/numbers.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
+import { Loading, Stale } from "../../widgets/common/states.tsx";
+import { reviveActions } from "../../widgets/revive/revive_buttons.tsx";
+import { SourceIcon, SpiesAge } from "../../widgets/spies/spies_source.tsx";
+import { useIsInFront } from "../chaining/in_front.ts";
+import { EnemyActivity } from "./enemy_activity.tsx";
+import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
+import { QuickFilters } from "./quick_filters.tsx";
+import { WarPageState } from "./war_page_state.ts";
+import { WarRoster } from "./war_roster.tsx";
+
+const tour: readonly ShowCase[] = [
+  {
+    id: "war",
+    target: "#war-add",
+    title: "Welcome to War!",
+    text: "The first thing you'll want to do is to add an enemy faction to your list. You can do so by tapping this icon.\n\nIf you don't know the faction's ID, you can optionally insert one of its members' ID (look for the 'person' icon).\n\nMake sure to have a look at the Tips section in the main menu for more information and tricks!",
+  },
+  {
+    id: "war",
+    target: "#war-update",
+    title: "Updating targets!",
+    text: "There are a couple of ways to update war targets.\n\nWith a short tap, you can perform a quick update with minimal target information (some stats and life information won't be available).\n\nA long-press will start a slower but full update of all targets.\n\nAlternatively, you can update targets individually.",
+  },
+];
+const tourDelayMs = 1000;
+
+type Opened = "" | "add" | "hidden";
+
+/** The enemy's factions: whom can the player hit now? */
+const WarPage = observer(() => {
+  const war = the("WarController");
+  const [page] = useState(() => new WarPageState());
+  const [opened, open] = useState<Opened>("");
+  const [byPlayer, setByPlayer] = useState(false);
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const isInFront = useIsInFront();
+  useEffect(() => {
+    if (!isInFront) return;
+    unawaited(page.show, "war roster");
+    const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
+    return () => window.clearTimeout(timer);
+  }, [isInFront, page]);
+  useEffect(() => war.updates.stop, [war]);
+  const close = () => open("");
+  return (
+    <PageFrame
+      title="War"
+      scrollRef={setScroller}
+      fixed={page.problem && <Stale text={`The roster isn't up to date: ${page.problem.zendraErrorDetails}`} />}
+      actions={
+        <>
+          <span id="war-add">
+            <IconButton path={mdiShieldPlus} label="Add faction" onTap={() => open("add")} />
+          </span>
+          <span id="war-update">
+            <UpdateButton page={page} />
+          </span>
+          <Options page={page} open={open} />
+        </>
+      }
+    >
+      <div className="pc-head">
+        {war.showChainWidget && <ChainWidget />}
+        <QuickFilters page={page} />
+      </div>
+      <EnemyActivity />
+      <LeftOut />
+      {war.initialised && scroller ? <WarRoster scroller={scroller} onAddFaction={() => open("add")} /> : <Loading />}
+      {opened === "add" && <AddFactionDialog byPlayer={byPlayer} setByPlayer={setByPlayer} onClose={close} />}
+      {opened === "hidden" && <HiddenMembersDialog onClose={close} />}
+    </PageFrame>
+  );
+});
+export default WarPage;
+
+/** A tap updates quickly, a long press fully; while that runs, a tap ends it. */
+const UpdateButton = observer(({ page }: { page: WarPageState }) => {
+  const { running, isQuickRunning, stop } = the("WarController").updates;
+  if (running) {
+    return (
+      <span className="k-counted">
+        <IconButton path={mdiStop} label="Stop updating" className="k-in-force" onTap={stop} />
+        <span className="k-counter">
+          {running.done}/{running.total}
+        </span>
+      </span>
+    );
+  }
+  return (
+    <IconButton
+      path={mdiRefresh}
+      label="Update"
+      className={isQuickRunning ? "pc-busy" : ""}
+      onTap={() => !isQuickRunning && unawaited(page.updateQuickly, "war roster")}
+      onLongPress={() => unawaited(page.updateFully, "war roster")}
+    />
+  );
+});
+
+const Options = observer(({ page, open }: { page: WarPageState; open(what: Opened): void }) => {
+  const { hiddenMembers, updates } = the("WarController");
+  const actions: MenuAction[] = [
+    {
+      path: mdiIncognito,
+      label: "Manage Spies",
+      more: (
+        <>
+          <SourceIcon source={the("SettingsProvider").spiesSource} size="s" />
+          <SpiesAge />
+        </>
+      ),
+      run: () => unawaited(the("Navigation").ask("SpiesManagementDialog", {}), "spies"),
+    },
+    ...(updates.running
+      ? []
+      : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
+    ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
+    ...reviveActions(null),
+  ];
+  return <MenuButton path={mdiCog} label="Options" actions={actions} />;
+});
+
+/** Whom the roster leaves out beside its filters. */
+const LeftOut = observer(() => {
+  const { factions, hiddenMembers } = the("WarController");
+  const away = factions.filter(({ hidden }) => hidden).length;
+  const hidden = hiddenMembers.length;
+  return (
+    <>
+      {away > 0 && (
+        <p className="pc-note k-orange">
+          {counted(away, "faction")} {away === 1 ? "is" : "are"} filtered out
+        </p>
+      )}
+      {hidden > 0 && (
+        <p className="pc-note">
+          {counted(hidden, "target")} {hidden === 1 ? "is" : "are"} hidden
+        </p>
+      )}
+    </>
+  );
+});

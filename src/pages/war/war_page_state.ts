@@ -1,0 +1,103 @@
+import { makeAutoObservable, observableRef } from "mobx";
+import { the } from "../../config/registry.ts";
+import type { WarSortType } from "../../models/chaining/war_settings.ts";
+import type { ApiError } from "../../providers/api/api_error.ts";
+import { warSorts } from "../../providers/war/war_order.ts";
+import { clock } from "../../utils/clock.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+/** Who comes back within this time sees what they left. */
+const freshSeconds = 30;
+/** From here on a full update takes more than half a minute. */
+const manyMembers = 60;
+/** They go by what only a full update brings. */
+const sortsOfDetails: readonly WarSortType[] = ["lifeDes", "lifeAsc", "bounty"];
+
+function hintForSort(): string {
+  const { currentSort } = the("WarController");
+  if (!sortsOfDetails.includes(currentSort)) return "";
+  const label = warSorts.find(([sort]) => sort === currentSort)![1];
+  return `Your current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`;
+}
+
+/** Brings the roster up to date as the player comes, taps and filters, and tells them how it went. */
+export class WarPageState {
+  /** Why the roster isn't up to date. */
+  problem: ApiError | null = null;
+  private _updatedAt = 0;
+  private _endToast: () => void = () => undefined;
+
+  constructor() {
+    makeAutoObservable<WarPageState, "_updatedAt" | "_endToast">(
+      this,
+      { problem: observableRef, _updatedAt: false, _endToast: false },
+      { autoBind: true },
+    );
+  }
+
+  /** The page came in front of the player. */
+  async show() {
+    const isFirst = this._updatedAt === 0;
+    if (clock.seconds() - this._updatedAt < freshSeconds) return;
+    await this._update();
+    const hint = hintForSort();
+    if (isFirst && hint !== "" && the("WarController").members.length > 0)
+      showToast({ text: hint, color: toastColors.orange, seconds: 5 });
+  }
+
+  async updateQuickly() {
+    const updated = await this._update();
+    const [text, color] = this.problem
+      ? [`Updated ${updated} war targets, but the game didn't tell all: ${this.problem.zendraErrorDetails}`, "orange"]
+      : updated === 0
+        ? ["No targets to update!", "orange"]
+        : [
+            `Successfully updated ${updated} war targets!\n\nA quick update was performed (only state and online status).`,
+            "green",
+          ];
+    const hint = updated > 0 ? hintForSort() : "";
+    showToast({ text: hint ? `${text}\n\nNOTE: ${hint}` : text, color: toastColors[color as "green"], seconds: 5 });
+  }
+
+  async updateFully() {
+    const war = the("WarController");
+    const count = war.shown.length;
+    if (count === 0) {
+      showToast({ text: "No targets to update!", color: toastColors.orange });
+      return;
+    }
+    if (count > manyMembers) {
+      const text = `Updating ${count} war targets, this might take a while.`;
+      showToast({ text, color: toastColors.green });
+    }
+    const { updated, failed, total, done, isStopped } = await war.updates.full();
+    const [text, color] = isStopped
+      ? [`Stopped after ${done} of ${total} war targets`, toastColors.grey]
+      : failed > 0
+        ? [`Updated ${updated} war targets, but ${failed} failed!`, toastColors.orange]
+        : [`Successfully updated ${updated} war targets!`, toastColors.green];
+    showToast({ text, color });
+  }
+
+  /** The roster answers at once; what the game says of it comes when it comes. */
+  filter(change: () => void) {
+    change();
+    const { activeFilters } = the("WarController");
+    const text = activeFilters.length === 0 ? "Showing all targets" : `Filters: ${activeFilters.join(", ")}`;
+    this._endToast();
+    this._endToast = showToast({ text });
+    unawaited(this._update(), "war roster");
+  }
+
+  private async _update(): Promise<number> {
+    this._updatedAt = clock.seconds();
+    const { updated, error } = await the("WarController").updates.quick();
+    this._tell(error);
+    return updated;
+  }
+
+  private _tell(problem: ApiError | null) {
+    this.problem = problem;
+  }
+}

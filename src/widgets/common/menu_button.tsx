@@ -1,0 +1,52 @@
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { type ReactNode, useState } from "react";
+import { Icon } from "./icon.tsx";
+import { IconButton } from "./icon_button.tsx";
+
+export interface MenuAction {
+  path: string;
+  label: string;
+  /** Small, below the label. */
+  more?: ReactNode;
+  run(): void;
+}
+
+interface Props {
+  path: string;
+  label: string;
+  actions: readonly MenuAction[];
+  small?: boolean;
+  size?: "s" | "l";
+  word?: boolean | string;
+}
+
+/** An icon that opens a menu. */
+export function MenuButton({ actions, ...button }: Props) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <IconButton {...button} onTap={(event) => setAnchor(event.currentTarget)} />
+      {anchor && (
+        <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
+          {actions.map(({ path, label, more, run }) => (
+            <MenuItem
+              key={label}
+              sx={{ gap: 2, minHeight: 44 }}
+              onClick={() => {
+                setAnchor(null);
+                run();
+              }}
+            >
+              <Icon path={path} />
+              <span>
+                {label}
+                {more && <span className="k-line k-t12">{more}</span>}
+              </span>
+            </MenuItem>
+          ))}
+        </Menu>
+      )}
+    </>
+  );
+}

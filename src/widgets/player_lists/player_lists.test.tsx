@@ -1,0 +1,66 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { targetModelFromJson } from "../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
+import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { WarController } from "../../providers/war/war_controller.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { ProfileCheckAddButton } from "./profile_check_add_button.tsx";
+import ProfileCheckAddDialog from "./profile_check_add_dialog.tsx";
+
+let platform: TestPlatform;
+const toasts: ToastRequest[] = [];
+const otter = { playerId: 7, playerName: "Otter" };
+beforeEach(async () => {
+  platform = await testPlatform();
+  register("TargetsProvider", new TargetsProvider());
+  register("UserController", new UserController());
+  register("ChainStatusController", new ChainStatusController());
+  register("WarController", new WarController());
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: [] } as never);
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(targetModelFromJson('{"player_id":7,"name":"Otter","level":3}'));
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => undefined;
+  });
+});
+afterEach(async () => {
+  cleanup();
+  toasts.length = 0;
+  vi.restoreAllMocks();
+  setToaster(undefined);
+  await platform.end();
+});
+
+/** Also behind the dialog. */
+const button = (name: string) => screen.findByRole("button", { name, hidden: true });
+
+test("somebody goes into a list and out of it, also by mistake, and the button on their card follows", async () => {
+  render(<ProfileCheckAddButton {...otter} />);
+  render(<ProfileCheckAddDialog {...otter} />);
+  await button("Add Otter to a list");
+  for (const list of ["target", "panic target"]) {
+    fireEvent.click(await button(`Add ${list}`));
+    await button("Otter is in your lists");
+    fireEvent.click(await button(`Remove ${list}`));
+    await button("Add Otter to a list");
+  }
+  const undo = await waitFor(() => toasts.find(({ action }) => action)!.action!);
+  undo.run();
+  await button("Remove target");
+});
+
+test("a war can only be fought with a faction, and the game may not know it", async () => {
+  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError({ errorId: 6 }));
+  const { rerender } = render(<ProfileCheckAddDialog {...otter} factionId={0} />);
+  expect(screen.queryByRole("button", { name: /war/ })).toBeNull();
+  rerender(<ProfileCheckAddDialog {...otter} factionId={12} />);
+  fireEvent.click(await button("Add war faction"));
+  await waitFor(() => expect(toasts[0]?.text).toMatch(/error adding Otter's faction/));
+  await button("Add war faction");
+});

@@ -1,0 +1,98 @@
+import { find } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { isPanicTarget } from "../player_card/panic_actions.ts";
+
+/** Somebody who can be in the player's lists. */
+export interface ListedPlayer {
+  playerId: number;
+  playerName: string;
+  /** 0 or none: without a faction, or it doesn't matter here. */
+  factionId?: number | null;
+}
+
+/** One of the player's lists, as somebody who can be in it sees it. Both changes say how they went. */
+export interface PlayerList {
+  /** "target" */
+  place: string;
+  has: boolean;
+  add(): Promise<ToastRequest>;
+  remove(): Promise<ToastRequest>;
+}
+
+const added = (text: string): ToastRequest => ({ text, color: toastColors.green });
+const removed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+const failed = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
+
+function targets({ playerId }: ListedPlayer): PlayerList | undefined {
+  const list = find("TargetsProvider");
+  if (!list) return undefined;
+  const target = list.targetOf(playerId);
+  return {
+    place: "target",
+    has: target !== undefined,
+    async add() {
+      const answer = await list.addTarget(await list.getAttacks(), String(playerId));
+      return answer.success
+        ? added(`Added ${answer.targetName} [${playerId}] to your main targets list in Zendra Kuvo!`)
+        : failed(`Error adding ${playerId}. ${answer.errorReason}`);
+    },
+    async remove() {
+      await list.deleteTargetById(String(playerId));
+      const undo = () => target && unawaited(list.putBack(target), "bring target back");
+      return { ...removed("Removed from Zendra Kuvo targets!"), seconds: 5, action: { text: "Undo", run: undo } };
+    },
+  };
+}
+
+function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
+  const chain = find("ChainStatusController");
+  if (!chain) return undefined;
+  return {
+    place: "panic target",
+    has: isPanicTarget(playerId),
+    async add() {
+      if (chain.panicTargets.length >= mostPanicTargets)
+        return failed(`There are already ${mostPanicTargets} targets in the Panic Mode list, remove some!`);
+      const target = await ApiCallsV1.getTarget(String(playerId));
+      if (target instanceof ApiError || target.playerId !== playerId) return failed("Can't locate the given target!");
+      const { name, level, faction } = target;
+      chain.addPanicTarget({ id: playerId, name, level, factionName: faction?.factionName ?? null });
+      return added(`Added ${name} to panic!`);
+    },
+    async remove() {
+      chain.removePanicTargetById(playerId);
+      return removed("Removed panic target!");
+    },
+  };
+}
+
+function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | undefined {
+  const war = find("WarController");
+  if (!war || !factionId) return undefined;
+  return {
+    place: "war faction",
+    has: war.isInRoster(factionId),
+    async add() {
+      const answer = await war.addFaction(String(factionId));
+      if (answer.success) return added(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
+      return answer.error
+        ? failed(`There was an error adding ${playerName}'s faction to War!`)
+        : removed(`${playerName}'s faction is in War already!`);
+    },
+    async remove() {
+      await war.removeFaction(factionId);
+      return removed(`Removed ${playerName}'s faction from War!`);
+    },
+  };
+}
+
+/** In the order of the dialog's buttons. */
+const lists = [targets, panicTargets, warFactions];
+
+/** The lists that somebody can be in. */
+export const listsFor = (player: ListedPlayer): PlayerList[] => lists.flatMap((list) => list(player) ?? []);

@@ -1,0 +1,77 @@
+import { mdiContentCopy, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { platform } from "../../platform/platform.ts";
+import { gameUrl } from "../../services/open_link.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { type ListedPlayer, listsFor, type PlayerList } from "./player_lists.ts";
+
+/** In which of the player's lists somebody is. */
+const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
+  const { close } = useOpenPage();
+  const { playerId, playerName } = player;
+  return (
+    <KuvoDialog
+      title={`${playerName} [${playerId}]`}
+      onClose={() => close()}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
+        <CopyButton word="ID" text={String(playerId)} />
+        <CopyButton word="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
+        {listsFor(player).map((list) => (
+          <ListButton key={list.place} list={list} />
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+});
+export default ProfileCheckAddDialog;
+
+function CopyButton({ word, text }: { word: string; text: string }) {
+  const copy = async () => {
+    await platform().hand.copy(text);
+    showToast({ text: `${word} copied!`, color: toastColors.blue, seconds: 1 });
+  };
+  return (
+    <Button
+      variant="outlined"
+      aria-label={`Copy ${word}`}
+      startIcon={<Icon path={mdiContentCopy} />}
+      onClick={() => unawaited(copy(), "copy")}
+    >
+      {word}
+    </Button>
+  );
+}
+
+function ListButton({ list: { place, has, add, remove } }: { list: PlayerList }) {
+  const [isBusy, setIsBusy] = useState(false);
+  const change = async () => {
+    setIsBusy(true);
+    try {
+      showToast(await (has ? remove() : add()));
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  return (
+    <Button
+      variant="outlined"
+      loading={isBusy}
+      loadingPosition="start"
+      startIcon={
+        <Icon path={has ? mdiMinusCircleOutline : mdiPlusCircleOutline} className={has ? "k-red" : "k-green"} />
+      }
+      sx={{ gridColumn: "1 / -1", minHeight: 44 }}
+      onClick={() => unawaited(change(), `change ${place}`)}
+    >
+      {has ? "Remove" : "Add"} {place}
+    </Button>
+  );
+}
