@@ -25,6 +25,7 @@ import {
 import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_actions.ts";
 import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 interface Props {
@@ -64,6 +65,7 @@ export const WarCard = observer(({ member, place }: Props) => {
               onTap={() => unawaited(the("Navigation").open("MemberDetailsPage", { playerId }), "member")}
             />
             <span className="pc-level">L{level}</span>
+            <ProfileCheckAddButton isOnCard playerId={playerId} playerName={name} />
             <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "member")} />
           </span>
         </CardRow>

@@ -17,7 +17,7 @@ export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: 
   return (
     <IconButton
       path={isListed ? check : plus}
-      className={isListed ? "k-orange" : "k-green"}
+      className={isListed ? "k-orange" : isOnCard ? "" : "k-green"}
       label={isListed ? `${player.playerName} is in your lists` : `Add ${player.playerName} to a list`}
       onTap={() => unawaited(the("Navigation").ask("ProfileCheckAddDialog", player), "lists of a player")}
     />
