@@ -4,6 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { attackInTurn } from "../../providers/chain/attack_series.ts";
 import { fairFightOf, strengthOf } from "../../providers/strength/strength.ts";
+import { releaseOf } from "../../providers/war/releases.ts";
 import { memberFigures } from "../../providers/war/scouted.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -12,6 +13,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type CardAction, CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
+import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import {
   AttackName,
@@ -41,7 +43,6 @@ export const WarCard = observer(({ member, place }: Props) => {
   const name = member.name ?? `[${playerId}]`;
   const mark = war.refresh.markOf(playerId);
   const known = { playerId, playerName: member.name };
-  const isHeld = status.state === "Hospital" || status.state === "Jail";
 
   const start = [hiding(playerId, name), pinning(playerId, pinned)];
   const end = panicActions({ id: playerId, name, level, factionName });
@@ -57,8 +58,8 @@ export const WarCard = observer(({ member, place }: Props) => {
             state={status.state}
             onAttack={(tap) => unawaited(attackFrom(playerId, name, tap), "attack")}
           />
+          <FactionName name={name} factionName={factionName} position={member.position} leads={leadOf(member)} />
           <span className="pc-end pc-tight">
-            <FactionName name={name} factionName={factionName} position={member.position} leads={leadOf(member)} />
             <IconButton
               path={mdiInformationOutline}
               label={`Details of ${name}`}
@@ -78,11 +79,11 @@ export const WarCard = observer(({ member, place }: Props) => {
           <LifeBar
             current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximum={member.lifeMaximum}
-            release={isHeld ? (status.until ?? 0) : 0}
+            release={releaseOf(member)}
             isJailed={status.state === "Jail"}
             isAway={status.state === "Traveling" || status.state === "Abroad"}
             isRough={!member.overrideEasyLife}
-            alert={null}
+            alert={<ReminderButton reminders={war.releases} subject={playerId} name={`release of ${name}`} />}
           />
         </CardRow>
         <CardRow>

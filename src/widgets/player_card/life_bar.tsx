@@ -13,7 +13,7 @@ interface Props {
   isAway?: boolean;
   /** The game has told only where they are: who is free counts as okay. */
   isRough?: boolean;
-  /** Beside the bar, in a column of its own. It takes the place of the word "Life". */
+  /** To their release, in a column of its own beside the bar. It takes the place of the word "Life". */
   alert?: ReactNode;
 }
 
@@ -54,7 +54,7 @@ export function LifeBar({ current, maximum, release, isJailed, isAway, isRough, 
       >
         {isOut ? "OUT" : time || life}
       </FillBar>
-      {alert !== undefined && <span className="pc-slot">{alert}</span>}
+      {alert !== undefined && <span className="pc-slot">{time !== "" && alert}</span>}
     </span>
   );
 }
