@@ -1,0 +1,96 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { WarController } from "../../providers/war/war_controller.ts";
+import { prefs } from "../../services/prefs.ts";
+import { writeJson } from "../../utils/exact_json.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { QuickFilters } from "./quick_filters.tsx";
+import { WarPageState } from "./war_page_state.ts";
+import { WarRoster } from "./war_roster.tsx";
+
+const openBrowserPreference = vi.fn();
+let platform: TestPlatform;
+let war: WarController;
+let toasts: string[];
+
+const member = (name: string, level: number, state: string) => ({
+  name,
+  level,
+  status: { state, description: state, color: state === "Okay" ? "green" : "red", until: 4_000_000_000 },
+  last_action: { status: "Online", relative: "0 minutes ago" },
+});
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  register("PlayerNotesController", new PlayerNotesController());
+  register("ChainStatusController", new ChainStatusController());
+  register("WebViewProvider", { openBrowserPreference } as never);
+  const members = new Map([
+    ["11", member("Ada", 50, "Okay")],
+    ["12", member("Bo", 40, "Hospital")],
+    ["13", member("Cy", 30, "Okay")],
+    ["14", member("Di", 20, "Okay")],
+  ]);
+  await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
+  war = register("WarController", new WarController());
+  await war.loaded;
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  openBrowserPreference.mockReset();
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  setToaster(undefined);
+  await platform.end();
+});
+
+const names = () => screen.queryAllByRole("article").map((card) => card.getAttribute("aria-label"));
+
+test("switches answer before the game does, and an attack leads through whom the player sees", async () => {
+  const never = new Promise<never>(() => undefined);
+  for (const call of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, call).mockReturnValue(never);
+  render(
+    <>
+      <QuickFilters page={new WarPageState()} />
+      <WarRoster scroller={document.body} onAddFaction={() => undefined} />
+    </>,
+  );
+  expect(names()).toEqual(["Ada", "Bo", "Cy", "Di"]);
+  const okay = screen.getByRole("button", { name: "Only who is okay" });
+  fireEvent.click(okay);
+  expect([names(), toasts]).toEqual([["Ada", "Cy", "Di"], ["Filters: okay"]]);
+
+  fireEvent.click(screen.getByText("Cy"));
+  await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
+  expect(openBrowserPreference.mock.lastCall![2].chainingPayload).toMatchObject({
+    attackIdList: ["13", "14"],
+    warMembers: true,
+  });
+
+  fireEvent.click(okay);
+  expect([names().length, toasts.at(-1)]).toEqual([4, "Showing all targets"]);
+});
+
+test("whom the player pins stands apart above the others, whom they hide is gone until they take it back", async () => {
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);
+  fireEvent.click(screen.getAllByText("Pin")[2]!);
+  expect(names()).toEqual(["Cy", "Ada", "Bo", "Di"]);
+  screen.getByText("UNPINNED");
+  fireEvent.click(screen.getAllByText("Hide")[1]!);
+  expect([names(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
+  expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
+});
