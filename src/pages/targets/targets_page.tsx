@@ -16,7 +16,6 @@ import {
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { VirtuosoGrid } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { areInForce } from "../../providers/targets/target_filters.ts";
@@ -30,6 +29,7 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
+import { CardGrid } from "../../widgets/player_card/card_grid.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
 import { SyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
@@ -179,14 +179,10 @@ const Roster = observer(({ scroller, onRemove }: RosterProps) => {
     );
   }
   return (
-    <VirtuosoGrid
-      customScrollParent={scroller}
-      data={shown}
-      listClassName="pc-roster"
-      computeItemKey={(_, target) => target.playerId!}
-      itemContent={(_, target) => (
+    <CardGrid scroller={scroller} items={shown} idOf={({ playerId }) => playerId!}>
+      {(target) => (
         <TargetCard target={target} place={`${all.indexOf(target) + 1}/${all.length}`} onRemove={onRemove} />
       )}
-    />
+    </CardGrid>
   );
 });

@@ -8,13 +8,25 @@ const rows = (count: number, apart: number, width: number) => {
 };
 
 test.each([
-  [{ count: 5, apart: 0, width: 412 }, { tops: [0, 100, 200, 300, 400], divider: null, total: 500 }],
-  [{ count: 5, apart: 5, width: 800 }, { tops: [0, 0, 100, 100, 200], divider: null, total: 300 }],
+  [
+    { count: 5, apart: 0, width: 412 },
+    { tops: [0, 100, 200, 300, 400], divider: null, total: 500 },
+  ],
+  [
+    { count: 5, apart: 5, width: 800 },
+    { tops: [0, 0, 100, 100, 200], divider: null, total: 300 },
+  ],
   // Who stands apart leaves the rest of their row empty.
-  [{ count: 5, apart: 1, width: 800 }, { tops: [0, 128, 128, 228, 228], divider: 100, total: 328 }],
-])("cards stand beside each other where there is room, the pinned ones apart: %o", ({ count, apart, width }, places) => {
-  expect(rows(count, apart, width)).toEqual(places);
-});
+  [
+    { count: 5, apart: 1, width: 800 },
+    { tops: [0, 128, 128, 228, 228], divider: 100, total: 328 },
+  ],
+])(
+  "cards stand beside each other where there is room, the pinned ones apart: %o",
+  ({ count, apart, width }, places) => {
+    expect(rows(count, apart, width)).toEqual(places);
+  },
+);
 
 test("what most cards do moves the list, but not when they go different ways", () => {
   expect([commonShift([-100, -100, 300]), commonShift([-100, 200, 300]), commonShift([])]).toEqual([-100, 0, 0]);
