@@ -36,10 +36,10 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
     <PlayerCard name={name} isPanic={isPanicTarget(playerId)}>
       <CardRow place="first">
         <AttackName name={name} state={state} onAttack={(tap) => unawaited(attackFrom(playerId, tap), "attack")} />
+        {profile?.factionName && (
+          <FactionName name={name} factionName={profile.factionName} position={profile.factionPosition} />
+        )}
         <span className="pc-end pc-tight">
-          {profile?.factionName && (
-            <FactionName name={name} factionName={profile.factionName} position={profile.factionPosition} />
-          )}
           <span className="pc-level">{profile && `L${profile.level}`}</span>
           <TargetButton name={name} id={String(playerId)} />
         </span>

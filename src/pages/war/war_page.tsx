@@ -1,8 +1,9 @@
 import "./war.css";
-import { mdiCog, mdiIncognito, mdiRefresh, mdiShieldPlus, mdiStop, mdiUndo, mdiUpdate } from "@mdi/js";
+import { mdiCog, mdiIncognito, mdiRefresh, mdiShieldPlus, mdiSortVariant, mdiStop, mdiUndo, mdiUpdate } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { areInForce } from "../../providers/war/war_filters.ts";
 import { counted } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -19,6 +20,7 @@ import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";
 import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
+import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 
 const tour: readonly ShowCase[] = [
   {
@@ -36,7 +38,7 @@ const tour: readonly ShowCase[] = [
 ];
 const tourDelayMs = 1000;
 
-type Opened = "" | "add" | "hidden";
+type Opened = "" | "add" | "hidden" | "sheet";
 
 /** The enemy's factions: whom can the player hit now? */
 const WarPage = observer(() => {
@@ -67,6 +69,12 @@ const WarPage = observer(() => {
           <span id="war-update">
             <UpdateButton page={page} />
           </span>
+          <IconButton
+            path={mdiSortVariant}
+            label="Sort and filter"
+            className={areInForce(war.warSettings, war.currentSort) ? "k-in-force" : ""}
+            onTap={() => open(opened === "sheet" ? "" : "sheet")}
+          />
           <Options page={page} open={open} />
         </>
       }
@@ -78,6 +86,7 @@ const WarPage = observer(() => {
       <EnemyActivity />
       <LeftOut />
       {war.initialised && scroller ? <WarRoster scroller={scroller} onAddFaction={() => open("add")} /> : <Loading />}
+      <WarSettingsSheet open={opened === "sheet"} onClose={close} />
       {opened === "add" && <AddFactionDialog byPlayer={byPlayer} setByPlayer={setByPlayer} onClose={close} />}
       {opened === "hidden" && <HiddenMembersDialog onClose={close} />}
     </PageFrame>

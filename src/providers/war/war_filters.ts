@@ -1,5 +1,5 @@
 import { inRange } from "../../models/chaining/range.ts";
-import type { WarSettings } from "../../models/chaining/war_settings.ts";
+import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
 import { isTraveling } from "../../services/places.ts";
 import { estimateBands } from "../strength/strength.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
@@ -75,6 +75,13 @@ export const battleStatRanges = Object.keys(battleStats) as BattleStatRange[];
 /** 0: it is known of nobody. */
 export const highest = (range: BattleStatRange, members: readonly Scouted[]): number =>
   members.reduce((most, one) => Math.max(most, battleStats[range](one)), 0);
+
+const ranges = Object.keys(WarSettings.fields).filter((name) => name.endsWith("Range")) as WarRange[];
+
+/** Whether the sheet's settings order by score or can hide somebody. */
+export const areInForce = (settings: WarSettings, sort: WarSortType): boolean =>
+  (sort === "smartScore" && warWeights.some((name) => settings[name] !== 0)) ||
+  (settings.filtersEnabled && ranges.some((name) => settings[name]));
 
 export const passes = (
   one: Scouted,

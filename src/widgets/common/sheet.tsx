@@ -1,6 +1,6 @@
 import SwipeableDrawer from "@mui/material/SwipeableDrawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 
 interface Props {
   open: boolean;
@@ -28,6 +28,14 @@ export function Sheet({ open, onClose, height, label, children }: Props) {
   const stands = useMediaQuery(standsFrom);
   // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
   const [isGone, setIsGone] = useState(!open);
+  const takesRoom = stands && open;
+  useEffect(() => {
+    if (!takesRoom) return;
+    document.body.dataset.sheet = "beside";
+    return () => {
+      delete document.body.dataset.sheet;
+    };
+  }, [takesRoom]);
   return (
     <SwipeableDrawer
       anchor={stands ? "right" : "bottom"}
