@@ -7,6 +7,7 @@ import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
+import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
 import { hospitalScale, RangeRow, type Scale } from "../../widgets/list_sheet/range_row.tsx";
 import { OkayAtTop, SortTiles } from "../../widgets/list_sheet/sort_tiles.tsx";
@@ -28,10 +29,13 @@ export function SortSheet({ open, onClose }: { open: boolean; onClose(): void })
     setTab(next);
     unawaited(prefs.setTargetsSortTabIndex(next === "filters" ? 1 : 0), "last tab");
   };
+  const swipe = useTabSwipe(["sorting", "filters"], tab, choose);
   return (
     <Sheet open={open} onClose={onClose} height="80%" label="Sorting and filters">
       <SheetTabs value={tab} tabs={tabs} onChange={choose} />
-      <div className="ls-pane">{tab === "sorting" ? <Sorting /> : <Filters />}</div>
+      <div className="ls-pane" {...swipe}>
+        {tab === "sorting" ? <Sorting /> : <Filters />}
+      </div>
     </Sheet>
   );
 }

@@ -20,25 +20,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
-
-const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
-
-async function add(id: string): Promise<ToastRequest> {
-  const added = await the("WarController").addFaction(id);
-  if (added.success) {
-    const more = "A full update (long press) brings their life and stats.";
-    const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
-    return { text, color: toastColors.green, seconds: 5 };
-  }
-  if (added.error) return failed(`Error adding ${id}: ${added.error.zendraErrorDetails}`);
-  return failed(`Faction ${id} is already in the list!`);
-}
+import { addFaction, failed } from "./add_faction.ts";
 
 async function addFactionOf(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);
   if (player instanceof ApiError || player.playerId === null) return failed("Can't locate the given target!");
   if (!player.faction?.factionId) return failed(`${player.name} does not belong to a faction!`);
-  return add(String(player.faction.factionId));
+  return addFaction(String(player.faction.factionId));
 }
 
 interface AddProps {
@@ -61,7 +49,7 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
     }
     setIsBusy(true);
     try {
-      const outcome = await (byPlayer ? addFactionOf(trimmed) : add(trimmed));
+      const outcome = await (byPlayer ? addFactionOf(trimmed) : addFaction(trimmed));
       // What failed can be mended; what the player typed meanwhile stays.
       if (outcome.color === toastColors.green) setId((typed) => (typed.trim() === trimmed ? "" : typed));
       showToast(outcome);

@@ -9,6 +9,8 @@ export interface MenuAction {
   label: string;
   /** Small, below the label. */
   more?: ReactNode;
+  /** One of several stands for what is so now. */
+  isChosen?: boolean;
   run(): void;
 }
 
@@ -29,9 +31,12 @@ export function MenuButton({ actions, ...button }: Props) {
       <IconButton {...button} onTap={(event) => setAnchor(event.currentTarget)} />
       {anchor && (
         <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
-          {actions.map(({ path, label, more, run }) => (
+          {actions.map(({ path, label, more, isChosen, run }) => (
             <MenuItem
               key={label}
+              selected={isChosen}
+              role={isChosen === undefined ? undefined : "menuitemradio"}
+              aria-checked={isChosen}
               sx={{ gap: 2, minHeight: 44 }}
               onClick={() => {
                 setAnchor(null);

@@ -1,0 +1,137 @@
+import { mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { clock } from "../../utils/clock.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { grouped } from "../../utils/numbers.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../../widgets/common/fill_bar.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useLongPress } from "../../widgets/common/use_long_press.ts";
+import { addFaction } from "../war/add_faction.ts";
+import { type ListedWar, progressOf, type WarStatus } from "./ranked_wars_state.ts";
+
+interface Props {
+  war: ListedWar;
+  status: WarStatus;
+}
+
+/** Two factions at war: how it stands, and the way to each of them. */
+export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => {
+  const { factions, war } = ranked;
+  const sides = [...(factions ?? [])].slice(0, 2);
+  const isOurs = factions?.has(String(the("UserController").factionId));
+  const scores = sides.map(([, { score }]) => score ?? 0);
+  const winner = factions?.get(String(war?.winner));
+  return (
+    <article className={`k-card rw-card ${isOurs ? "rw-ours" : ""}`}>
+      <p className="k-quiet">
+        War #{id}, {status === "upcoming" ? "starts" : "started"} <Moment at={war?.start} />
+      </p>
+      <div className="rw-sides">
+        {sides.map(([faction, side], place) => (
+          <Side
+            key={faction}
+            id={faction}
+            side={side}
+            ahead={scores[place]! - (scores[1 - place] ?? 0)}
+            isLeft={place === 0}
+          />
+        ))}
+      </div>
+      {status === "active" && Boolean(war?.target) && (
+        <>
+          <p>
+            Progress: {grouped(Math.abs(scores[0]! - scores[1]!))}/{grouped(war!.target!)}
+          </p>
+          <FillBar className="rw-progress" part={progressOf(ranked)} color="var(--mui-fill-okay)" label="Progress">
+            {(progressOf(ranked) * 100).toFixed(0)}%
+          </FillBar>
+        </>
+      )}
+      {status === "finished" && (
+        <>
+          {winner && (
+            <p>
+              Winner: <b>{HtmlParser.fix(winner.name ?? "")}</b>
+            </p>
+          )}
+          <p className="k-quiet">
+            Finished <Moment at={war?.end} />
+          </p>
+        </>
+      )}
+    </article>
+  );
+});
+
+const nearMs = 6 * 86_400_000;
+
+/** A weekday says which day it is for a week only. */
+const Moment = observer(({ at }: { at: number | null | undefined }) => {
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  const time = new Date((at ?? 0) * 1000);
+  const { formatDayWeek, formatDayMonth, formatHour } = new TimeFormatter(time, currentTimeFormat, currentTimeZone);
+  const isNear = Math.abs(time.getTime() - clock.now()) < nearMs;
+  return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
+});
+
+interface SideProps {
+  id: string;
+  side: WarFaction;
+  /** Its score less the other one's. */
+  ahead: number;
+  isLeft: boolean;
+}
+
+const Side = observer(({ id, side, ahead, isLeft }: SideProps) => {
+  const name = HtmlParser.fix(side.name ?? "");
+  const open = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
+  const hold = useLongPress(() => open("long"));
+  const tone = ahead > 0 ? "k-green" : ahead < 0 ? "k-red" : "";
+  const button = <RosterButton id={id} name={name} />;
+  return (
+    <>
+      {isLeft && button}
+      <button type="button" className="k-tap" onClick={() => open("short")} {...hold}>
+        <b>{name}</b>
+        Score: <span className={tone}>{grouped(side.score ?? 0)}</span>
+        <br />
+        Chain: {grouped(side.chain ?? 0)}
+      </button>
+      {!isLeft && button}
+    </>
+  );
+});
+
+/** Takes the faction into the war roster, or out of it. */
+const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
+  const { isInRoster, removeFaction } = the("WarController");
+  const [isBusy, setIsBusy] = useState(false);
+  const isThere = isInRoster(Number(id));
+  const change = async () => {
+    setIsBusy(true);
+    try {
+      if (isThere) {
+        await removeFaction(Number(id));
+        showToast({ text: `Removed ${name} from War page!`, color: toastColors.green });
+      } else showToast(await addFaction(id));
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  return (
+    <IconButton
+      path={isThere ? mdiMinusCircleOutline : mdiPlusCircleOutline}
+      label={isThere ? `Remove ${name} from War page` : `Add ${name} to War page`}
+      className={`${isThere ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
+      disabled={isBusy}
+      onTap={() => unawaited(change, "enemy faction")}
+    />
+  );
+});

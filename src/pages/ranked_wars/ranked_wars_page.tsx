@@ -1,0 +1,173 @@
+import {
+  mdiClose,
+  mdiMagnify,
+  mdiSortAscending,
+  mdiSortClockAscendingOutline,
+  mdiSortClockDescendingOutline,
+  mdiSortDescending,
+  mdiSortVariant,
+  mdiSwordCross,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { VirtuosoGrid } from "react-virtuoso";
+import { find, the } from "../../config/registry.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SheetTabs } from "../../widgets/common/sheet.tsx";
+import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
+import "../../widgets/player_card/player_card.css";
+import { RankedWarCard } from "./ranked_war_card.tsx";
+import "./ranked_wars.css";
+import { type RankedWarSort, RankedWarsState, rankedWarSorts, sortsOf, warStatuses } from "./ranked_wars_state.ts";
+
+const refreshSeconds = 60;
+
+/** As a section, or over the war page. */
+function useIsInFront(): boolean {
+  const { id } = useOpenPage();
+  const browser = find("WebViewProvider");
+  const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
+  const isOnTop = the("Navigation").pages.at(-1)?.id === id;
+  return !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").section === "rankedWars");
+}
+
+/** Who is at war with whom. */
+const RankedWarsPage = observer(() => {
+  const [state] = useState(() => new RankedWarsState());
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const isInFront = useIsInFront();
+  useEffect(() => {
+    if (!isInFront) return;
+    if (clock.now() - state.loadedAt > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
+    return ticker.every(refreshSeconds, state.load);
+  }, [isInFront, state]);
+  const { wars, error, search, searchFor } = state;
+  const hasWars = wars !== null && wars.size > 0;
+  return (
+    <PageFrame
+      title={search === null ? "Ranked Wars" : <Search state={state} />}
+      scrollRef={setScroller}
+      fixed={wars && error && <Stale text={`The wars aren't up to date: ${error.zendraErrorDetails}`} />}
+      actions={
+        hasWars && (
+          <>
+            <IconButton
+              path={search === null ? mdiMagnify : mdiClose}
+              label={search === null ? "Search" : "End the search"}
+              onTap={() => searchFor(search === null ? "" : null)}
+            />
+            <SortMenu state={state} />
+          </>
+        )
+      }
+    >
+      {hasWars ? (
+        scroller && <Tabs state={state} scroller={scroller} />
+      ) : wars ? (
+        <Problem
+          icon={mdiSwordCross}
+          title="No wars found"
+          text="The ranked wars list returned from the API is empty, please try again later!"
+        />
+      ) : error ? (
+        <Problem
+          text={`There was an error getting data from the API, please try again later! (${error.zendraErrorDetails})`}
+        >
+          <Button variant="outlined" onClick={() => unawaited(state.load, "ranked wars")}>
+            Try again
+          </Button>
+        </Problem>
+      ) : (
+        <Loading />
+      )}
+    </PageFrame>
+  );
+});
+export default RankedWarsPage;
+
+interface Props {
+  state: RankedWarsState;
+}
+
+const Search = observer(({ state }: Props) => (
+  <input
+    // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+    autoFocus
+    className="k-find"
+    style={{ width: "100%" }}
+    placeholder="Search by faction name..."
+    aria-label="Search by faction name"
+    value={state.search ?? ""}
+    onChange={(event) => state.searchFor(event.target.value)}
+  />
+));
+
+const sortIcons: Record<RankedWarSort, string> = {
+  timeAsc: mdiSortClockAscendingOutline,
+  timeDes: mdiSortClockDescendingOutline,
+  progressAsc: mdiSortAscending,
+  progressDes: mdiSortDescending,
+};
+
+const SortMenu = observer(({ state: { status, sorts, sortBy } }: Props) => (
+  <MenuButton
+    path={mdiSortVariant}
+    label="Sort wars"
+    actions={sortsOf(status).map((sort) => ({
+      path: sortIcons[sort],
+      label: rankedWarSorts[sort],
+      isChosen: sort === sorts[status],
+      run: () => sortBy(sort),
+    }))}
+  />
+));
+
+const tabs = [
+  ["active", "Active"],
+  ["upcoming", "Upcoming"],
+  ["finished", "Finished"],
+] as const;
+
+const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+  const { status, search, show, listOf } = state;
+  const swipe = useTabSwipe(warStatuses, status, show);
+  const minute = useOnClock((now) => Math.floor(now / 60_000));
+  const { own, others } = listOf(the("UserController").factionId, minute * 60);
+  return (
+    <>
+      <div className="rw-tabs">
+        <SheetTabs value={status} tabs={tabs} onChange={show} />
+      </div>
+      <div className="rw-list" {...swipe}>
+        {own && (
+          <div className="rw-own">
+            <RankedWarCard war={own} status={status} />
+          </div>
+        )}
+        {own && others.length > 0 && <hr />}
+        {!own && others.length === 0 && (
+          <Empty
+            icon={mdiSwordCross}
+            text={search ? `No wars found matching '${search}'` : "No wars in this category."}
+          />
+        )}
+        <VirtuosoGrid
+          key={status}
+          customScrollParent={scroller}
+          data={others}
+          listClassName="pc-roster"
+          computeItemKey={(_, [id]) => id}
+          itemContent={(_, war) => <RankedWarCard war={war} status={status} />}
+        />
+      </div>
+    </>
+  );
+});

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { RankedWarsModel } from "../../models/chaining/ranked_wars_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { prefs } from "../../services/prefs.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { RankedWarsState, readSorts, type WarStatus } from "./ranked_wars_state.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await platform.end();
+});
+
+test.each([
+  ["active#timeAsc-upcoming#timeAsc-finished#timeDes", "timeAsc timeAsc timeDes"],
+  ["upcoming#progressAsc-active#bogus", "progressDes timeDes timeDes"],
+  ["finished#timeAsc-finished#timeDes", "progressDes timeDes timeDes"],
+  ["active-upcoming#timeAsc#x--soon#timeAsc", "progressDes timeDes timeDes"],
+])("%s is read as %s", (text, expected) => {
+  expect(Object.values(readSorts(text)).join(" ")).toBe(expected);
+});
+
+const now = 1000;
+const war = (id: number, names: [string, string], scores: [number, number], times: string) =>
+  `"${id}":{"factions":{"${id}1":{"name":"${names[0]}","score":${scores[0]}},"${id}2":{"name":"${names[1]}","score":${scores[1]}}},"war":{${times},"target":100}}`;
+const reply = `{"rankedwars":{${[
+  war(5, ["Fox &amp; Thistle", "B"], [10, 20], '"start":900,"end":0'),
+  war(4, ["C", "D"], [90, 0], '"start":800,"end":0'),
+  war(3, ["Ours", "E"], [0, 0], '"start":990,"end":0'),
+  war(2, ["F", "G"], [0, 0], '"start":1001,"end":0'),
+  war(1, ["H", "I"], [120, 0], '"start":1,"end":500'),
+  war(6, ["J", "K"], [0, 0], '"start":900'),
+].join()}}}`;
+
+test("each war stands in its tab, the own faction's apart; search finds names as they read", async () => {
+  vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(reply)));
+  const state = new RankedWarsState();
+  await state.load();
+  const list = (status: WarStatus) => {
+    state.show(status);
+    const { own, others } = state.listOf(31, now);
+    return `${own?.[0] ?? ""}|${others.map(([id]) => id).join(" ")}`;
+  };
+  expect([list("active"), list("upcoming"), list("finished")]).toEqual(["3|4 5", "|2", "|1"]);
+  state.show("active");
+  state.sortBy("timeDes");
+  expect(list("active")).toBe("3|5 4");
+  await vi.waitFor(async () =>
+    expect(await prefs.getRankerWarSortPerTab()).toBe("active#timeDes-upcoming#timeAsc-finished#timeAsc"),
+  );
+  state.searchFor("fox & THIS");
+  expect(list("active")).toBe("|5");
+});
+
+test("an error is none of the game's empty lists, and doesn't take away what was there", async () => {
+  const ask = vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(new ApiError({ errorId: 5 }));
+  const state = new RankedWarsState();
+  await state.load();
+  expect([state.wars, state.error?.errorId]).toEqual([null, 5]);
+  ask.mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(reply)));
+  await state.load();
+  ask.mockResolvedValue(new ApiError({ errorId: 9 }));
+  await state.load();
+  expect([state.wars?.size, state.error?.errorId]).toEqual([6, 9]);
+});

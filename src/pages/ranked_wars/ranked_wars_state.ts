@@ -1,0 +1,135 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+export const warStatuses = ["active", "upcoming", "finished"] as const;
+export type WarStatus = (typeof warStatuses)[number];
+
+export const rankedWarSorts = {
+  timeAsc: "Sort by time (asc)",
+  timeDes: "Sort by time (des)",
+  progressAsc: "Sort by progress (asc)",
+  progressDes: "Sort by progress (des)",
+};
+export type RankedWarSort = keyof typeof rankedWarSorts;
+const allSorts = Object.keys(rankedWarSorts) as RankedWarSort[];
+/** Only while a war runs it has a progress. */
+export const sortsOf = (status: WarStatus) => (status === "active" ? allSorts : allSorts.slice(0, 2));
+
+type Sorts = Readonly<Record<WarStatus, RankedWarSort>>;
+const standard: Sorts = { active: "progressDes", upcoming: "timeDes", finished: "timeDes" };
+
+/** From "active#progressDes-upcoming#timeAsc"; what can't be read is as for a new player. */
+export function readSorts(text: string): Sorts {
+  const sorts = { ...standard };
+  for (const entry of text.split("-")) {
+    const [name, sort, ...more] = entry.split("#");
+    const status = warStatuses.find((one) => one === name);
+    if (!status || sort === undefined || more.length > 0) continue;
+    sorts[status] = sortsOf(status).find((one) => one === sort) ?? standard[status];
+  }
+  return sorts;
+}
+const writeSorts = (sorts: Sorts) => warStatuses.map((status) => `${status}#${sorts[status]}`).join("-");
+
+export function statusOf({ war }: RankedWar, now: number): WarStatus | null {
+  if (!war) return null;
+  const { start, end } = war;
+  if (start !== null && start > now) return "upcoming";
+  if (end) return "finished";
+  return start !== null && end === 0 ? "active" : null;
+}
+
+/** How far the leading side is ahead, from 0 to 1; more once it has won. */
+export function progressOf({ factions, war }: RankedWar): number {
+  const [one = 0, other = 0] = [...(factions?.values() ?? [])].map(({ score }) => score ?? 0);
+  return war?.target ? Math.abs(one - other) / war.target : 0;
+}
+
+export type ListedWar = readonly [id: string, war: RankedWar];
+
+function sortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
+  if (status === "active" && sort.startsWith("progress")) return progressOf(war);
+  return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
+}
+
+const bears = ({ factions }: RankedWar, text: string) =>
+  [...(factions?.values() ?? [])].some(({ name }) =>
+    HtmlParser.fix(name ?? "")
+      .toLowerCase()
+      .includes(text.toLowerCase()),
+  );
+
+/** The game's ranked wars, as the player orders and searches them. */
+export class RankedWarsState {
+  /** Null: the game hasn't told any yet. */
+  wars: ReadonlyMap<string, RankedWar> | null = null;
+  /** Why the last question stayed without an answer. */
+  error: ApiError | null = null;
+  status: WarStatus = "active";
+  sorts: Sorts = standard;
+  /** Null: no search. */
+  search: string | null = null;
+  /** Of `wars`. */
+  loadedAt = 0;
+  private _loading: Promise<void> | null = null;
+
+  constructor() {
+    makeAutoObservable<RankedWarsState, "_loading">(
+      this,
+      { wars: observableRef, error: observableRef, sorts: observableRef, _loading: false },
+      { autoBind: true },
+    );
+  }
+
+  load(): Promise<void> {
+    this._loading ??= this._load().finally(() => {
+      this._loading = null;
+    });
+    return this._loading;
+  }
+
+  show(status: WarStatus) {
+    this.status = status;
+  }
+  sortBy(sort: RankedWarSort) {
+    this.sorts = { ...this.sorts, [this.status]: sort };
+    unawaited(prefs.setRankerWarSortPerTab(writeSorts(this.sorts)), "order of the ranked wars");
+  }
+  searchFor(text: string | null) {
+    this.search = text;
+  }
+
+  /** The war of the player's own faction, and the others in order. */
+  listOf(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
+    const { status, search } = this;
+    const sort = this.sorts[status];
+    const fitting = [...(this.wars ?? [])].filter(([, war]) => statusOf(war, now) === status);
+    const own = fitting.find(([, { factions }]) => factions?.has(String(ownFaction)));
+    const found = fitting.filter(([, war]) => !search || bears(war, search));
+    const direction = sort.endsWith("Asc") ? 1 : -1;
+    return {
+      own: found.find((one) => one === own),
+      others: found
+        .filter((one) => one !== own)
+        .sort(([, one], [, other]) => direction * (sortValue(one, status, sort) - sortValue(other, status, sort))),
+    };
+  }
+
+  private async _load() {
+    const isFirst = this.wars === null;
+    const [stored, answer] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
+    runInAction(() => {
+      if (isFirst) this.sorts = readSorts(stored);
+      this.error = answer instanceof ApiError ? answer : null;
+      if (answer instanceof ApiError) return;
+      this.wars = answer.rankedwars ?? new Map();
+      this.loadedAt = clock.now();
+    });
+  }
+}

@@ -1,0 +1,17 @@
+import { the } from "../../config/registry.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+
+export const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+
+/** Takes a faction into the war roster; the toast says how it went. */
+export async function addFaction(id: string): Promise<ToastRequest> {
+  const added = await the("WarController").addFaction(id);
+  if (added.success) {
+    const more = "A full update (long press) brings their life and stats.";
+    const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
+    return { text, color: toastColors.green, seconds: 5 };
+  }
+  if (added.error) return failed(`Error adding ${id}: ${added.error.zendraErrorDetails}`);
+  return failed(`Faction ${id} is already in the list!`);
+}
