@@ -78,10 +78,10 @@ test("a tap on a target's name leads past those in hospital to the three others,
   await page.getByText("Target 1", { exact: true }).click();
   await player.sees("Target 2");
   await page.getByText("Skipped Target 1,").waitFor();
-  await page.getByText("Easy").locator("visible=true").waitFor();
+  await page.locator(".k-toast").getByText("Easy").waitFor();
   await button("Next attack").click();
   await player.sees("Target 4");
-  await page.getByText("Hits back").locator("visible=true").waitFor();
+  await page.locator(".k-toast").getByText("Hits back").waitFor();
   await page.reload();
   await button("Browser").click();
   await button("Next attack").click();

@@ -132,6 +132,7 @@ export class Player {
 
   /** Taps what this selector finds in the game's page, which has to be the page on screen or that of `path`. */
   async tapIn(selector: string, path?: string) {
+    this.twin.corner = (await this.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
     await this.fingers.tap(await this.twin.place(selector, path));
   }
 

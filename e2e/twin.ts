@@ -11,8 +11,8 @@ export class Twin {
   readonly page: Page;
   /** The game's website, without "/" at its end. */
   readonly site: string;
-  /** Where the picture begins on the app's screen. */
-  readonly corner: Point;
+  /** Where the picture begins on the app's screen: the app's own tools can push it down. */
+  corner: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
     this.page = page;

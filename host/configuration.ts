@@ -16,9 +16,10 @@ interface ConfigFile {
   agentName?: string;
   bridge?: { object?: string; readyEvent?: string };
   chromium?: string;
+  makers?: number[];
 }
 
-type Shape = "text" | "number" | "address" | "off" | Shape[] | { [name: string]: Shape };
+type Shape = "text" | "number" | "numbers" | "address" | "off" | Shape[] | { [name: string]: Shape };
 
 const needed = "!";
 const shape: Shape = {
@@ -42,6 +43,7 @@ const shape: Shape = {
   agentName: "text",
   bridge: { object: "text", readyEvent: "text" },
   chromium: "text",
+  makers: "numbers",
 };
 
 /** What is wrong with the value, or nothing. */
@@ -54,6 +56,10 @@ function faultIn(value: unknown, wanted: Shape, name: string): string | undefine
   if (typeof wanted === "string") {
     if (wanted === "off") return value === "off" ? undefined : `${at} must be "off"`;
     if (wanted === "number") return Number.isInteger(value) ? undefined : `${at} must be a whole number`;
+    if (wanted === "numbers") {
+      const isList = Array.isArray(value) && value.every(Number.isInteger);
+      return isList ? undefined : `${at} must be a list of whole numbers`;
+    }
     if (typeof value !== "string" || value === "") return `${at} must be a text`;
     const isAddress = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
     return wanted === "text" || isAddress ? undefined : `${at} must be an http or https address`;
@@ -106,6 +112,7 @@ export interface LocalGame {
   key: string;
   /** Its host names, with the address that Node reaches them by. */
   names?: Record<string, string>;
+  makers?: readonly number[];
 }
 
 export const hasRealGame = (path: string | undefined) => read(path).game !== undefined;
@@ -144,6 +151,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chat !== undefined },
+      makers: file.makers ?? local?.makers ?? [],
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: withoutSlash(game.api), site: withoutSlash(game.site) },

@@ -6,6 +6,7 @@ import { clock as sharedClock } from "../src/utils/clock.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { Api } from "./api.ts";
+import { castOf } from "./cast.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
 import { handleCloud } from "./cloud/stand_in.ts";
 import { Control } from "./control.ts";
@@ -35,6 +36,8 @@ export interface SandboxInfo {
   key: string;
   /** Host names that only this server answers to, with the address that Node reaches them by. */
   names: Record<string, string>;
+  /** Players who made the app. */
+  makers: readonly number[];
   /** Milliseconds by which the game's clock runs ahead of the machine's. */
   clockOffset(): number;
   /** Tells every change of that offset. Returns how to stop it. */
@@ -165,10 +168,12 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     world.save();
     for (const listener of listeners) listener(told);
   });
+  const { odette, ines } = castOf(world);
   return {
     port: own,
     key: world.state.players[0]!.key,
     names: Object.fromEntries(names.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${own}`])),
+    makers: [odette.id, ines.id],
     clockOffset: () => clock.offset,
     onClock(listener) {
       listeners.add(listener);

@@ -20,6 +20,7 @@ export { drawer } from "./widgets/drawer/register.ts";
 export { noteDialogs } from "./widgets/notes/register.ts";
 export { notifications } from "./widgets/notifications/register.ts";
 export { playerLists } from "./widgets/player_lists/register.ts";
+export { profileCheck } from "./widgets/profile_check/register.ts";
 export { spyDialogs } from "./widgets/spies/register.ts";
 export { stats } from "./widgets/stats/register.ts";
 export { money } from "./widgets/webviews/panels/money_register.ts";

@@ -38,6 +38,9 @@ export const form = (content: Html | Html[]) => html`<form method="post">${conte
 /** Drawn by the page's own script some time after the page is there, as the game does with much of what it shows. */
 export const late = (content: Html, ms = 300) => html`<template data-late="${ms}">${content}</template>`;
 
-/** The player whom the address names. */
-export const chosen = ({ world, query }: View) =>
-  world.player(Number(query.get("XID") ?? query.get("user2ID") ?? query.get("ID")));
+/** The player whom the address tells by number or name. */
+export function chosen({ world, query }: View): Player | undefined {
+  const name = query.get("NID")?.toLowerCase();
+  if (name) return world.state.players.find((player) => player.name.toLowerCase() === name);
+  return world.player(Number(query.get("XID") ?? query.get("user2ID") ?? query.get("ID")));
+}

@@ -119,7 +119,10 @@ function follow() {
 }
 addEventListener("hashchange", follow);
 follow();
-for (const part of document.querySelectorAll("template[data-late]")) {
-  setTimeout(() => part.replaceWith(part.content), Number(part.dataset.late));
+function drawLate() {
+  for (const part of document.querySelectorAll("template[data-late]")) {
+    setTimeout(() => part.replaceWith(part.content), Number(part.dataset.late));
+  }
 }
+drawLate();
 `;

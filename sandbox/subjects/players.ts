@@ -3,7 +3,7 @@ import { asked, type Call, keyed, own } from "../call.ts";
 import { castOf } from "../cast.ts";
 import { between, chance, pick } from "../chance.ts";
 import { Html, html } from "../site/html.ts";
-import { button, chosen, type View } from "../site/page.ts";
+import { button, chosen, late, person, type View } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { type Icon, named, type Reply, type Subject } from "../subject.ts";
 import { dollars, escapeHtml } from "../texts.ts";
@@ -147,7 +147,10 @@ function profilePage(view: View) {
   const faction = world.faction(player.faction);
   const company = companyOf(player);
   const life = barOf(world, player, "life");
+  const picture = html`<a class="profile-image-wrapper" href="/profiles.php?XID=${player.id}">
+    <img src="images/players/${player.id}.svg" alt="" width="64" height="64"></a>`;
   return html`
+    ${late(picture)}
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
       <li><span>Rank</span><b>${rankOf(world, player)} ${player.title}</b></li>
@@ -166,8 +169,43 @@ function profilePage(view: View) {
       <dt>Last action</dt><dd>${lastActionOf(world, player).relative}</dd>
     </dl>
     <p><a class="button" href="loader.php?sid=attack&amp;user2ID=${player.id}">Attack</a>
-    <a class="button" href="messages.php#/p=compose&amp;XID=${player.id}">Send message</a></p>`;
+    <a class="button" href="messages.php#/p=compose&amp;XID=${player.id}">Send message</a></p>
+    ${neighbours(world, player)}`;
 }
+
+/** Who joined the game next, by each way that leads to a profile. */
+function neighbours({ state: { players } }: World, player: Player) {
+  const place = players.indexOf(player);
+  const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(place + step) % players.length]!);
+  return html`<h5>Neighbours</h5>
+    <ul class="neighbours"><li>${person(one!)}</li>
+    <li><a href="profiles.php?NID=${two!.name}">${two!.name}</a></li>
+    <li><a href="profiles.php?XID=${three!.id}" data-swap>${three!.name}</a></li>
+    <li><a href="profiles.php?NID=${four!.name}" data-swap>${four!.name}</a></li></ul>`;
+}
+
+/** What has "data-swap" changes the address at once and brings its page into this one. */
+const swapPages = `
+document.addEventListener("click", (event) => {
+  const link = event.target.closest("[data-swap]");
+  if (!link) return;
+  event.preventDefault();
+  history.pushState(null, "", link.href);
+  ajaxWrapper({
+    url: link.href,
+    oncomplete({ responseText }) {
+      if (location.href !== link.href) return;
+      const page = new DOMParser().parseFromString(responseText, "text/html");
+      document.title = page.title;
+      document.querySelector("main").replaceWith(page.querySelector("main"));
+      drawLate();
+    },
+  });
+});
+addEventListener("popstate", () => {
+  if (location.pathname === "/profiles.php") location.reload();
+});
+`;
 
 function homePage({ world, player }: View) {
   const status = statusOf(world, player);
@@ -249,6 +287,7 @@ export const players: Subject = {
     if (spouse) icons.push({ id: 8, title: "Married", description: `To ${world.player(spouse)?.name}` });
     return icons;
   },
+  script: swapPages,
   pages: [
     { path: "", title: "Home", draw: homePage },
     { path: "index.php", title: "Home", draw: homePage },

@@ -41,4 +41,6 @@ export interface PublicConfig {
   /** Name of the object that pages call the app through, and the event that says it is ready. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };
+  /** Players who made the app. */
+  makers: readonly number[];
 }

@@ -8,6 +8,7 @@ import { hideChats, showChats } from "../../providers/web_view/chat_scripts.ts";
 import { type GamePage, gamePageOf } from "../../services/game_page.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ProfileCheck } from "../../widgets/profile_check/profile_check.ts";
 import { AttackWalk, attackUrl, type WalkedPage } from "../../widgets/webviews/chaining/attack_walk.ts";
 import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
@@ -19,6 +20,7 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   readonly walk = new AttackWalk(this, { ofBrowser: false, skips: () => ({ first: true, later: true }) });
   /** False: the bar's first button leads back to the attack. */
   backButtonClosesBrowser = true;
+  readonly check: ProfileCheck;
   private _title = "";
   private readonly _highlight = chatHighlightModule(this);
 
@@ -26,15 +28,17 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
     this.web = new WebPageState(attackUrl(series.attackIdList[0]!), { onEvent: (event) => this._onEvent(event) });
     makeAutoObservable<PanicBrowserState, "_highlight">(
       this,
-      { web: false, walk: false, _highlight: false },
+      { web: false, walk: false, check: false, _highlight: false },
       { autoBind: true },
     );
+    this.check = new ProfileCheck(this);
     this.walk.start({ ...series, skipUpdateAfterAttacks: true });
     this.walk.begin();
   }
 
   dispose() {
     this.walk.end();
+    this.check.dispose();
     this._highlight.dispose?.();
     this.web.dispose();
   }
@@ -96,6 +100,7 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
 
   private _onEvent(event: WebViewEvent) {
     if (event.is === "title") this._title = pageTitleOf({ title: event.title }).shown;
+    if (event.is === "loadStart") this.check.look();
     const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoading && this.hidesChat) unawaited(this.runScript(hideChats), "chat");
     if (event.is === "loadStop") unawaited(() => this._highlight.onLoadStop?.(event.url), "chat");

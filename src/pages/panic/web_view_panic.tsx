@@ -9,6 +9,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
+import { CheckCard } from "../../widgets/profile_check/check_card.tsx";
 import { SeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
@@ -31,11 +32,10 @@ const WebViewPanic = observer((series: ChainingPayload) => {
       fixed={
         <>
           <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
-          {page.walk.isChainShown && (
-            <div className="k-panels" data-theme="extraDark">
-              <ChainWidget />
-            </div>
-          )}
+          <div className="k-panels" data-theme="extraDark">
+            {page.walk.isChainShown && <ChainWidget />}
+            <CheckCard check={page.check} />
+          </div>
         </>
       }
       scrolls={false}

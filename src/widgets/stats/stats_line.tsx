@@ -1,16 +1,18 @@
-import { counted } from "../../utils/numbers.ts";
 import "./stats.css";
 import { mdiHistory, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
+import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type Known, type Strength, strengthOf } from "../../providers/strength/strength.ts";
 import type { PublicFigures } from "../../providers/strength/training.ts";
+import { counted } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { TrainingMarks } from "./training_marks.tsx";
 
 const labels: Record<Strength["from"], string> = { spy: "", battleScore: "(FFS)", estimate: "(EST)", nowhere: "" };
+const colorOf = ({ tone }: Pick<Strength, "tone">) => (tone ? `k-${tone}` : "");
 
 interface Props {
   known: Known;
@@ -20,28 +22,45 @@ interface Props {
 
 /** How strong somebody is, in a line of their card; its icon tells all that is known. */
 export const StatsLine = observer(({ known, figures }: Props) => {
-  const { from, text, tone, isPartial, oldSpyMonths } = strengthOf({ estimate: figures?.estimate, ...known });
-  const color = tone ? `k-${tone}` : "";
+  const strength = strengthOf({ estimate: figures?.estimate, ...known });
+  const { from, tone } = strength;
   const { playerId, playerName } = known;
-  const open = () =>
-    unawaited(the("Navigation").ask("StatsDialog", { playerId, playerName: playerName ?? "", figures }), "stats");
   return (
     <span className="st-line k-t12">
-      {from === "nowhere" ? (
-        <i className="k-quiet">unk stats</i>
-      ) : (
-        <span className={color}>
-          {labels[from]} {text}
-          {isPartial && "?"}
-        </span>
-      )}
+      <StrengthText strength={strength} />
       {from !== "spy" && from !== "nowhere" && figures?.training && <TrainingMarks training={figures.training} short />}
+      <StatsButton playerId={playerId} playerName={playerName ?? ""} figures={figures} tone={tone} />
+    </span>
+  );
+});
+
+export function StrengthText({ strength }: { strength: Strength }) {
+  const { from, text, isPartial, oldSpyMonths } = strength;
+  const color = colorOf(strength);
+  if (from === "nowhere") return <i className="k-quiet">unk stats</i>;
+  return (
+    <>
+      <span className={color}>
+        {labels[from]} {text}
+        {isPartial && "?"}
+      </span>
       {oldSpyMonths !== null && (
         <span title={`Spy is ${counted(oldSpyMonths, "month")} old`}>
           <Icon path={mdiHistory} size="s" className={color} />
         </span>
       )}
-      <IconButton small size="s" path={mdiInformationOutline} label="What is known" className={color} onTap={open} />
-    </span>
+    </>
   );
-});
+}
+
+/** Opens all that is known of how strong somebody is. */
+export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<Strength, "tone">) => (
+  <IconButton
+    small
+    size="s"
+    path={mdiInformationOutline}
+    label="What is known"
+    className={colorOf({ tone })}
+    onTap={() => unawaited(the("Navigation").ask("StatsDialog", player), "stats")}
+  />
+);

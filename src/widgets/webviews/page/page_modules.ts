@@ -1,3 +1,4 @@
+import { profileCheckModule } from "../../profile_check/profile_check_module.tsx";
 import { seriesModule } from "../chaining/series_module.tsx";
 import { factionCrimesModule } from "../faction_crimes/faction_crimes.tsx";
 import { tradeModule } from "../panels/trades/trade_module.tsx";
@@ -31,6 +32,7 @@ export const pageModules: readonly MakePageModule[] = [
   seriesModule,
   tradeModule,
   vaultModule,
+  profileCheckModule,
   chatModule,
   chatHighlightModule,
   sessionModule,

@@ -33,6 +33,12 @@ const pageTools: ShowCase[] = [
     title: "Trading options!",
     text: "\nIf you are a trader, you can manage the different trading providers available in Zendra Kuvo by tapping this icon (e.g.: Zendra Exchange)!\n\nThere's also additional options available, such as detailed profit information.\n\nIf you prefer, you can also deactivate the whole Trade Calculator widget to gain some space.",
   },
+  {
+    id: "profile_check_button",
+    target: onPage("player-lists"),
+    title: "Did you know?",
+    text: "\nYou can tap this icon to add or remove this or any other player from several of your lists (including entire factions in War!).\n\nIt will also allow you to quickly copy the player's ID and the profile's page link.\n\nA green icon means the player is not in any of your lists, while an orange icon means he/she is at least associated with one of them.\n\nTry it out!",
+  },
 ];
 
 const tabs: ShowCase[] = [

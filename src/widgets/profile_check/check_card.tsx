@@ -1,0 +1,105 @@
+import "./profile_check.css";
+import { mdiCashMultiple, mdiStore } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useLayoutEffect, useRef } from "react";
+import { the } from "../../config/registry.ts";
+import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import { platform } from "../../platform/platform.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
+import { formatBigNumbers } from "../../utils/numbers.ts";
+import { Icon } from "../common/icon.tsx";
+import { Ghost } from "../common/states.tsx";
+import type { ProfileCheck } from "./profile_check.ts";
+import { ProfileCheckNotes } from "./profile_check_notes.tsx";
+import { type Relation, relationsTo } from "./relations.ts";
+import { StrengthRow } from "./strength_row.tsx";
+
+/**
+ * Above a page that shows another player: who that is to the player, and how strong. It opens once it has everything;
+ * from one such page to the next the page below stays where it is.
+ */
+export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
+  const { isDue, reading, isAttack } = check;
+  const card = useRef<HTMLDivElement>(null);
+  const lastHeight = useRef(0);
+  useLayoutEffect(() => {
+    if (!isDue) lastHeight.current = 0;
+    else if (reading) lastHeight.current = card.current?.offsetHeight ?? 0;
+  });
+  if (!isDue) return null;
+  if (!reading) {
+    return (
+      <div className="ck-waiting k-late" style={{ height: lastHeight.current }}>
+        <Ghost rows={1} />
+      </div>
+    );
+  }
+  return (
+    <div ref={card}>
+      {reading instanceof ApiError ? (
+        <p className="ck-first ck-failed" role="alert">
+          <span className="k-grow">Error contacting API ({reading.zendraErrorDetails})</span>
+          <Button onClick={check.look}>Try again</Button>
+        </p>
+      ) : (
+        <Card reading={reading} isAttack={isAttack} />
+      )}
+    </div>
+  );
+});
+
+const Card = observer(({ reading, isAttack }: { reading: ProfileReading; isAttack: boolean }) => {
+  const { profile } = reading;
+  const relations = relationsTo(profile);
+  const isWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
+  const warnings = relations.filter(isWarning);
+  return (
+    <section aria-label={`About ${profile.name}`}>
+      <StrengthRow reading={reading} />
+      <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
+      {the("SettingsProvider").extraPlayerNetworth && <Networth profile={profile} />}
+      {platform().config.makers.includes(profile.playerId) && (
+        <p className="ck-line k-pink">
+          <img src="/images/icon.svg" alt="" width={16} height={16} />
+          Hi! Thank you for using Zendra Kuvo!
+        </p>
+      )}
+      {relations
+        .filter((relation) => !isWarning(relation))
+        .map(({ icon, tone, text }) => (
+          <p key={text} className={`ck-line k-${tone}`}>
+            <Icon path={icon} size="s" />
+            {text}
+          </p>
+        ))}
+      {warnings.length > 0 && (
+        <div className="ck-warnings" role="alert">
+          {warnings.map(({ icon, caution }) => (
+            <p key={caution} className="ck-line">
+              <Icon path={icon} size="s" />
+              {caution}
+            </p>
+          ))}
+        </div>
+      )}
+    </section>
+  );
+});
+
+function Networth({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
+  const onSale = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);
+  return (
+    <p className="ck-line">
+      <Icon path={mdiCashMultiple} size="s" className="k-green" label="Networth" />
+      {formatBigNumbers(personalStats?.networth ?? 0)}
+      {onSale > 0 && (
+        <>
+          <Icon path={mdiStore} size="s" className="k-green ck-bazaar" label="Bazaar" />
+          {formatBigNumbers(onSale)}
+        </>
+      )}
+    </p>
+  );
+}

@@ -1,0 +1,129 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { runHere, testPage } from "../webviews/page/testing.ts";
+import { profileCheckModule } from "./profile_check_module.tsx";
+import { relationsTo } from "./relations.ts";
+
+let platform: TestPlatform;
+let settings: SettingsProvider;
+let user: UserController;
+/** What the game is still to answer, by player. */
+let answers: Map<number, PromiseWithResolvers<OtherProfileKuvo | ApiError>>;
+const names: Record<number, string> = { 7: "Otter", 8: "Heron" };
+
+const profileOf = (playerId: number, more: Partial<OtherProfileKuvo> = {}) =>
+  ({ playerId, name: names[playerId], rank: "", factionId: 5, companyId: null, spouseId: null, ...more }) as never;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  settings = register("SettingsProvider", new SettingsProvider());
+  await settings.loaded;
+  user = register("UserController", new UserController());
+  Object.assign(user, { apiKey: "k", basic: { userApiKeyValid: true }, playerId: 1 });
+  register("PlayerNotesController", new PlayerNotesController());
+  register("ProfileReadings", new ProfileReadings());
+  answers = new Map();
+  vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
+  vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(({ id }) => {
+    const answer = Promise.withResolvers<OtherProfileKuvo | ApiError>();
+    answers.set(Number(id), answer);
+    return answer.promise;
+  });
+});
+afterEach(async () => {
+  cleanup();
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+  await platform.end();
+});
+
+/** A tab with the card above its page. */
+function open(path: string) {
+  const urlOf = (path: string) => `${platform.config.gameSite}/${path}`;
+  const runScript = (source: string) => runHere(source.replace("location.href", JSON.stringify(page.currentUrl)));
+  const { page, reader } = testPage({ currentUrl: urlOf(path), runScript });
+  const { View } = profileCheckModule(page).panel!;
+  render(<View />);
+  const go = (path: string) => act(() => runInAction(() => Object.assign(page, { currentUrl: urlOf(path) })));
+  return { go, reader };
+}
+const about = () => screen.queryAllByRole("region").map((card) => card.getAttribute("aria-label"));
+
+test("each page has its own player's card, whatever order the game answers in, and asks only once for each", async () => {
+  const { go } = open("profiles.php?XID=7");
+  go("loader.php?sid=attack&user2ID=8");
+  answers.get(8)!.resolve(profileOf(8));
+  await screen.findByRole("region", { name: "About Heron" });
+  answers.get(7)!.resolve(profileOf(7));
+  await vi.waitFor(() => expect(about()).toEqual(["About Heron"]));
+  go("profiles.php?XID=7");
+  expect(about()).toEqual([]);
+  await screen.findByRole("region", { name: "About Otter" });
+  go("gym.php");
+  expect(about()).toEqual([]);
+  expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(2);
+});
+
+test("an address that names its player waits until the page shows that one", async () => {
+  const link = document.body.appendChild(document.createElement("a"));
+  link.className = "profile-image-wrapper";
+  link.href = "/profiles.php?XID=7";
+  const { go, reader } = open("profiles.php?NID=otter");
+  reader.look();
+  await vi.waitFor(() => answers.get(7)!.resolve(profileOf(7)));
+  await screen.findByRole("region", { name: "About Otter" });
+  // Its own script changes the address first.
+  go("profiles.php?NID=Heron");
+  expect(about()).toEqual([]);
+  link.href = "/profiles.php?XID=8";
+  reader.look();
+  await vi.waitFor(() => answers.get(8)!.resolve(profileOf(8)));
+  await screen.findByRole("region", { name: "About Heron" });
+  reader.dispose();
+});
+
+test("without an answer the card says so and asks again; another player's key asks anew", async () => {
+  open("profiles.php?XID=7");
+  answers.get(7)!.resolve(new ApiError({ errorId: 5 }));
+  (await screen.findByRole("button", { name: "Try again" })).click();
+  await vi.waitFor(() => expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(2));
+  answers.get(7)!.resolve(profileOf(7));
+  await screen.findByRole("region", { name: "About Otter" });
+  act(() => runInAction(() => Object.assign(user, { playerId: 2 })));
+  expect(about()).toEqual([]);
+  expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(3);
+});
+
+test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
+  ["a stranger", {}, []],
+  ["oneself, also at work", { playerId: 1, factionId: 12, companyId: 3 }, ["This is you, you're beautiful!"]],
+  [
+    "a spouse of the own faction, which is also a friendly one",
+    { spouseId: 1, gender: "Enby", factionId: 12, factionPosition: "Co-leader" },
+    ["CAUTION: this is your partner! Are you really that mad?", "CAUTION: this is a fellow faction member!"],
+  ],
+  [
+    "an ally from work with a bounty",
+    { factionId: 9, factionName: "Fox &amp; Co", companyId: 3, hasBounty: true, bountyText: null },
+    [
+      "CAUTION: this is an allied faction member!",
+      "CAUTION: this is a work colleague!",
+      "This player has an active bounty!",
+    ],
+  ],
+])("who is about to be attacked: %s", (_, profile, lines) => {
+  Object.assign(user, { factionId: 12, companyId: 3 });
+  settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
+  expect(relationsTo(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
+});

@@ -1,0 +1,23 @@
+import { observer } from "mobx-react-lite";
+import type { PageModule, ToolPage } from "../webviews/page/page_module.ts";
+import { CheckCard } from "./check_card.tsx";
+import { ProfileCheck } from "./profile_check.ts";
+
+const on = ["profile", "attack"] as const;
+
+/** Whose profile it is, by the link around their picture. */
+function readPlayer(): number | undefined {
+  const link = document.querySelector<HTMLAnchorElement>('a.profile-image-wrapper[href*="XID="]');
+  return Number(/XID=(\d+)/.exec(link?.href ?? "")?.[1]) || undefined;
+}
+
+export function profileCheckModule(page: ToolPage): PageModule {
+  const named = page.ask({ on: ["profile"], read: readPlayer, isWanted: () => page.game?.id === null });
+  const check = new ProfileCheck(page, () => named.answer);
+  return {
+    on,
+    panel: { at: "top", View: observer(() => <CheckCard check={check} />) },
+    onLoadStart: check.look,
+    dispose: check.dispose,
+  };
+}

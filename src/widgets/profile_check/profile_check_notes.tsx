@@ -1,0 +1,26 @@
+import { mdiNoteEditOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { noteColorOf } from "../../providers/notes/player_note.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+
+/** What the player noted about somebody; a tap changes it. */
+export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: number; name: string }) => {
+  const id = String(playerId);
+  const note = the("PlayerNotesController").getNoteForPlayer(id);
+  const { notesWidgetEnabledProfile, notesWidgetEnabledProfileWhenEmpty } = the("SettingsProvider");
+  if (!notesWidgetEnabledProfile || (!note && !notesWidgetEnabledProfileWhenEmpty)) return null;
+  const edit = () => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId: id, playerName: name }), "note");
+  return (
+    <button
+      type="button"
+      className={`k-tap ck-line ck-note ${noteColorOf(note?.color ?? "") ? `k-${note?.color}` : "k-quiet"}`}
+      aria-label={`Notes on ${name}: ${note?.note ?? ""}`}
+      onClick={edit}
+    >
+      <Icon path={mdiNoteEditOutline} size="s" />
+      <span>{note?.note}</span>
+    </button>
+  );
+});

@@ -1,0 +1,58 @@
+import { mdiAccountGroup, mdiAccountMultiple, mdiBriefcase, mdiBullseyeArrow, mdiHeart } from "@mdi/js";
+import { the } from "../../config/registry.ts";
+import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+
+/** What somebody is to the player. */
+export interface Relation {
+  icon: string;
+  tone: "green" | "brown" | "orange";
+  text: string;
+  /** In its place where the player is about to attack them. */
+  caution?: string;
+}
+
+const spouseWords: Record<string, readonly [word: string, tail: string]> = {
+  Male: ["husband", " at him"],
+  Female: ["wife", " at her"],
+};
+
+function factionOf(profile: OtherProfileKuvo): Relation[] {
+  const { factionId, factionName, factionPosition } = profile;
+  const icon = { icon: mdiAccountGroup, tone: "green" } as const;
+  if (OtherProfileKuvo.isInMyFaction(profile, the("UserController").factionId)) {
+    const position = factionPosition ? ` (${HtmlParser.fix(factionPosition)})` : "";
+    const caution = "CAUTION: this is a fellow faction member!";
+    return [{ ...icon, text: `This is a fellow faction member${position}!`, caution }];
+  }
+  const isFriendly = factionId !== null && the("SettingsProvider").friendlyFactions.some(({ id }) => id === factionId);
+  if (!isFriendly) return [];
+  const text = `This is an allied faction member (${HtmlParser.fix(factionName ?? "")})!`;
+  return [{ ...icon, icon: mdiAccountMultiple, text, caution: "CAUTION: this is an allied faction member!" }];
+}
+
+export function relationsTo(profile: OtherProfileKuvo): Relation[] {
+  const { playerId, companyId } = the("UserController");
+  const isSelf = profile.playerId === playerId;
+  const relations: Relation[] = [];
+  if (OtherProfileKuvo.isMySpouse(profile, playerId)) {
+    const [word, tail] = spouseWords[profile.gender] ?? ["partner", ""];
+    relations.push({
+      icon: mdiHeart,
+      tone: "green",
+      text: `This is your lovely ${word}!`,
+      caution: `CAUTION: this is your ${word}! Are you really that mad${tail}?`,
+    });
+  }
+  if (isSelf) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
+  else relations.push(...factionOf(profile));
+  if (!isSelf && profile.companyId !== null && profile.companyId === companyId) {
+    const caution = "CAUTION: this is a work colleague!";
+    relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", caution });
+  }
+  if (profile.hasBounty && the("SettingsProvider").bountyAlertEnabled) {
+    const text = HtmlParser.fix(profile.bountyText ?? "") || "This player has an active bounty!";
+    relations.push({ icon: mdiBullseyeArrow, tone: "orange", text });
+  }
+  return relations;
+}

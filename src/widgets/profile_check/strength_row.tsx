@@ -1,0 +1,63 @@
+import { observer } from "mobx-react-lite";
+import { find } from "../../config/registry.ts";
+import { battleStats, type Spy } from "../../providers/spies/spy.ts";
+import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
+import { strengthOf } from "../../providers/strength/strength.ts";
+import { toneOf } from "../../services/strength_tone.ts";
+import { UserHelper } from "../../services/user_helper.ts";
+import { formatBigNumbers } from "../../utils/numbers.ts";
+import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
+import { LastActionMark } from "../player_card/marks.tsx";
+import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
+import { SourceIcon } from "../spies/spies_source.tsx";
+import { StatsButton, StrengthText } from "../stats/stats_line.tsx";
+import { TrainingMarks } from "../stats/training_marks.tsx";
+
+/** Characters of the game itself. */
+const npcs = [4, 10, 15, 17, 19, 20];
+
+/** How strong somebody is, whether they are there, and the player's lists. */
+export const StrengthRow = observer(({ reading: { profile, figures } }: { reading: ProfileReading }) => {
+  const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
+  const strength = strengthOf({ playerId, playerName, estimate: figures.estimate });
+  const spy = strength.from === "spy" ? find("SpiesController")?.find(String(playerId), playerName) : undefined;
+  const isNpc = npcs.includes(playerId) && !spy;
+  return (
+    <div className="ck-first">
+      <span className="ck-strength">
+        {isNpc ? "NPC!" : spy ? <SpiedStats spy={spy} /> : <StrengthText strength={strength} />}
+        {!isNpc && !spy && figures.training && <TrainingMarks training={figures.training} />}
+      </span>
+      {!isNpc && (
+        <>
+          <FFScouterFlightInfo playerId={playerId} isTraveling={profile.statusState === "Traveling"} />
+          <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
+          <StatsButton playerId={playerId} playerName={playerName} figures={figures} tone={strength.tone} />
+        </>
+      )}
+      <span data-tour="player-lists">
+        <ProfileCheckAddButton playerId={playerId} playerName={playerName} factionId={factionId} />
+      </span>
+    </div>
+  );
+});
+
+const short = { strength: "STR", speed: "SPD", defense: "DEF", dexterity: "DEX" } as const;
+
+/** Each stat beside the player's own. */
+function SpiedStats({ spy }: { spy: Spy }) {
+  return (
+    <>
+      <SourceIcon source={spy.source} size="s" />
+      {battleStats.map((stat) => {
+        const { value } = spy[stat];
+        return (
+          <span key={stat}>
+            {short[stat]}{" "}
+            {value === -1 ? "?" : <b className={`k-${toneOf(value, UserHelper[stat])}`}>{formatBigNumbers(value)}</b>}
+          </span>
+        );
+      })}
+    </>
+  );
+}
