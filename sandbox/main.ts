@@ -78,7 +78,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const world = new World({ clock, file: join(stateFolder, "world.json"), items });
   const api = new Api(world);
   const control = new Control(world);
-  const cloud = new CloudState({ folder: stateFolder, playerOf: (key) => world.playerWithKey(key)?.id });
+  const cloud = new CloudState({ folder: stateFolder, playerOf: (key) => world.playerWithKey(key) });
   let site = "";
 
   /** The address as the log shows it: known keys by their player's name, what else may be a secret not at all. */

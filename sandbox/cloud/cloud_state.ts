@@ -21,11 +21,18 @@ export interface CloudPush {
   notification?: { title?: string; body?: string };
 }
 
+export interface KeyOwner {
+  id: number;
+  name: string;
+  /** 0: none. */
+  faction: number;
+}
+
 export interface CloudOptions {
   /** Holds all that the stand-in knows; only the player's own account can read it. */
   folder: string;
-  /** Id of the game's player behind an API key; undefined: nobody. */
-  playerOf(key: string): number | undefined | Promise<number | undefined>;
+  /** The game's player behind an API key; undefined: nobody. */
+  playerOf(key: string): KeyOwner | undefined;
   /** How long a token of a user is good. */
   tokenSeconds?: number;
 }

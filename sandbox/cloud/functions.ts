@@ -53,7 +53,7 @@ function forPlayer(
 ) {
   return async (data: unknown, caller: Caller) => {
     const sent: Sent = JSON.parse(String(data));
-    const player = await caller.state.options.playerOf(String(sent.key));
+    const player = caller.state.options.playerOf(String(sent.key))?.id;
     if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
     const backup = (await caller.state.backups.read()).get(String(player));
     return JSON.stringify(await answer(String(player), backup, sent, caller));
@@ -69,6 +69,25 @@ const groups: Record<string, string[]> = {
   userscripts: ["kuvo_userScriptsList"],
   targets: ["kuvo_targetsList"],
 };
+
+type Attack = Record<string, string | undefined>;
+
+/** What the caller chose to tell of the opponent. */
+function factsOf(attack: Attack): string[] {
+  const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
+  const { xanax, refills, drinks } = attack;
+  const [estimate] = (estimatedStats ?? "").split("\n");
+  return [
+    attackLevel && `level ${attackLevel}`,
+    attackLife && `life ${attackLife}`,
+    attackAge && `${attackAge} days old`,
+    exactStats && `spied stats ${exactStats}`,
+    ffsStats && `battle score ${ffsStats}`,
+    fairFight && `fair fight ${fairFight}`,
+    estimate && `estimated stats ${estimate}`,
+    xanax !== "unk" && `xanax ${xanax}, refills ${refills}, drinks ${drinks}`,
+  ].filter((fact) => typeof fact === "string" && fact !== "") as string[];
+}
 
 /** The cloud's functions by name. */
 export const functions: Record<string, (data: unknown, caller: Caller) => Promise<unknown>> = {
@@ -90,23 +109,23 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     return sendAlert(state, player, "Alerts test", "Test notification", "Your alerts reach this device!");
   },
 
-  /** Tells the players of the same faction who want to hear of it; gives how many were told. */
+  /**
+   * Tells the players of the same faction who want to hear of it; gives how many were told. Who they are is what their
+   * keys say: anybody can write another name or faction into a document.
+   */
   async "factionAssist-sendAssistMessage"(data, { state, uid }) {
-    const attack = data as Record<string, string>;
-    const own = await playerDocument(state, uid);
-    const faction = own?.faction && plain(own.faction);
-    if (!faction) return -2;
+    const ownerOf = (fields: WireFields | undefined) => state.options.playerOf(textOf(fields, "apiKey"));
+    const caller = ownerOf(await playerDocument(state, uid));
+    if (!caller?.faction) return -2;
+    const attack = data as Attack;
+    const who = attack.attackName || `ID ${attack.attackId}`;
+    const body = `${caller.name} needs help with ${[who, ...factsOf(attack)].join(", ")}`;
+    const details = { assistId: String(attack.attackId), bulkDetails: "" };
     let told = 0;
     for (const [path, { fields }] of await state.documents.read()) {
-      const isAsked =
-        path.startsWith("players/") &&
-        path !== `players/${uid}` &&
-        fields.faction &&
-        plain(fields.faction) === faction &&
-        fields.factionAssistMessage?.booleanValue === true;
-      if (!isAsked) continue;
-      const body = `${textOf(own, "name")} needs help with ${attack.attackName} [${attack.attackId}]`;
-      const details = { assistId: String(attack.attackId), bulkDetails: String(attack.exactStats ?? "") };
+      if (!path.startsWith("players/") || fields.factionAssistMessage?.booleanValue !== true) continue;
+      const member = ownerOf(fields);
+      if (member?.faction !== caller.faction || member.id === caller.id) continue;
       if (await sendAlert(state, fields, "Alerts assists", "Attack assist", body, details)) told++;
     }
     return told;

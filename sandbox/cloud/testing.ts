@@ -22,12 +22,17 @@ export interface TestCloud {
   close(): Promise<void>;
 }
 
+/** Two of one faction, and one of another. */
+const owners = new Map(
+  [10, 10, 20].map((faction, n) => [`KuvoLocalPlayer${n + 1}`, { id: n + 1, name: `Player${n + 1}`, faction }]),
+);
+
 /** The local cloud alone, on a port and a folder of its own. */
 export async function startCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-cloud-"));
   const state = new CloudState({
     folder: join(folder, "sandbox"),
-    playerOf: (key) => (key === "KuvoLocalPlayer1" ? 1 : undefined),
+    playerOf: (key) => owners.get(key),
     ...options,
   });
   const server = createServer((request, response) => {

@@ -4,7 +4,6 @@
  */
 import { clearPages } from "./pages.ts";
 import type {
-  FirestoreHelperLike,
   NativeAuthProviderLike,
   NativeUserProviderLike,
   SendbirdControllerLike,
@@ -14,7 +13,6 @@ import { clearTools } from "./tools.ts";
 
 /** What stands here is still to come: until its class is there, calls to it do nothing. */
 export interface Known {
-  FirestoreHelper: FirestoreHelperLike;
   NativeAuthProvider: NativeAuthProviderLike;
   NativeUserProvider: NativeUserProviderLike;
   SendbirdController: SendbirdControllerLike;

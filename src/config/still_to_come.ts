@@ -2,7 +2,6 @@
  * What others call of providers and controllers whose class is still to come. When it lands, its feature's `register.ts`
  * names it, and its line in the registry and its interface here go.
  */
-import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 
 /** The player's login to the game's website. */
 export interface NativeUserProviderLike {
@@ -39,13 +38,4 @@ export interface SendbirdControllerLike {
 export interface StakeoutsControllerLike {
   startTimer(): void;
   stopTimer(): void;
-}
-
-/** The player's document in the cloud: alerts, profile fields, push token. */
-export interface FirestoreHelperLike {
-  setUID(uid: string): Promise<unknown>;
-  uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<unknown>;
-  uploadLastActiveTimeAndTokensToFirebase(ms: number): Promise<unknown>;
-  setVibrationPattern(name: string): Promise<unknown>;
-  deleteUserProfile(): Promise<unknown>;
 }

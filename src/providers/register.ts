@@ -3,6 +3,7 @@ import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
+import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
 import { Navigation } from "./navigation.ts";
@@ -17,6 +18,7 @@ declare module "../config/registry.ts" {
     ApiCallsV2: typeof ApiCallsV2;
     AudioController: AudioController;
     AuthService: AuthService;
+    FirestoreHelper: FirestoreHelper;
     GameCalendar: GameCalendar;
     ItemCatalogue: ItemCatalogue;
     Navigation: Navigation;
@@ -32,6 +34,7 @@ export const core: Feature = {
   providers: {
     ApiCallsV2: () => ApiCallsV2,
     AuthService: () => firebaseAuth,
+    FirestoreHelper: () => new FirestoreHelper(),
     GameCalendar: () => new GameCalendar(),
     ItemCatalogue: () => new ItemCatalogue(),
     Navigation: () => new Navigation(),

@@ -157,12 +157,7 @@ export class SettingsPageState {
         log(`Settings: existing user UID ${known.uid}`);
       } else {
         const user = await auth?.signInAnon();
-        if (user) {
-          await cloud?.setUID(user.uid);
-          log(`Settings: signed in with UID ${user.uid}`);
-        } else {
-          log("Settings: the anonymous sign-in failed, going on without the cloud services");
-        }
+        log(user ? `Settings: signed in with UID ${user.uid}` : "Settings: the anonymous sign-in failed");
       }
       await cloud?.uploadUsersProfileDetail(profile);
       await cloud?.uploadLastActiveTimeAndTokensToFirebase(clock.now());

@@ -67,6 +67,15 @@ const TargetsOptionsPage = observer(() => {
               value={settings.retaliationSectionEnabled}
               onChange={(on) => settings.setRetaliationSectionEnabled(on)}
             />
+            {settings.retaliationSectionEnabled && (
+              <SwitchRow
+                inner
+                label="Single target opens browser"
+                help="A tap on a retaliation notification leads to this section, where you can have a look at the stats and status of the targets. If enabled, notifications with a single target take you straight to the attack page instead. Without Faction API permissions they always do."
+                value={settings.singleRetaliationOpensBrowser}
+                onChange={(on) => settings.setSingleRetaliationOpensBrowser(on)}
+              />
+            )}
           </FormSection>
         )}
         <FormSection title="Ovik">

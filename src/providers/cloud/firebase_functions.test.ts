@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import type { CloudFields } from "../../platform/cloud.ts";
 import { toPlain, writeJson } from "../../utils/exact_json.ts";
 import { type AttackAssist, firebaseFunctions } from "./firebase_functions.ts";
+import { FirestoreHelper } from "./firestore_helper.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
@@ -37,43 +40,36 @@ test("a backup goes online, is shared with whoever knows the password, and is de
   expect(toPlain(await firebaseFunctions.getUserPrefs(key, 1))).toMatchObject({ prefs: {} });
 });
 
-test("a test alert and a call for help reach the devices that their players' documents name", async () => {
-  const help: AttackAssist = {
-    attackId: "9",
-    attackName: "Bob",
-    attackLevel: "5",
-    attackLife: "",
-    attackAge: "",
-    estimatedStats: "",
-    xanax: "unk",
-    refills: "unk",
-    drinks: "unk",
-    exactStats: "",
-    ffsStats: "",
-    fairFight: "",
-  };
-  const other = await testPlatform({ game: cloud.game });
-  const friend = (await other.cloud.signInAnonymously()).uid;
-  const wants = { faction: 10, factionAssistMessage: true, token: (await other.push.token())!, vibration: "long" };
-  await other.cloud.writeDocument("players", friend, wants, "set");
+test("a call for help reaches those of the same faction who want to hear of it, whatever their documents claim", async () => {
   const shown: string[] = [];
-  other.on("notification.shown", ({ channel, payload }) => shown.push(`${channel.id}: ${payload}`));
-
-  // From here on the app's own code speaks for the first device again.
-  const own = await testPlatform({ game: cloud.game, folder: device.folder });
-  expect(await firebaseFunctions.sendAlertsTroubleshootingTest()).toBe(false);
-  expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(-2);
-  const { uid } = await own.cloud.signInAnonymously();
-  const token = (await own.push.token())!;
-  await own.cloud.writeDocument("players", uid, { faction: 10, name: "Ann", token }, "set");
-  own.on("notification.shown", ({ channel }) => shown.push(channel.id));
+  /** Player n on a device of their own. From here on the app's own code speaks for it. */
+  async function join(n: number, wants: CloudFields = {}) {
+    const own = await testPlatform({ game: cloud.game, ...(n === 1 && { folder: device.folder }) });
+    own.on("notification.shown", ({ channel, payload }) => shown.push(`${n} ${channel.id}: ${payload}`));
+    const { uid } = await own.cloud.signInAnonymously();
+    const helper = new FirestoreHelper();
+    await helper.uploadUsersProfileDetail({
+      ...OwnProfileBasic.empty(),
+      name: `Player${n}`,
+      userApiKey: `KuvoLocalPlayer${n}`,
+    });
+    await own.cloud.writeDocument("players", uid, wants, "merge");
+    return own;
+  }
+  const others = [await join(2), await join(3, { faction: 10 }), await join(2, { factionAssistMessage: false })];
   expect(await firebaseFunctions.sendAlertsTroubleshootingTest()).toBe(true);
+  const own = await join(1);
+  const help = { attackId: "9", attackName: "Bob", attackLevel: "5", xanax: "unk" } as AttackAssist;
   expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(1);
   await vi.waitFor(() => expect(shown).toHaveLength(2));
-  expect(shown[0]).toBe("Alerts test medium");
-  expect(shown[1]).toMatch(/^Alerts assists medium s: assistId:9###assistDetails:Ann needs help with Bob \[9\]/);
-  await own.end();
-  await other.end();
+  expect(shown).toEqual([
+    "2 Alerts test medium: ",
+    "2 Alerts assists medium s: assistId:9###assistDetails:Player1 needs help with Bob, level 5###bulkDetails:",
+  ]);
+
+  await new FirestoreHelper().deleteUserProfile();
+  expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(-2);
+  for (const one of [own, ...others]) await one.end();
 });
 
 test("answers of the wrong kind are failures, except for the lookup, which then found nobody", async () => {

@@ -20,6 +20,8 @@ declare module "../../config/pages.ts" {
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
+    /** Closes with what the faction is told of the player's opponent, or with nothing. */
+    FactionAssistDialog: { playerId: number };
     /** Closes with true: switch it off. */
     FullScreenHeaderDoubleTapWarningDialog: object;
     /** Closes with { user, password }. */
@@ -63,6 +65,7 @@ export const browser: Feature = {
     BugReportWarningDialog: () => import("./dialogs/bug_report_warning_dialog.tsx"),
     CustomShortcutDialog: () => import("./dialogs/custom_shortcut_dialog.tsx"),
     EditTabDialog: () => import("./dialogs/edit_tab_dialog.tsx"),
+    FactionAssistDialog: () => import("./assist/faction_assist_dialog.tsx"),
     FullScreenExplanationDialog: () => import("./dialogs/full_screen_explanation_dialog.tsx"),
     FullScreenHeaderDoubleTapWarningDialog: () => import("./dialogs/full_screen_header_double_tap_warning_dialog.tsx"),
     HttpAuthenticationDialog: () => import("./dialogs/http_authentication_dialog.tsx"),

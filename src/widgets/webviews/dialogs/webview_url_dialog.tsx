@@ -1,4 +1,5 @@
 import {
+  mdiAccountGroup,
   mdiContentCopy,
   mdiHeart,
   mdiHeartPlus,
@@ -20,6 +21,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { gamePageOf } from "../../../services/game_page.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { typedAddress } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
@@ -29,6 +31,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
+import { askFaction } from "../assist/ask_faction.ts";
 
 /** Where to go from a page, and what to do with it. */
 const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
@@ -61,6 +64,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   });
 
   const { tabTools } = page;
+  const game = gamePageOf(url);
+  const opponent = game?.name === "attack" ? game.id : null;
   const search = then(() => {
     const browser = the("WebViewProvider");
     const full = browser.currentUiMode === "fullScreen";
@@ -75,6 +80,17 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       onClose={() => close()}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
+      {opponent !== null && the("UserController").factionId !== 0 && (
+        <Button
+          fullWidth
+          variant="contained"
+          color="error"
+          startIcon={<Icon path={mdiAccountGroup} />}
+          onClick={then(() => unawaited(askFaction(opponent), "faction assistance"))}
+        >
+          Faction assistance
+        </Button>
+      )}
       <div className="k-line">
         <TextField
           label="Browse URL"

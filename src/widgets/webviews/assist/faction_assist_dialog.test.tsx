@@ -1,0 +1,75 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { register } from "../../../config/registry.ts";
+import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
+import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { prefs } from "../../../services/prefs.ts";
+import { readJsonObject } from "../../../utils/exact_json.ts";
+import { onLog } from "../../../utils/log.ts";
+import { OpenPageContext } from "../../common/open_page.ts";
+import FactionAssistDialog from "./faction_assist_dialog.tsx";
+
+let platform: TestPlatform;
+let stopLog: () => void;
+const close = vi.fn();
+const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  register("SettingsProvider", new SettingsProvider());
+  close.mockReset();
+  ask.mockResolvedValue(
+    OtherProfileAdapter.fromJson(
+      readJsonObject(`{"player_id":9,"name":"Bob","level":5,"age":300,"rank":"Average","life":{"current":40,"maximum":90},
+        "personalstats":{"drugs":{"xanax":7},"networth":{"total":9},"crimes":{"offenses":{"total":3}}}}`),
+    ),
+  );
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  stopLog();
+});
+
+async function open() {
+  render(
+    <OpenPageContext.Provider value={{ id: 1, close }}>
+      <FactionAssistDialog playerId={9} />
+    </OpenPageContext.Provider>,
+  );
+  await screen.findByText("Name & Level");
+  return screen.queryAllByRole("checkbox").map((box) => (box as HTMLInputElement).checked);
+}
+const row = (name: RegExp) => fireEvent.click(screen.getByRole("checkbox", { name }));
+const send = () => fireEvent.click(screen.getByRole("button", { name: "Send" }));
+
+test("the faction is told what the player ticks, and the next time the same is ticked", async () => {
+  expect(await open()).toEqual([true, true, true, true]);
+  screen.getByText("Bob (Lv 5)");
+  screen.getByText("X:7 R:0 D:0");
+  row(/Age/);
+  row(/Xanax/);
+  send();
+  const [told] = close.mock.lastCall!;
+  expect(told).toMatchObject({ attackId: "9", attackName: "Bob", attackLevel: "5", attackLife: "40 / 90" });
+  expect(told).toMatchObject({ attackAge: "", exactStats: "", xanax: "unk", refills: "unk", drinks: "unk" });
+  expect(told.estimatedStats).toMatch(/^[^\n]+\n- Xanax: 7\n- Refills \(E\): 0\n- Drinks \(E\): 0\n\(tap to get/);
+  await vi.waitFor(async () => expect((await prefs.getFactionAssistPrefs()).get("age")).toBe(false));
+
+  cleanup();
+  expect(await open()).toEqual([true, false, true, false]);
+  row(/Life/);
+  send();
+  expect(close.mock.lastCall![0]).toMatchObject({ attackName: "Bob", attackLevel: "", attackLife: "" });
+});
+
+test("the player can call for help although the game tells nothing of the opponent", async () => {
+  ask.mockResolvedValue(new ApiError({ errorId: 5 }));
+  expect(await open()).toEqual([]);
+  screen.getByText("ID 9");
+  send();
+  expect(close.mock.lastCall![0]).toMatchObject({ attackId: "9", attackName: "", attackLevel: "", xanax: "unk" });
+});

@@ -1,0 +1,122 @@
+import {
+  mdiAccount,
+  mdiAccountGroupOutline,
+  mdiCalendar,
+  mdiHeart,
+  mdiIncognito,
+  mdiLock,
+  mdiPill,
+  mdiPoll,
+  mdiScaleBalance,
+  mdiSend,
+  mdiSpeedometer,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import Checkbox from "@mui/material/Checkbox";
+import { useEffect, useState } from "react";
+import type { AttackAssist } from "../../../providers/cloud/firebase_functions.ts";
+import { prefs } from "../../../services/prefs.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { Icon } from "../../common/icon.tsx";
+import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+import { Ghost } from "../../common/states.tsx";
+import { attackFacts, chosenFacts, type FactChoice, factChoices, factText } from "./attack_facts.ts";
+
+const rows: readonly (readonly [FactChoice, label: string, icon: string])[] = [
+  ["life", "Life", mdiHeart],
+  ["age", "Age", mdiCalendar],
+  ["exactStats", "Spied stats", mdiIncognito],
+  ["ffsStats", "FFS battle score", mdiSpeedometer],
+  ["fairFight", "Fair Fight", mdiScaleBalance],
+  ["estimatedStats", "Estimated stats", mdiPoll],
+  ["xanax", "Xanax / Refills / Drinks", mdiPill],
+];
+
+/** What the faction is told of somebody whom the player fights. Closes with that, or with nothing. */
+export default function FactionAssistDialog({ playerId }: { playerId: number }) {
+  const { close } = useOpenPage();
+  const [facts, setFacts] = useState<AttackAssist | null>(null);
+  const [chosen, setChosen] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const has = (choice: FactChoice) => chosen.get(choice) ?? true;
+
+  useEffect(() => {
+    const load = async () => {
+      const known = attackFacts(playerId);
+      setChosen(await prefs.getFactionAssistPrefs());
+      setFacts(await known);
+    };
+    unawaited(load, "faction assistance");
+  }, [playerId]);
+
+  const send = async (known: AttackAssist) => {
+    const choices = new Map(factChoices.map((choice) => [choice, has(choice)]));
+    unawaited(prefs.setFactionAssistPrefs(choices), "faction assistance");
+    close(chosenFacts(known, has));
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiAccountGroupOutline }}
+      title="Faction assistance"
+      dismissible={false}
+      onClose={() => close()}
+      actions={
+        <>
+          <Button onClick={() => close()}>Cancel</Button>
+          <Button
+            variant="contained"
+            color="error"
+            startIcon={<Icon path={mdiSend} size="s" />}
+            disabled={facts === null}
+            onClick={() => facts && unawaited(send(facts), "faction assistance")}
+          >
+            Send
+          </Button>
+        </>
+      }
+    >
+      {facts === null ? (
+        <Ghost rows={4} />
+      ) : (
+        <>
+          <p className="k-t12">
+            <i>Select what to include in the assist notification:</i>
+          </p>
+          <div className="k-line" style={{ minHeight: 44, gap: 12 }}>
+            <Icon path={mdiAccount} className="k-quiet" />
+            <Fact label="Name & Level" text={whoIs(facts)} />
+            <Icon path={mdiLock} size="s" className="k-quiet" label="Always told" />
+          </div>
+          {rows.map(([choice, label, icon]) => {
+            const text = factText(facts, choice);
+            return (
+              text && (
+                <label key={choice} htmlFor={`assist-${choice}`} className="k-line" style={{ minHeight: 44, gap: 12 }}>
+                  <Icon path={icon} className="k-quiet" />
+                  <Fact label={label} text={text} />
+                  <Checkbox
+                    id={`assist-${choice}`}
+                    size="small"
+                    checked={has(choice)}
+                    onChange={(_, on) => setChosen(new Map(chosen).set(choice, on))}
+                  />
+                </label>
+              )
+            );
+          })}
+        </>
+      )}
+    </KuvoDialog>
+  );
+}
+
+const whoIs = ({ attackId, attackName, attackLevel }: AttackAssist) =>
+  `${attackName || `ID ${attackId}`}${attackLevel && ` (Lv ${attackLevel})`}`;
+
+const Fact = ({ label, text }: { label: string; text: string }) => (
+  <span className="k-grow" style={{ minWidth: 0 }}>
+    <b className="k-t12">{label}</b>
+    <br />
+    <span className="k-t11 k-quiet">{text}</span>
+  </span>
+);
