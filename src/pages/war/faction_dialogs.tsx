@@ -11,6 +11,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -93,27 +94,34 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
       </div>
       <div className="w-list">
         {factions.map((faction) => (
-          <FactionRow
-            key={faction.ID}
-            id={faction.ID!}
-            name={HtmlParser.fix(faction.name ?? "")}
-            isHidden={faction.hidden}
-          />
+          <FactionRow key={faction.ID} faction={faction} />
         ))}
       </div>
     </KuvoDialog>
   );
 });
 
-function FactionRow({ id, name, isHidden }: { id: number; name: string; isHidden: boolean }) {
-  const { filterFaction, removeFaction } = the("WarController");
+function remove(faction: FactionModel) {
+  const war = the("WarController");
+  unawaited(war.removeFaction(faction.ID!), "remove faction");
+  showToast({
+    text: `Removed ${HtmlParser.fix(faction.name ?? "")}`,
+    color: toastColors.orange,
+    seconds: 5,
+    action: { text: "Undo", run: () => unawaited(war.putBack(faction), "bring faction back") },
+  });
+}
+
+function FactionRow({ faction }: { faction: FactionModel }) {
+  const { ID: id, hidden } = faction;
+  const name = HtmlParser.fix(faction.name ?? "");
   return (
     <div>
       <IconButton
-        path={isHidden ? mdiEyeOffOutline : mdiEyeOutline}
-        label={isHidden ? `Show ${name}` : `Hide ${name}`}
-        className={isHidden ? "k-red" : ""}
-        onTap={() => unawaited(filterFaction(id), "hide faction")}
+        path={hidden ? mdiEyeOffOutline : mdiEyeOutline}
+        label={hidden ? `Show ${name}` : `Hide ${name}`}
+        className={hidden ? "k-red" : ""}
+        onTap={() => unawaited(the("WarController").filterFaction(id!), "hide faction")}
       />
       <p className="k-grow" style={{ textAlign: "center", overflowWrap: "anywhere" }}>
         {name} <span className="k-t11 k-quiet">[{id}]</span>
@@ -122,7 +130,7 @@ function FactionRow({ id, name, isHidden }: { id: number; name: string; isHidden
         path={mdiDeleteForeverOutline}
         label={`Remove ${name}`}
         className="k-red"
-        onTap={() => unawaited(removeFaction(id), "remove faction")}
+        onTap={() => remove(faction)}
       />
     </div>
   );

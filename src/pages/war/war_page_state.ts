@@ -40,7 +40,7 @@ export class WarPageState {
   async show() {
     const isFirst = this._updatedAt === 0;
     if (clock.seconds() - this._updatedAt < freshSeconds) return;
-    await this._update();
+    await this._updateBeside();
     const hint = hintForSort();
     if (isFirst && hint !== "" && the("WarController").members.length > 0)
       showToast({ text: hint, color: toastColors.orange, seconds: 5 });
@@ -87,7 +87,12 @@ export class WarPageState {
     const text = activeFilters.length === 0 ? "Showing all targets" : `Filters: ${activeFilters.join(", ")}`;
     this._endToast();
     this._endToast = showToast({ text });
-    unawaited(this._update(), "war roster");
+    unawaited(this._updateBeside(), "war roster");
+  }
+
+  /** What the player hasn't asked for doesn't end a full update that they have. */
+  private async _updateBeside() {
+    if (!the("WarController").updates.running) await this._update();
   }
 
   private async _update(): Promise<number> {

@@ -232,6 +232,14 @@ export class WarController {
     await this._save();
   }
 
+  /** A faction that was removed by mistake, with all that was known of it. */
+  async putBack(faction: FactionModel) {
+    await this.loaded;
+    if (this.isInRoster(faction.ID!)) return;
+    this._setFactions([...this.factions, faction]);
+    await this._save();
+  }
+
   /** As for a new player; the factions stay. */
   resetSettings() {
     this.changeSettings(WarSettings.empty());

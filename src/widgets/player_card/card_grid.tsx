@@ -3,7 +3,7 @@ import { type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState
 import { type CardPlace, CardPlaces, commonShift } from "./card_places.ts";
 
 /** How far around the screen cards are drawn, and after which way it is looked again. */
-const beyond = 600;
+const beyond = 400;
 const step = 200;
 /** Until the first card was measured. */
 const usualHeight = 134;
