@@ -49,15 +49,14 @@ export class WarPageState {
   async updateQuickly() {
     const updated = await this._update();
     const [text, color] = this.problem
-      ? [`Updated ${updated} war targets, but the game didn't tell all: ${this.problem.zendraErrorDetails}`, "orange"]
-      : updated === 0
-        ? ["No targets to update!", "orange"]
-        : [
-            `Successfully updated ${updated} war targets!\n\nA quick update was performed (only state and online status).`,
-            "green",
-          ];
+      ? updated > 0
+        ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
+        : ["There was a problem getting information from the API, please try again later!", toastColors.orange]
+      : updated > 0
+        ? [`Successfully updated ${updated} war targets (only state and online status)!`, toastColors.green]
+        : ["No targets to update!", toastColors.orange];
     const hint = updated > 0 ? hintForSort() : "";
-    showToast({ text: hint ? `${text}\n\nNOTE: ${hint}` : text, color: toastColors[color as "green"], seconds: 5 });
+    showToast({ text: hint ? `${text}\n\nNOTE: ${hint}` : text, color, seconds: hint ? 5 : 3 });
   }
 
   async updateFully() {
