@@ -1,5 +1,15 @@
 import "./war.css";
-import { mdiCog, mdiIncognito, mdiRefresh, mdiShieldPlus, mdiSortVariant, mdiStop, mdiUndo, mdiUpdate } from "@mdi/js";
+import {
+  mdiCog,
+  mdiIncognito,
+  mdiRefresh,
+  mdiShieldPlus,
+  mdiSortVariant,
+  mdiStop,
+  mdiSwordCross,
+  mdiUndo,
+  mdiUpdate,
+} from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -76,6 +86,11 @@ const WarPage = observer(() => {
             onTap={() => open(opened === "sheet" ? "" : "sheet")}
           />
           <Options page={page} open={open} />
+          <IconButton
+            path={mdiSwordCross}
+            label="Ranked wars"
+            onTap={() => unawaited(the("Navigation").open("RankedWarsPage", {}), "ranked wars")}
+          />
         </>
       }
     >
