@@ -69,7 +69,7 @@ const sweeps: Sweep[] = [
       "Allow mixed sources": ["kuvo_allowMixedSpiesSources", false],
       "Use Ovik stats estimates": ["kuvo_ovikStatsEnabledStatus", 0],
       "Nerve bar source": ["kuvo_naturalNerveBarSource", "zendrastats"],
-      "Organized Crimes v2 in use": ["kuvo_PlayerAlreadyInOCv2", false],
+      "Organized Crimes v2 in use": ["kuvo_PlayerAlreadyInOCv2", true],
       "Allow auto rotation": ["kuvo_allowScreenRotation", true],
       "Split screen": ["kuvo_splitScreenWebview", "right"],
       "Split reverts to": ["kuvo_splitScreenRevertsToApp", false],

@@ -133,7 +133,10 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
   const game = local ? { api: at("api"), site: at("www") } : file.game;
   if (!game) throw new StartError("No game is configured");
   const services = new Map<string, string>();
-  if (local) for (const name of localServices) services.set(name, `${at("services")}/${name}`);
+  if (local) {
+    for (const name of localServices) services.set(name, `${at("services")}/${name}`);
+    services.set("support_thread", `${at("www")}/forums.php#/p=threads&f=67&t=1`);
+  }
   for (const [name, address] of Object.entries(file.services ?? {})) {
     if (address === "off") services.delete(name);
     else services.set(name, withoutSlash(address));

@@ -57,8 +57,8 @@ summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer
 .itemsHeader___s1 > :last-child { width: 100px; }
 .row___s1 button { padding: 2px; min-height: 40px; }
 [class*=buyPanel___s1] input { width: 90px; }
-[class*=buyPanel___s1], .show-item-info, #travel-home-panel, .add-items { display: none; }
-.open > [class*=buyPanel___s1], .known > .show-item-info, .open:is(#travel-home-panel, .add-items) { display: block; }
+[class*=buyPanel___s1], .show-item-info, #travel-home-panel, .add-items, .new-thread, .thread { display: none; }
+.open > [class*=buyPanel___s1], .known > .show-item-info, .open:is(#travel-home-panel, .add-items, .new-thread, .thread) { display: block; }
 .airspaceScene___a1 { height: 160px; overflow: hidden; border-radius: 4px; background: #4a90c2; }
 .airspaceScene___a1 i { display: block; width: 70px; height: 14px; margin-top: 70px; border-radius: 50%; background: #fff; animation: fly 9s linear infinite; }
 @keyframes fly { from { translate: -80px; } to { translate: 800px; } }

@@ -112,8 +112,9 @@ function organizedCrime({ world, me }: Call): Reply {
 /** The crimes tab of a faction that still plans them the old way: what is under way, and who could join the next. */
 function crimesTab({ world, player }: View) {
   const faction = world.faction(player.faction);
-  if (!faction) return html`<p>You have no faction.</p>`;
-  if (faction.newCrimes) return html`<p>Your faction plans its crimes the new way.</p>`;
+  if (!faction || faction.newCrimes) {
+    return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
+  }
   const row = (member: Player, last: Html) => html`<li class="member">${person(member)}</li>
     <li class="level">${member.level}</li>${last}`;
   const underWay = oldCrimes(world, faction).filter(({ done }) => !done);
@@ -140,13 +141,13 @@ export const organizedCrimes: Subject = {
   faction: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
   v1: { faction: { crimes } },
   v2: [[/^\/user\/organizedcrime$/, organizedCrime]],
-  pages: [{ path: "crimes_tab.php", title: "Organized Crimes", draw: crimesTab }],
+  answers: [{ path: "factions.php", query: { step: /^crimes$/ }, answer: crimesTab }],
   script: `
 async function showCrimes() {
   document.querySelector("#faction-crimes")?.remove();
   if (!location.pathname.endsWith("/factions.php") || !location.hash.includes("tab=crimes")) return;
-  const tab = new DOMParser().parseFromString(await (await fetch("crimes_tab.php")).text(), "text/html");
-  document.querySelector(".content-title").after(tab.querySelector("#faction-crimes") ?? tab.querySelector("main > p"));
+  const tab = await (await fetch("factions.php?step=crimes")).text();
+  document.querySelector(".content-title").insertAdjacentHTML("afterend", tab);
 }
 addEventListener("hashchange", showCrimes);
 showCrimes();`,

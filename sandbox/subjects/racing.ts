@@ -43,5 +43,11 @@ export const racing: Subject = {
       draw: racePage,
       act: (_, sent) => `"${sent.get("title") || "Your race"}" waits for drivers.`,
     },
+    {
+      path: "loader.php",
+      query: { sid: /^racing$/ },
+      title: "Race Track",
+      draw: () => html`<p>Please use the new endpoints instead (page.php).</p>`,
+    },
   ],
 };

@@ -14,6 +14,7 @@ import { events } from "./events.ts";
 import { factions } from "./factions.ts";
 import { ffscouter } from "./ffscouter.ts";
 import { foreignShops } from "./foreign_shops.ts";
+import { forums } from "./forums.ts";
 import { gym } from "./gym.ts";
 import { housing } from "./housing.ts";
 import { items } from "./items.ts";
@@ -56,6 +57,7 @@ export const subjects: Subject[] = [
   factions,
   ffscouter,
   foreignShops,
+  forums,
   gym,
   housing,
   items,

@@ -26,4 +26,5 @@ test("each member's natural nerve stands before the last column, and the player'
   expect(standsOut()).toEqual([true, false]);
   on.abort();
   expect([document.body.textContent, ...standsOut()]).toEqual([before, false, false]);
+  document.body.replaceChildren();
 });

@@ -9,7 +9,10 @@ let on: AbortController;
 beforeEach(() => {
   on = new AbortController();
 });
-afterEach(() => on.abort());
+afterEach(() => {
+  on.abort();
+  document.body.replaceChildren();
+});
 
 const money = (amount: number) => `<span id="user-money" data-money="${amount}"></span>`;
 const buttons = () =>

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import { game } from "./game.ts";
+import { Player } from "./player.ts";
+
+let player: Player;
+beforeEach(async () => {
+  player = await Player.start({ browser: inject("browser") });
+  await player.button("Close browser").tap();
+  await player.button("Use the local game's key").tap();
+  await player.page.getByText("MaraQuill").first().waitFor();
+  await player.button("Browser").tap();
+});
+afterEach(() => player.end());
+
+const change = (changes: object) => game(player.app.folder, "player", { player: "MaraQuill", ...changes });
+
+test("who wants to fly is told what would go to waste, and two taps lead home from abroad", async () => {
+  const { page } = player;
+  await change({ energy: 100, nerve: 0, life: 0, drug: 9000, booster: 9000 });
+  await player.open("travelagency.php");
+  const warning = page.getByRole("status").filter({ hasText: "This could be a waste!" });
+  await warning.getByText("Energy is too high (10% - 100%)!").waitFor();
+  expect(await warning.getByRole("listitem").count()).toBe(1);
+  await warning.getByRole("button", { name: "Gym" }).tap();
+  await player.sees("Gym");
+  await warning.waitFor({ state: "detached" });
+
+  await change({ travel: { to: "Mexico", seconds: 0 } });
+  await player.open("travelagency.php");
+  await player.button("Travel home").tap();
+  await player.button("Tap again to travel home").tap();
+  await player.sees("Traveling");
+});
+
+test("a shop's MAX buys what the shop sells at a time; an open page loses it with its switch", async () => {
+  const { page, twin, fingers } = player;
+  await player.open("shops.php?step=candy");
+  await twin.page.goto(`${twin.site}/shops.php?step=candy`);
+  const wallet = async () => Number(await twin.page.locator("#user-money").getAttribute("data-money"));
+  const before = await wallet();
+  const card = twin.page.locator(".item-desc").filter({ hasText: "Toffee Anchor" });
+  const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
+  const at = async (selector: string, x: number) => {
+    const box = (await card.locator(selector).boundingBox())!;
+    return { x: twin.corner.x + box.x + x, y: twin.corner.y + box.y + box.height / 2 };
+  };
+  // Right behind the price.
+  const max = await at(".price", (await card.locator(".price").boundingBox())!.width + 16);
+  const [field, buy] = [await at("input", 10), await at("button", 10)];
+  const amount = async () => {
+    await fingers.tap(max);
+    await fingers.tap(field);
+    await page.waitForTimeout(300);
+    return player.typed;
+  };
+  await expect.poll(amount).toBe("100");
+  await fingers.tap(buy);
+  await expect
+    .poll(async () => {
+      await twin.page.reload();
+      return wallet();
+    })
+    .toBe(before - 100 * price);
+
+  await player.button("Close browser").tap();
+  await player.button("Advanced browser settings").tap();
+  await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
+  await player.button("Browser").last().tap();
+  await player.sees("Sweet Shop");
+  expect(await amount()).toBe("1");
+});
+
+test("money for a trade is fetched from a vault, and the bar's first button leads back to the trade", async () => {
+  const { page } = player;
+  await player.open("trade.php");
+  await player.button("Vaults").tap();
+  await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
+  await player.sees("Properties");
+  await player.button("Back").tap();
+  await player.sees("Trade");
+  await player.button("Close browser").waitFor();
+});

@@ -1,0 +1,33 @@
+import { html } from "../site/html.ts";
+import type { Subject } from "../subject.ts";
+
+const boards = [
+  [19, "Bugs & Issues"],
+  [67, "Tools & Userscripts"],
+] as const;
+
+/** Where players talk. "#/p=newthread&f=19" begins a thread, "#/p=threads&f=67&t=1" shows one. */
+export const forums: Subject = {
+  pages: [
+    {
+      path: "forums.php",
+      title: "Forums",
+      draw: () => html`<ul>${boards.map(
+        ([id, name]) =>
+          html`<li><b>${name}</b> <a class="button" href="forums.php#/p=newthread&amp;f=${id}&amp;b=0&amp;a=0">New thread</a></li>`,
+      )}</ul>
+      <form method="post" class="new-thread"><p><label>Title <input name="title"></label></p>
+        <p><label>Text <textarea name="text" rows="6"></textarea></label></p><p><button>Post</button></p></form>
+      <article class="thread"><h5>Zendra Kuvo</h5><p>Questions, ideas and faults of the app go here.</p></article>`,
+      act: (_, sent) => `Your thread "${sent.get("title") || "nothing"}" is there.`,
+    },
+  ],
+  map: [["Getting bored", "forums.php", "Forums"]],
+  script: `
+function showForum() {
+  document.querySelector(".new-thread")?.classList.toggle("open", location.hash.includes("p=newthread"));
+  document.querySelector(".thread")?.classList.toggle("open", location.hash.includes("p=threads"));
+}
+addEventListener("hashchange", showForum);
+showForum();`,
+};
