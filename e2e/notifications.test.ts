@@ -6,21 +6,12 @@ import { join, resolve } from "node:path";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
+import { startDesktop, type TestDesktop } from "../host/desktop/testing.ts";
 import type { Channel } from "../src/platform/notifications.ts";
 import { PageLink } from "../src/platform/page_link.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
 
-/** Stands in for the desktop: notes what it is given, and a file named after a title is the player's tap. */
-const notifySend = `#!/bin/sh
-desk=$(dirname "$0")/..
-while [ "$1" != -- ]; do shift; done
-echo "$2" >> "$desk/notices"
-while [ -d "$desk" ]; do
-  if [ -e "$desk/tap $2" ]; then echo open; exit; fi
-  sleep 0.1
-done
-`;
 const open = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
 `;
@@ -28,19 +19,15 @@ echo "$1" >> "$(dirname "$0")/../opened"
 const channel: Channel = { id: "test", name: "test", description: "" };
 const path = process.env.PATH;
 let desk: string;
+let desktop: TestDesktop;
 let app: App;
 
 beforeEach(async () => {
   desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   mkdirSync(join(desk, "bin"));
-  for (const [name, script] of [
-    ["notify-send", notifySend],
-    ["xdg-open", open],
-    ["open", open],
-  ] as const) {
-    writeFileSync(join(desk, "bin", name), script, { mode: 0o755 });
-  }
+  for (const name of ["xdg-open", "open"]) writeFileSync(join(desk, "bin", name), open, { mode: 0o755 });
   process.env.PATH = `${join(desk, "bin")}:${path}`;
+  desktop = await startDesktop(desk);
   app = await startApp({ browser: inject("browser") });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
@@ -48,11 +35,14 @@ beforeEach(async () => {
 afterEach(async () => {
   process.env.PATH = path;
   await app.end();
+  await desktop.end();
   await rm(desk, { recursive: true, force: true });
 });
 
-const lines = async (name: string) =>
-  (await readFile(join(desk, name), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
+/** Addresses that the player's browser was given. */
+const opened = async () =>
+  (await readFile(join(desk, "opened"), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
+const notices = () => desktop.notices.map(({ title }) => title);
 
 /** Closes the page and does something with its port, as the page would have; then no page is open. */
 async function withPageClosed(page: Page, work: (platform: Platform) => Promise<void>) {
@@ -88,14 +78,14 @@ async function closeApp(page: Page) {
 
 /** The player taps the desktop's notice with that title; the page that opens. */
 async function tap(title: string): Promise<Page> {
-  const before = (await lines("opened")).length;
-  writeFileSync(join(desk, `tap ${title}`), "");
-  await vi.waitFor(async () => expect(await lines("opened")).toHaveLength(before + 1));
+  const before = (await opened()).length;
+  desktop.tap(title);
+  await vi.waitFor(async () => expect(await opened()).toHaveLength(before + 1));
   const page = await app.context.newPage();
   // Other users of the machine can read this: it must not let them in.
-  const opened = (await lines("opened")).at(-1)!;
-  expect(opened).toMatch(/^file:.*\.html$/);
-  await page.goto(opened);
+  const address = (await opened()).at(-1)!;
+  expect(address).toMatch(/^file:.*\.html$/);
+  await page.goto(address);
   await page.getByText("MaraQuill").first().waitFor({ state: "attached" });
   return page;
 }
@@ -109,7 +99,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   });
   const push = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
   await promisify(execFile)(process.execPath, push, { cwd: resolve(import.meta.dirname, "..") });
-  await vi.waitFor(async () => expect((await lines("notices")).sort()).toEqual(["Alarm", "Energy", "Shares"]));
+  await vi.waitFor(() => expect(notices().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stocks = await tap("Shares");
   const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
@@ -147,9 +137,9 @@ test("what came due while the host was down is delivered once, marked late", asy
   });
   await app.kill();
   await new Promise((done) => setTimeout(done, 12_000));
-  expect(await lines("notices")).toEqual([]);
+  expect(notices()).toEqual([]);
   await app.start();
-  await vi.waitFor(async () => expect(await lines("notices")).toEqual(["Travel"]));
+  await vi.waitFor(() => expect(notices()).toEqual(["Travel"]));
   await app.kill("SIGTERM");
 
   await app.start();
@@ -157,5 +147,5 @@ test("what came due while the host was down is delivered once, marked late", asy
   await page.goto(await app.wayIn());
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
   await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
-  expect(await lines("notices")).toEqual(["Travel"]);
+  expect(notices()).toEqual(["Travel"]);
 });

@@ -3,7 +3,7 @@ import { type HostServices, type Platform, setPlatform } from "../src/platform/p
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
-import { noticeOnDesktop } from "./desktop_notice.ts";
+import { noticeOnDesktop } from "./desktop/notice.ts";
 import { backgroundWork } from "./services/background_work.ts";
 
 const refuse = () => {

@@ -1,8 +1,7 @@
-import { chmodSync, readFileSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Notification, NotificationResponse } from "../../src/platform/notifications.ts";
 import { startBackground } from "../background.ts";
+import { startDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let device: TestPlatform;
@@ -64,22 +63,22 @@ test("old ones can be cleared away, lasting ones only be cancelled", async () =>
   expect(await ids()).toEqual([]);
 });
 
-test("with no page open the desktop shows it as plain text, and a tap there opens the app", async () => {
-  const log = join(device.folder, "shown");
-  const command = join(device.folder, "notify-send");
-  // Like the desktop's own: writes the chosen action's name.
-  writeFileSync(command, `#!/bin/sh\nprintf '%s\\n' "$@" > "${log}"\necho open\n`);
-  chmodSync(command, 0o755);
-  const path = process.env.PATH;
-  process.env.PATH = `${device.folder}${delimiter}${path}`;
+test("with no page open the desktop shows it as plain text, and a tap on that one there opens the app", async () => {
+  const desktop = await startDesktop(device.folder);
   try {
     const openApp = vi.fn();
     startBackground(device.context, device, openApp);
-    await device.notifications.show(note(5, { title: "--help", body: "$(id) <b>5</b> & more" }));
+    await device.notifications.show(note(5, { title: "Énergie", body: "$(id) <b>5</b> & more" }));
+    await device.notifications.show(note(6, { title: "" }));
+    const shown = [
+      { title: "Énergie", body: "$(id) &lt;b>5&lt;/b> &amp; more" },
+      { title: "Zendra Kuvo", body: "" },
+    ];
+    await vi.waitFor(() => expect(desktop.notices).toEqual(shown));
+    desktop.tap("Énergie");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());
-    expect(readFileSync(log, "utf8")).toContain("--\n--help\n$(id) &lt;b>5&lt;/b> &amp; more\n");
     expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
   } finally {
-    process.env.PATH = path;
+    await desktop.end();
   }
 });
