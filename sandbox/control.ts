@@ -18,6 +18,8 @@ export interface Visit {
   name: string;
   method: string;
   path: string;
+  /** What a page of the website sent. */
+  form: string;
   player: string | null;
   status: number;
 }

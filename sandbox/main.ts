@@ -88,7 +88,13 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     return clean.replace(/([?&](?:key|auth|token)=)[^&]*/g, "$1***").replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
   }
 
-  async function answer(name: Name, path: string, request: IncomingMessage, response: ServerResponse) {
+  async function answer(
+    name: Name,
+    path: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+    tellForm: (form: string) => void,
+  ) {
     const { method = "GET", headers } = request;
     const url = new URL(path, "http://game");
     const send = (status: number, type: string, body: string | Buffer, more: Record<string, string> = {}) => {
@@ -120,6 +126,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     }
     if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
+    if (url.pathname !== "/login.php") tellForm(body);
     const reply = answerSite(world, {
       method,
       path: url.pathname.slice(1),
@@ -137,6 +144,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     if (isForeign(request)) return void response.writeHead(403).end();
     const { name, path } = place;
     const at = Date.now();
+    let form = "";
     const { authorization = "", cookie = "" } = request.headers;
     const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
     const who = player ?? (name === "www" ? loggedIn(world, cookie) : undefined);
@@ -144,9 +152,13 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       if (name === "control") return;
       const status = response.writableFinished ? response.statusCode : 0;
       const { method = "GET" } = request;
-      control.note({ at, ms: Date.now() - at, name, method, path: shown(path), player: who?.name ?? null, status });
+      const ms = Date.now() - at;
+      control.note({ at, ms, name, method, path: shown(path), form, player: who?.name ?? null, status });
     });
-    answer(name, path, request, response).catch((error) => {
+    const tellForm = (sent: string) => {
+      form = sent;
+    };
+    answer(name, path, request, response, tellForm).catch((error) => {
       log(`${name}: ${errorText(error)}`, "sandbox");
       if (response.headersSent) response.destroy();
       else response.writeHead(500, { "content-type": "text/plain" }).end("The small game stumbled.\n");

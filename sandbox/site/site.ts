@@ -61,7 +61,7 @@ const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE 
 <link rel="stylesheet" href="style.css">
 <script src="site.js" defer></script>
 </head>
-<body>
+<body class="dark-mode">
 <header id="topHeaderBanner"><div class="header-wrapper-top"><a class="mark" href="index.php">ZENDRA</a></div>
 ${
   player &&

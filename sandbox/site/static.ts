@@ -64,11 +64,18 @@ summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer
 @keyframes fly { from { translate: -80px; } to { translate: 800px; } }
 @media (min-width: 700px) { [class*=buyPanel___s1] { display: block; } .basket { visibility: hidden; } }
 pre { overflow-x: auto; font-size: 12px; }
+.items > li { min-height: 66px; }
+.actions-wrap { display: flex; gap: 8px; margin-left: auto; }
+.bonuses-wrap li { display: inline; border: 0; padding: 0 6px 0 0; }
+.grid .items { display: flex; flex-wrap: wrap; gap: 8px; }
+.grid :is(.actions-wrap, .bonuses-wrap) { display: none; }
 html.light { filter: invert(0.93); }
 html.light img { filter: invert(1); }
 `;
 
 export const siteScript = `
+// Goes with whatever the pages' scripts ask for.
+if (!/rfc_v=/.test(document.cookie)) document.cookie = "rfc_v=" + Math.random().toString(36).slice(2) + "; path=/";
 // How the game's pages ask it for something.
 function ajaxWrapper({ url, type = "GET", data, oncomplete, onerror }) {
   const request = new XMLHttpRequest();

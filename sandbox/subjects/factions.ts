@@ -7,6 +7,7 @@ import { named, type Reply, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, daysSince } from "../times.ts";
 import type { World } from "../world.ts";
+import { armouryPart } from "./armoury.ts";
 import { chainOf } from "./chain.ts";
 import { lastActionOf, statusOf } from "./status.ts";
 import { warsOf } from "./wars.ts";
@@ -110,7 +111,8 @@ function factionPage(view: View) {
     ${membersOf(world, faction.id).map(
       (member) => html`<tr><td>${person(member)}</td><td>${member.level}</td><td>${member.position}</td>
         <td>${statusOf(world, member).description}</td></tr>`,
-    )}</table>`;
+    )}</table>
+    ${armouryPart(view)}`;
 }
 
 export const factions: Subject = {

@@ -1,5 +1,6 @@
 import type { Subject } from "../subject.ts";
 import { apiKeys } from "./api_keys.ts";
+import { armoury } from "./armoury.ts";
 import { attacks } from "./attacks.ts";
 import { bars } from "./bars.ts";
 import { bazaars } from "./bazaars.ts";
@@ -43,6 +44,7 @@ import { zendraStats } from "./zendra_stats.ts";
 /** All that the game is made of. A new subject is a file beside this one and a line here, in the order of the alphabet. */
 export const subjects: Subject[] = [
   apiKeys,
+  armoury,
   attacks,
   bars,
   bazaars,
