@@ -132,8 +132,12 @@ export class Player {
 
   /** Taps what this selector finds in the game's page, which has to be the page on screen or that of `path`. */
   async tapIn(selector: string, path?: string) {
+    await this.fingers.tap(await this.placeIn(selector, path));
+  }
+  /** Where it lies now: panels above the page push it down. */
+  async placeIn(selector: string, path?: string): Promise<Point> {
     this.twin.corner = (await this.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
-    await this.fingers.tap(await this.twin.place(selector, path));
+    return this.twin.place(selector, path);
   }
 
   /** Taps a field of the game's page, types as soon as the phone's keyboard is there, and sees the text arrive. */

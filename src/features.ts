@@ -4,6 +4,7 @@ export { ffscouter } from "./pages/ffscouter/register.ts";
 export { panic } from "./pages/panic/register.ts";
 export { profile } from "./pages/profile/register.ts";
 export { profileOptions } from "./pages/profile_options/register.ts";
+export { quickItems } from "./pages/quick_items/register.ts";
 export { rankedWars } from "./pages/ranked_wars/register.ts";
 export { help } from "./pages/register.ts";
 export { retals } from "./pages/retals/register.ts";

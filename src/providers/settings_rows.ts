@@ -291,6 +291,8 @@ export const rows = {
   singleRetaliationOpensBrowser: row("kuvo_singleRetaliationOpensBrowser", "setSingleRetaliationOpensBrowser"),
   quickItemsEnabled: row("kuvo_quickItemsEnabled", "quickItemsEnabled"),
   quickItemsFactionEnabled: row("kuvo_quickItemsFactionEnabled", "quickItemsFactionEnabled"),
+  quickItemsHideCount: row("kuvo_quickItemsHideInventoryCount", "quickItemsHideCount"),
+  quickItemsHoldToAdd: row("kuvo_quickItemsLongPressToAdd", "quickItemsHoldToAdd"),
   syncZendraWebTheme: row("zendraVesk_syncTheme", "syncZendraWebTheme"),
   syncDeviceTheme: row("zendraVesk_syncDeviceTheme", "syncDeviceTheme"),
   darkThemeToSync: row("zendraVesk_themeToSync", "darkThemeToSyncFromWeb"),

@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
-import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { WebViewController, WebViewHandler } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePage, GamePageName } from "../../../services/game_page.ts";
 import type { AttackWalk } from "../chaining/attack_walk.ts";
 import type { Answer, Question } from "./page_reader.ts";
@@ -46,6 +46,8 @@ export interface PageModule {
   Icon?: ComponentType;
   /** The icon stays during a series of attacks, whose buttons take the place of the others. */
   inSeries?: boolean;
+  /** What the game's own pages may call, and no other site's, by name. */
+  handlers?: Readonly<Record<string, WebViewHandler>>;
 
   /** The page begins to change; its content is still the old or an empty one. */
   onLoadStart?(url: string): void | Promise<void>;

@@ -1,6 +1,7 @@
 import { profileCheckModule } from "../../profile_check/profile_check_module.tsx";
 import { seriesModule } from "../chaining/series_module.tsx";
 import { factionCrimesModule } from "../faction_crimes/faction_crimes.tsx";
+import { armouryItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { tradeModule } from "../panels/trades/trade_module.tsx";
 import { vaultModule } from "../panels/vault/vault_module.tsx";
 import { bazaarFillModule } from "../shops/bazaar_fill.tsx";
@@ -33,6 +34,8 @@ export const pageModules: readonly MakePageModule[] = [
   tradeModule,
   vaultModule,
   profileCheckModule,
+  quickItemsModule,
+  armouryItemsModule,
   chatModule,
   chatHighlightModule,
   sessionModule,

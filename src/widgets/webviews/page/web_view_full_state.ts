@@ -18,6 +18,7 @@ import { pageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { AttackWalk } from "../chaining/attack_walk.ts";
+import { addGameHandler } from "../handlers/page_rights.ts";
 import { tabContext } from "../page_scripts/tab_context.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginErrors } from "./login_errors.ts";
@@ -194,6 +195,9 @@ export class WebViewFullState implements ToolPage {
     controller.onEvent = (event) => this._onEvent(event);
     controller.answers = this.navigation.answers;
     addPageHandlers(this, controller);
+    for (const { handlers = {} } of this._modules) {
+      for (const [name, handler] of Object.entries(handlers)) addGameHandler(controller, name, handler);
+    }
     this._setViewId(controller.id);
     try {
       if (left === undefined) {

@@ -1,0 +1,43 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { Player } from "./player.ts";
+
+test("what is picked from the game's list is used once by each tap, and the picker ends with its page", async () => {
+  const player = await Player.start({ browser: inject("browser") });
+  onTestFinished(() => player.end());
+  const { page, twin } = player;
+  await player.button("Close browser").tap();
+  await player.button("Use the local game's key").tap();
+  await page.getByText("MaraQuill").first().waitFor();
+  await player.button("Browser").tap();
+
+  const panel = page.getByRole("region", { name: "Quick items" });
+  const chip = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
+  /** What the game was asked to do, besides looking for something. */
+  const deeds = async () => {
+    const { visits } = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { form: string }[] };
+    return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
+  };
+  const add = async (selector: string) => {
+    const { y } = await player.placeIn(selector, "item.php");
+    await player.fingers.tap({ x: 350, y });
+  };
+
+  await player.goTo("Items");
+  await player.button("Add quick items").tap();
+  await page.getByText("Choose the items you want to add from your items list").waitFor();
+  await add("#candy-items li");
+  await chip("5 Toffee Anchor").waitFor();
+  await add("#medical-items li");
+  await chip(/First Aid/).waitFor();
+
+  // The page goes and comes again: the picker is off, what was picked is there.
+  await player.goTo("Home");
+  await panel.waitFor({ state: "detached" });
+  await player.goTo("Items");
+  await player.button("Add quick items").waitFor();
+  const { x = 0, y = 0 } = (await chip("5 Toffee Anchor").boundingBox()) ?? {};
+  for (const _ of [1, 2]) await player.fingers.tap({ x: x + 20, y: y + 20 });
+  await chip("3 Toffee Anchor").waitFor();
+  const id = Number(/itemID=(\d+)/.exec((await deeds())[0]!)?.[1]);
+  expect(await deeds()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));
+});

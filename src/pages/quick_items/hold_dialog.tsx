@@ -1,0 +1,65 @@
+import Button from "@mui/material/Button";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { FillBar } from "../../widgets/common/fill_bar.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+
+const holdMs = 3000;
+const stepMs = 50;
+
+interface Props {
+  onConfirm(): void;
+  onClose(): void;
+}
+
+/** The button that adds gives way to a gesture that has to be known: the player does it here once. */
+export function HoldDialog({ onConfirm, onClose }: Props) {
+  const [isHeld, setIsHeld] = useState(false);
+  const [heldMs, setHeldMs] = useState(0);
+  const confirm = useRef(onConfirm);
+  confirm.current = onConfirm;
+  const isDone = heldMs >= holdMs;
+
+  // Let go, it runs back as fast.
+  useEffect(() => {
+    if (isDone) return confirm.current();
+    const step = isHeld ? stepMs : -stepMs;
+    const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + step)), stepMs);
+    return () => window.clearInterval(timer);
+  }, [isHeld, isDone]);
+
+  const byKey = (held: boolean) => (event: KeyboardEvent) => {
+    if (event.key === " " || event.key === "Enter") setIsHeld(held);
+  };
+  const letGo = () => setIsHeld(false);
+  return (
+    <KuvoDialog
+      title="Long-press mode"
+      dismissible={false}
+      onClose={onClose}
+      actions={<Button onClick={onClose}>Cancel</Button>}
+    >
+      <p>
+        If you enable this, the (+) button will be replaced. You will need to long-press anywhere on the quick items bar
+        to activate the item picker.
+      </p>
+      <p style={{ margin: "12px 0" }}>Once in add mode, tap or long-press anywhere to exit.</p>
+      <FillBar part={heldMs / holdMs} color="var(--mui-palette-warning-main)" size="thin" label="Held" />
+      <Button
+        fullWidth
+        variant="contained"
+        color="warning"
+        sx={{ mt: 2, touchAction: "none", userSelect: "none" }}
+        onPointerDown={() => setIsHeld(true)}
+        onPointerUp={letGo}
+        onPointerCancel={letGo}
+        onPointerLeave={letGo}
+        onBlur={letGo}
+        onKeyDown={byKey(true)}
+        onKeyUp={byKey(false)}
+        onContextMenu={(event) => event.preventDefault()}
+      >
+        {isHeld ? "Keep holding..." : "Hold to confirm"}
+      </Button>
+    </KuvoDialog>
+  );
+}

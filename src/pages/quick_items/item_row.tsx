@@ -1,0 +1,103 @@
+import {
+  mdiArchiveOutline,
+  mdiBagPersonal,
+  mdiBomb,
+  mdiBottleSodaClassic,
+  mdiCandy,
+  mdiGlassMugVariant,
+  mdiLightningBoltCircle,
+  mdiMedicalBag,
+  mdiMinusCircleOutline,
+  mdiPackageVariant,
+  mdiPencil,
+  mdiPill,
+  mdiPistol,
+  mdiRocketLaunch,
+  mdiShield,
+  mdiStarCircle,
+  mdiSword,
+} from "@mdi/js";
+import type { ReactNode } from "react";
+import type { ItemType } from "../../models/items/item_type.ts";
+import type { QuickItem } from "../../models/items/quick_item.ts";
+import { isEquipped, isRefill, keyOf } from "../../providers/quick_items/quick_item_lists.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
+
+const icons: Partial<Record<ItemType, string>> = {
+  ALCOHOL: mdiGlassMugVariant,
+  BOOSTER: mdiRocketLaunch,
+  CANDY: mdiCandy,
+  DEFENSIVE: mdiShield,
+  DRUG: mdiPill,
+  ENERGY_DRINK: mdiBottleSodaClassic,
+  MEDICAL: mdiMedicalBag,
+  MELEE: mdiSword,
+  PRIMARY: mdiPistol,
+  SECONDARY: mdiPistol,
+  SPECIAL: mdiStarCircle,
+  SUPPLY_PACK: mdiPackageVariant,
+  TEMPORARY: mdiBomb,
+};
+
+function iconOf(item: QuickItem) {
+  if (item.isLoadout) return mdiBagPersonal;
+  if (isRefill(item)) return mdiLightningBoltCircle;
+  return (item.itemType && icons[item.itemType]) ?? mdiArchiveOutline;
+}
+
+/** What tells one piece from another of the same name. */
+export function bonusesOf(item: QuickItem): string {
+  if (!isEquipped(item)) return "";
+  const { damage, accuracy, defense } = item;
+  return Object.entries({ DMG: damage, ACC: accuracy, DEF: defense })
+    .flatMap(([name, value]) => (value === null ? [] : `${name} ${value.toFixed(1)}`))
+    .join(" | ");
+}
+
+interface RowProps {
+  item: QuickItem;
+  name: string | null;
+  faded?: boolean;
+  /** At the right end. */
+  children: ReactNode;
+}
+
+export function ItemRow({ item, name, faded, children }: RowProps) {
+  const color = item.isEnergyPoints ? "k-green" : item.isNervePoints ? "k-red" : "k-quiet";
+  return (
+    <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`} style={{ opacity: faded ? 0 : undefined }}>
+      <span>
+        <Icon path={iconOf(item)} className={color} />
+        <span>
+          {name}
+          {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
+          <small className="k-quiet qo-more">{bonusesOf(item) || item.description}</small>
+        </span>
+      </span>
+      {children}
+    </div>
+  );
+}
+
+interface ActiveProps {
+  item: QuickItem;
+  onRemove(): void;
+  onName(): void;
+}
+
+/** One of the player's own. It moves by a long press, by the mouse or from the keyboard. */
+export function ActiveItemRow({ item, onRemove, onName }: ActiveProps) {
+  const name = (item.isLoadout && item.loadoutName) || item.name || "";
+  const { row, handle } = useSortableRow(keyOf(item), name);
+  return (
+    <div {...row}>
+      <ItemRow item={item} name={name}>
+        {item.isLoadout && <IconButton path={mdiPencil} label={`Name ${name}`} onTap={onName} />}
+        <IconButton path={mdiMinusCircleOutline} label={`Remove ${name}`} className="k-red" onTap={onRemove} />
+        {handle}
+      </ItemRow>
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { mdiBagPersonal } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { useState } from "react";
+import type { QuickItem } from "../../models/items/quick_item.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { onEnter } from "../../widgets/common/on_enter.ts";
+
+interface Props {
+  loadout: QuickItem;
+  onSave(name: string): void;
+  onClose(): void;
+}
+
+export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
+  const [name, setName] = useState(loadout.loadoutName ?? "");
+  const save = () => {
+    onSave(name.trim());
+    onClose();
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiBagPersonal }}
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={save}>Save</Button>
+          <Button onClick={onClose}>Forget it</Button>
+        </>
+      }
+    >
+      <TextField
+        fullWidth
+        margin="dense"
+        label={`A name for loadout ${loadout.loadoutNumber}`}
+        placeholder={loadout.name ?? ""}
+        value={name}
+        slotProps={{ htmlInput: { maxLength: 15 } }}
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={onEnter(save)}
+      />
+    </KuvoDialog>
+  );
+}

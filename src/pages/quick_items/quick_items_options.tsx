@@ -1,0 +1,173 @@
+import "./quick_items_options.css";
+import { mdiDelete } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { keyOf, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
+import { analytics } from "../../services/analytics.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
+import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageDialog } from "../../widgets/common/page_dialog.tsx";
+import { SearchField } from "../../widgets/common/search_field.tsx";
+import { SortableList } from "../../widgets/common/sortable_list.tsx";
+import { CardProblem, Loading } from "../../widgets/common/states.tsx";
+import { HoldDialog } from "./hold_dialog.tsx";
+import { ActiveItemRow, ItemRow } from "./item_row.tsx";
+import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
+import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
+
+const enabledBy = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
+
+/** Which quick items stand above the game's items page or armoury, and in which order. */
+const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
+  const [state] = useState(() => new QuickItemsOptionsState(owner));
+  useEffect(() => {
+    analytics.screen("quick_items");
+    unawaited(state.load(), "quick items");
+  }, [state]);
+  const settings = the("SettingsProvider");
+  const isOn = settings[enabledBy[owner]];
+  return (
+    <PageDialog
+      title={owner === "own" ? "Quick items" : "Quick faction items"}
+      actions={isOn && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openWipe} />}
+    >
+      <div className="k-form">
+        <SwitchRow
+          label="Enable quick items"
+          value={isOn}
+          onChange={(on) => {
+            settings[enabledBy[owner]] = on;
+          }}
+        />
+        {isOn && (
+          <>
+            {owner === "own" && <OwnOptions state={state} />}
+            <ActiveItems state={state} />
+            <hr />
+            <OfferedItems state={state} />
+          </>
+        )}
+      </div>
+      <OpenDialog state={state} />
+    </PageDialog>
+  );
+});
+
+type Props = { state: QuickItemsOptionsState };
+
+const OwnOptions = observer(({ state }: Props) => {
+  const settings = the("SettingsProvider");
+  return (
+    <>
+      {settings.quickItemsInventoryCheckEnabled && (
+        <SwitchRow
+          label="Hide inventory count"
+          help="Hide item quantities from the quick items chips."
+          value={settings.quickItemsHideCount}
+          onChange={(on) => {
+            settings.quickItemsHideCount = on;
+          }}
+        />
+      )}
+      <SwitchRow
+        label="Long-press to add items"
+        help="Replace the (+) button with a long-press gesture anywhere on the widget. Tap or long-press again to exit add mode."
+        value={settings.quickItemsHoldToAdd}
+        onChange={(on) => {
+          if (on) state.open("hold");
+          else settings.quickItemsHoldToAdd = false;
+        }}
+      />
+    </>
+  );
+});
+
+const ActiveItems = observer(({ state }: Props) => {
+  const { list, owner, open } = state;
+  const { active, move, remove } = list;
+  return (
+    <FormSection title="ACTIVE QUICK ITEMS">
+      {active.length === 0 ? (
+        <p className="k-help k-orange">
+          {owner === "faction"
+            ? "No quick items active, add some below!"
+            : 'No quick items yet. Add them from Items with the "+" button, or pick loadouts below.'}
+        </p>
+      ) : (
+        <p className="k-t11 k-quiet" style={{ textAlign: "center", margin: "4px 0 8px" }}>
+          LONG-PRESS TO SORT
+        </p>
+      )}
+      <SortableList ids={active.map(keyOf)} onMove={move}>
+        {active.map((item) => (
+          <ActiveItemRow
+            key={keyOf(item)}
+            item={item}
+            onRemove={() => remove(item)}
+            onName={() => open({ loadout: item })}
+          />
+        ))}
+      </SortableList>
+    </FormSection>
+  );
+});
+
+const OfferedItems = observer(({ state }: Props) => {
+  const { owner, offered, search, setSearch, isLoading, problem } = state;
+  return (
+    <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
+      {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
+      {offered.map((item) => (
+        <ItemRow key={keyOf(item)} item={item} name={item.name} faded={state.isLeaving(item)}>
+          <Button
+            color="success"
+            aria-label={`Add ${item.name}`}
+            onClick={() => unawaited(state.add(item), "add quick item")}
+          >
+            ADD
+          </Button>
+        </ItemRow>
+      ))}
+      {isLoading && <Loading />}
+      {problem !== null && (
+        <>
+          <CardProblem text={`The game's items can't be loaded: ${problem}`} />
+          <Button onClick={() => unawaited(state.load(), "quick items")}>Try again</Button>
+        </>
+      )}
+    </FormSection>
+  );
+});
+
+const OpenDialog = observer(({ state }: Props) => {
+  const { dialog, close, wipe, list } = state;
+  if (dialog === null) return null;
+  if (dialog === "wipe") {
+    return (
+      <Asks destroys yes="Reset!" no="Oh no!" onYes={wipe} onNo={close}>
+        This will reset all your quick items and order, are you sure?
+      </Asks>
+    );
+  }
+  if (dialog === "hold") {
+    const confirm = () => {
+      the("SettingsProvider").quickItemsHoldToAdd = true;
+      close();
+    };
+    return <HoldDialog onConfirm={confirm} onClose={close} />;
+  }
+  const { loadout } = dialog;
+  return (
+    <LoadoutNameDialog
+      loadout={loadout}
+      onSave={(name) => list.nameLoadout(loadout.loadoutNumber!, name)}
+      onClose={close}
+    />
+  );
+});
+
+export default QuickItemsOptions;

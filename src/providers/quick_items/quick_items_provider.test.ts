@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { Item } from "../../models/items/items_model.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { onLog } from "../../utils/log.ts";
+import { ApiError } from "../api/api_error.ts";
+import type { ItemCatalogue, Items } from "../items/item_catalogue.ts";
+import { entriesOf, quickItemLists } from "./quick_item_lists.ts";
+import { type PickedItem, QuickItemsProvider } from "./quick_items_provider.ts";
+
+const catalogue: Items = new Map(
+  Object.entries({
+    1: ["Sleepless Tea", "DRUG"],
+    2: ["Frying Pan", "MELEE"],
+    3: ["Smoke Bomb", "TEMPORARY"],
+    4: ["Box of Tissues", "OTHER"],
+    5: ["Ball of String", "OTHER"],
+    6: ["Golden Tram Pass", "SPECIAL"],
+  } as const).map(([id, [name, type]]) => [id, { ...Item.empty(), name, type }]),
+);
+let platform: TestPlatform;
+let stopLog: () => void;
+let items: Items | ApiError;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  items = catalogue;
+  register("ItemCatalogue", { get: async () => items } as ItemCatalogue);
+});
+afterEach(async () => {
+  await platform.end();
+  stopLog();
+});
+
+const picked = (number: number, more: Partial<PickedItem> = {}): PickedItem => ({
+  number,
+  instanceId: "",
+  armoryId: null,
+  rowKey: "",
+  quantity: null,
+  damage: null,
+  accuracy: null,
+  defense: null,
+  ...more,
+});
+const names = ({ active }: QuickItemsProvider) => active.map(({ name }) => name);
+const { key, extras } = quickItemLists.own;
+const stored = async () => ((await platform.settings.get(key)) as string[]).map(readJsonObject);
+
+test("a stack is one entry, each weapon its own; numbers follow what the game counts, also after a restart", async () => {
+  const own = new QuickItemsProvider("own");
+  const tea = picked(1, { rowKey: "g1", quantity: 3 });
+  expect(await own.pick(tea)).toBe("added");
+  expect(await own.pick({ ...tea, quantity: 5 })).toBe("duplicate");
+  const pan = { rowKey: "g2", quantity: 2, damage: 20.5 };
+  for (const instanceId of ["81", "82"]) expect(await own.pick(picked(2, { ...pan, instanceId }))).toBe("added");
+  expect(await own.pick(picked(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
+  expect(await own.pick(picked(3))).toBe("added");
+  await own.identify(3, "900");
+  expect(await own.pick(picked(3))).toBe("duplicate");
+  for (const none of [5, 6, 99]) expect(await own.pick(picked(none)), `${none}`).toBe("missing");
+  expect(await own.pick(picked(4))).toBe("added");
+
+  await own.count("Frying Pan", 2, true);
+  await own.count("Smoke Bomb", 0, null);
+  await own.count("Sleepless Tea", 0, null);
+  const expected = [
+    { name: "Sleepless Tea", inventory: 0, isGrouped: true },
+    { name: "Frying Pan", instanceId: "81", damage: 20.5, accuracy: 50, inventory: null, isGrouped: false },
+    { name: "Frying Pan", instanceId: "82", inventory: null },
+    { name: "Smoke Bomb", instanceId: "900", inventory: null },
+    { name: "Box of Tissues" },
+  ];
+  expect(own.active).toMatchObject(expected);
+  await vi.waitFor(async () => expect((await stored())[0]!.get("inventory")).toBe(0));
+  const next = new QuickItemsProvider("own");
+  await next.loaded;
+  expect(next.active).toMatchObject(expected);
+});
+
+test("what a page adds while the stored list loads joins it, and an unreadable entry is kept aside", async () => {
+  const entry = (more: string) => `{"name":"Sleepless Tea","number":1,${more}}`;
+  const unreadable = [entry('"number":"1"'), '{"name":"Loadout 12","isLoadout":true,"loadoutNumber":12}'];
+  await platform.settings.put(key, [...unreadable, entry('"itemType":"Drug"'), entry('"itemType":"Drug"')]);
+  const keep = vi.spyOn(platform.storage, "keepUnreadable");
+  const own = new QuickItemsProvider("own");
+  expect(await own.pick(picked(3))).toBe("added");
+  expect(names(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
+  expect(keep.mock.calls.map(([, text]) => text)).toEqual(unreadable);
+});
+
+test("without the game's catalogue a pick is no unknown item, it says why it failed", async () => {
+  items = new ApiError({ errorId: 9 });
+  const own = new QuickItemsProvider("own");
+  expect(await own.pick(picked(1))).toBe(items);
+  expect(own.active).toEqual([]);
+});
+
+test("loadouts are ordered, named and removed; none is there twice", async () => {
+  const own = new QuickItemsProvider("own");
+  await own.loaded;
+  for (const loadout of [0, 1, 2, 0]) own.add(extras[loadout]!);
+  own.move(0, 2);
+  own.nameLoadout(3, "War kit");
+  expect(own.active.map(({ loadoutName }) => loadoutName)).toEqual(["Loadout 2", "War kit", "Loadout 1"]);
+  own.remove(extras[2]!);
+  expect(names(own)).toEqual(["Loadout 2", "Loadout 1"]);
+  own.wipe();
+  await vi.waitFor(async () => expect(await stored()).toEqual([]));
+});
+
+test("the armoury has what members use up, by name, and keeps a list of its own", async () => {
+  expect(entriesOf("faction", catalogue).map(({ name }) => name)).toEqual([
+    "Box of Tissues",
+    "Golden Tram Pass",
+    "Sleepless Tea",
+  ]);
+  await platform.settings.put(quickItemLists.faction.key, [
+    '{"name":"Faction points refill","isEnergyPoints":true}',
+    '{"name":"Faction nerve refill","isNervePoints":true}',
+  ]);
+  const faction = new QuickItemsProvider("faction");
+  await faction.loaded;
+  expect(names(faction)).toEqual(["Faction nerve refill"]);
+  expect(quickItemLists.faction.extras.map(faction.has)).toEqual([false, true]);
+});

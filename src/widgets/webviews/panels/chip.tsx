@@ -1,0 +1,28 @@
+import "./panels.css";
+import type { ReactNode } from "react";
+import { useLongPress } from "../../common/use_long_press.ts";
+
+interface Props {
+  /** What a mouse that rests on it is told. */
+  title?: string;
+  edged?: boolean;
+  onTap(): void;
+  onLongPress?(): void;
+  children: ReactNode;
+}
+
+/** One of many small buttons in a panel's `.pp-chips`. Each tap counts, however quickly the next one follows. */
+export function Chip({ title, edged, onTap, onLongPress, children }: Props) {
+  const hold = useLongPress(onLongPress);
+  return (
+    <button
+      type="button"
+      className={`k-tap pp-chip ${edged ? "pp-edged" : ""}`}
+      title={title}
+      onClick={onTap}
+      {...hold}
+    >
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,61 @@
+interface Said {
+  text?: string;
+  message?: string;
+  links?: { title?: string; url?: string; class?: string }[];
+}
+
+export type ShowAnswer = ReturnType<typeof answerBox>;
+
+/** Shows what the game answers to a quick item, below the page's title. A tap takes it away. */
+export function answerBox() {
+  const boxClass = "kuvo-item-answer";
+
+  const contentOf = (reply: string) => {
+    let said: Said = {};
+    try {
+      said = JSON.parse(reply);
+    } catch {
+      // It is a piece of a page.
+    }
+    const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
+    const content = parse(said.text ?? said.message ?? reply);
+    // Some answers hold their markup as text.
+    const whole = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
+    for (const { title = "", url = "#", class: name = "" } of said.links ?? []) {
+      const link = document.createElement("a");
+      Object.assign(link, { textContent: title, href: url, className: name });
+      link.style.cssText = "display:inline-block;padding:10px 14px;color:inherit;text-decoration:underline";
+      whole.append(link);
+    }
+    for (const counter of whole.querySelectorAll<HTMLElement>(".counter-wrap[data-time]")) {
+      const seconds = Number(counter.dataset.time);
+      const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60];
+      counter.textContent = parts.map((part) => String(Math.floor(part)).padStart(2, "0")).join(":");
+    }
+    return [...whole.childNodes];
+  };
+
+  /** Some answers offer to use another one. */
+  return (reply: string, again: (item: string | undefined, isOfFaction: boolean) => void) => {
+    const box = document.createElement("div");
+    const isDark = document.body.classList.contains("dark-mode");
+    box.className = boxClass;
+    box.role = "status";
+    box.style.cssText = `position:sticky;top:0;z-index:99;max-height:40vh;overflow:auto;margin:10px 0;padding:10px;
+      border:2px dotted;cursor:pointer;${isDark ? "background:#242424;color:#ddd" : "background:#fff;color:#333"}`;
+    box.append(...contentOf(reply));
+    box.addEventListener("click", (event) => {
+      const touched = event.target as Element;
+      const another = touched.closest<HTMLElement>(".next-act, .decrement-amount, [data-item]");
+      const closes = touched.closest(".close-act") !== null;
+      if (!another && !closes && touched.closest("a, button, input")) return;
+      event.preventDefault();
+      if (another && !closes) again(another.dataset.item, /from faction|fac=1/.test(another.outerHTML));
+      else box.remove();
+    });
+    document.querySelector(`.${boxClass}`)?.remove();
+    const title = document.querySelector(".content-title");
+    if (title) title.after(box);
+    else document.body.prepend(box);
+  };
+}

@@ -1,0 +1,53 @@
+export type ItemTools = ReturnType<typeof itemTools>;
+
+/**
+ * How the scripts beside this one find items in the game's pages and ask the game about them. All of them reach a page as
+ * text, so each uses nothing from outside itself.
+ */
+export function itemTools(object: string) {
+  type Bridge = { callHandler(name: string, ...args: unknown[]): Promise<unknown> };
+  const equips = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
+  const rows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
+
+  const ask = async (path: string, sent?: Record<string, string>) => {
+    const [, token = ""] = /(?:^|;\s*)rfc_v=([^;]*)/.exec(document.cookie) ?? [];
+    const reply = await fetch(`/${path}${path.includes("?") ? "&" : "?"}rfcv=${token}`, {
+      method: sent ? "POST" : "GET",
+      body: sent && new URLSearchParams(sent),
+      headers: { "X-Requested-With": "XMLHttpRequest" },
+    });
+    if (!reply.ok) throw new Error(`The game answered ${reply.status}`);
+    return reply.text();
+  };
+
+  const tell = (name: string, ...args: unknown[]) => (Reflect.get(window, object) as Bridge).callHandler(name, ...args);
+
+  return {
+    rows,
+    ask,
+    tell,
+    say(text: string, isProblem = false) {
+      const [r, g, b] = isProblem ? [200, 70, 0] : [97, 97, 97];
+      void tell("showToast", { text, seconds: isProblem ? 4 : 2, bgColor: { a: 255, r, g, b }, clickClose: true });
+    },
+    nameOf: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
+    /** By which the game knows this very piece. One layout has it at the row, the other at its button. */
+    idOf(row: HTMLElement) {
+      const places = [row.dataset, row.querySelector<HTMLElement>(equips)?.dataset];
+      const ids = places.flatMap((data) => [data?.armoryid, data?.armoryId, data?.id]);
+      return ids.find((id) => id && id !== "0") ?? "";
+    },
+    /** What the player has of that name, as rows that aren't in the page. */
+    async search(name: string) {
+      const reply = await ask("item.php", { step: "getSearchList", q: name, start: "0", test: "true" });
+      const { html } = JSON.parse(reply);
+      if (typeof html !== "string") throw new Error("The game sent no list");
+      return rows(new DOMParser().parseFromString(html, "text/html"));
+    },
+    /** The page shows what the player wears. */
+    showWorn() {
+      const page = window as unknown as { loadEquippedItems?(): void };
+      setTimeout(() => page.loadEquippedItems?.(), 200);
+    },
+  };
+}

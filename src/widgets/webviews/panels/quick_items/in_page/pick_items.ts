@@ -1,0 +1,103 @@
+import type { ItemTools } from "./item_tools.ts";
+
+export interface Pickable {
+  categories: readonly string[];
+  /** Of other categories, in small letters. */
+  names: readonly string[];
+}
+
+/** Gives each item of the game's list that can be a quick item a button that adds it; null takes them away. */
+export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, pickable: Pickable | null) {
+  const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
+  page.__zendrakuvo ??= {};
+  const app = page.__zendrakuvo;
+  if (!pickable) {
+    app.itemPicker?.abort();
+    return "picker-disabled";
+  }
+  const isGrid = () => document.querySelector(".link-icon-svg:is(.thumbnails, .thumbnails-icon).active") !== null;
+  if (isGrid()) return "grid-mode";
+  if (app.itemPicker) return "picker-already-active";
+  // The page may have become another one on the way here.
+  if (!location.pathname.endsWith("/item.php")) return "picker-error";
+
+  const picker = new AbortController();
+  const { signal } = picker;
+  const buttonClass = "kuvo-item-picker-btn";
+  const style = new CSSStyleSheet();
+  style.replaceSync(`
+    li[data-item]:has(> .${buttonClass}) { position: relative; }
+    li[data-item]:has(> .${buttonClass}) :is(.actions-wrap, .actions, .action-wrap, .item-actions) { visibility: hidden; }
+    .${buttonClass} { position: absolute; right: 6px; top: 50%; transform: translateY(-50%); z-index: 9; min-width: 92px;
+      height: 32px; border: 1px solid #ff8000; border-radius: 10px; background: #2b2012; color: #ff9d3c; cursor: pointer;
+      font: bold 11px Arial, sans-serif; }
+    .${buttonClass}::after { content: ""; position: absolute; inset: -6px; }`);
+
+  const mark = () => {
+    if (isGrid()) return picker.abort();
+    for (const row of rows()) {
+      const name = nameOf(row);
+      const { category = "" } = row.dataset;
+      if (!pickable.categories.includes(category) && !pickable.names.includes(name.toLowerCase())) continue;
+      if (row.querySelector(`:scope > .${buttonClass}`)) continue;
+      const button = document.createElement("button");
+      button.type = "button";
+      button.className = buttonClass;
+      button.textContent = "ADD QUICK";
+      button.setAttribute("aria-label", `Add ${name} to quick items`);
+      row.append(button);
+    }
+  };
+  const bonusOf = (row: HTMLElement, kind: string) => {
+    const text = row.querySelector(`.bonuses-wrap li:has([class*="${kind}"]) span`)?.textContent ?? "";
+    const value = Number.parseFloat(text);
+    return Number.isNaN(value) ? null : value;
+  };
+  const pick = (event: Event) => {
+    const button = (event.target as Element).closest(`.${buttonClass}`);
+    if (!button) return;
+    // The row would open.
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const row = button.closest<HTMLElement>("li[data-item]")!;
+    const { item, category, rowkey = "", qty = "", armoryid = null } = row.dataset;
+    // Of these the game changes the ids as they are used.
+    const isTemporary = category === "Temporary";
+    const quantity = Number.parseInt(qty, 10);
+    void tell("quickItemPicker", {
+      item,
+      name: nameOf(row),
+      rowKey: rowkey,
+      qty: Number.isNaN(quantity) ? null : quantity,
+      instanceId: isTemporary ? "" : idOf(row),
+      armoryId: isTemporary ? null : armoryid,
+      damage: bonusOf(row, "damage"),
+      accuracy: bonusOf(row, "accuracy"),
+      defense: bonusOf(row, "defence"),
+    });
+  };
+
+  let isDue = false;
+  const later = () => {
+    if (isDue) return;
+    isDue = true;
+    requestAnimationFrame(() => {
+      isDue = false;
+      if (!signal.aborted) mark();
+    });
+  };
+  const observer = new MutationObserver(later);
+  signal.addEventListener("abort", () => {
+    observer.disconnect();
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== style);
+    for (const button of document.querySelectorAll(`.${buttonClass}`)) button.remove();
+    delete app.itemPicker;
+    void tell("quickItemPickerCleanup", "disabled");
+  });
+  app.itemPicker = picker;
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, style];
+  document.addEventListener("click", pick, { capture: true, signal });
+  mark();
+  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ["class"] });
+  return "picker-ready";
+}

@@ -1,0 +1,53 @@
+import { mdiFlagVariant, mdiLightningBoltCircle } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { QuickItem } from "../../../../models/items/quick_item.ts";
+import { isRefill, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { showBrowserToast } from "../../../../utils/toasts.ts";
+import { Icon } from "../../../common/icon.tsx";
+import { Chip } from "../chip.tsx";
+import { countsAreShown, isCounted } from "./item_counts.ts";
+
+/** On two lines, of which the first is the longer one. */
+export function chipText(item: QuickItem): string {
+  const { name, loadoutName, isEnergyPoints, isNervePoints } = item;
+  if (item.isLoadout) return loadoutName || (name ?? "");
+  if (isEnergyPoints) return "E Refill";
+  if (isNervePoints) return "N Refill";
+  const words = (name ?? "").replace("Blood Bag : ", "Blood: ").split(" ");
+  const half = Math.round(words.length / 2);
+  return [words.slice(0, half).join(" "), words.slice(half).join(" ")].join("\n").trim();
+}
+
+export function countText(count: number): string {
+  if (count >= 100_000) return "∞";
+  return count < 1000 ? String(count) : `${Math.floor(count / 1000)}K`;
+}
+
+interface Props {
+  item: QuickItem;
+  owner: QuickItemOwner;
+  /** Tells what the item is. Without it a long press is left to the panel. */
+  describes: boolean;
+  onTap(): void;
+}
+
+export const ItemChip = observer(({ item, owner, describes, onTap }: Props) => {
+  const description = `${item.name}\n\n${item.description ?? ""}`;
+  const describe = () => showBrowserToast({ text: description, seconds: 5 });
+  const hasCount = isCounted(item) && item.inventory !== null && item.isGrouped !== false;
+  return (
+    <Chip
+      title={description}
+      edged={item.isLoadout || isRefill(item)}
+      onTap={onTap}
+      onLongPress={describes ? describe : undefined}
+    >
+      {owner === "own" && hasCount && countsAreShown() && (
+        <b className={item.inventory ? "k-green" : "k-orange"}>{countText(item.inventory!)}</b>
+      )}
+      {isRefill(item) && <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />}
+      {owner === "faction" && !isRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
+      <span className="qi-name">{chipText(item)}</span>
+    </Chip>
+  );
+});

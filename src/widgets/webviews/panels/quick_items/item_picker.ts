@@ -1,0 +1,59 @@
+import { makeAutoObservable, reaction, runInAction } from "mobx";
+import { the } from "../../../../config/registry.ts";
+import { typeValues } from "../../../../models/items/item_type.ts";
+import { alsoUsed, quickItemLists } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import type { ToolPage } from "../../page/page_module.ts";
+import { pickItems } from "./in_page/pick_items.ts";
+import { itemScript } from "./item_scripts.ts";
+
+const pickable = {
+  categories: quickItemLists.own.types.map((type) => typeValues.reverse.get(type)!),
+  names: alsoUsed,
+};
+
+/** Whether the game's own list has buttons that add to the player's quick items. The page says so and nobody else. */
+export class ItemPicker {
+  isOn = false;
+  isBusy = false;
+  readonly dispose: () => void;
+  private readonly _page: ToolPage;
+
+  constructor(page: ToolPage) {
+    this._page = page;
+    makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
+    // When the app is loaded anew, its pages go on as they were.
+    const there = page.ask({
+      on: ["items"],
+      read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
+    });
+    this.dispose = reaction(() => there.answer === true, this.become);
+  }
+
+  become(isOn: boolean) {
+    this.isOn = isOn;
+  }
+
+  async turn(on: boolean) {
+    if (this.isBusy) return;
+    this.isBusy = true;
+    const answer = await this._page.runScript(itemScript(pickItems, on ? pickable : null));
+    runInAction(() => {
+      this.isBusy = false;
+      this.isOn = answer === "picker-ready" || answer === "picker-already-active";
+    });
+    if (!on) return;
+    const { quickItemsHoldToAdd } = the("SettingsProvider");
+    if (answer === "grid-mode") {
+      const text = "Quick item picker requires List view mode. Please switch from Grid to List view.";
+      showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
+    } else if (!this.isOn) {
+      showBrowserToast({ text: "This page has no items to choose from", color: toastColors.orange });
+    } else {
+      const text = quickItemsHoldToAdd
+        ? "Choose items from your list, then tap or long-press anywhere to exit"
+        : "Choose the items you want to add from your items list";
+      showBrowserToast({ text, color: toastColors.blue });
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import type { QuickItem } from "../../../../models/items/quick_item.ts";
+import { platform } from "../../../../platform/platform.ts";
+import { isPiece, isRefill, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { answerBox } from "./in_page/answer_box.ts";
+import { changeLoadout } from "./in_page/change_loadout.ts";
+import { idFinder } from "./in_page/id_finder.ts";
+import { type ItemTools, itemTools } from "./in_page/item_tools.ts";
+import { type ItemUse, useItem } from "./in_page/use_item.ts";
+
+const tools = () => `(${itemTools})(${JSON.stringify(platform().config.bridge.object)})`;
+
+/** A script of `in_page/` with what it is given. */
+export const itemScript = <A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) =>
+  `(${script})(${[tools(), ...args.map((one) => JSON.stringify(one))].join(", ")})`;
+
+/** What a tap on an entry asks the game for; null: the app doesn't know which piece it is. */
+function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
+  const number = String(item.number);
+  if (isRefill(item)) {
+    return { path: "factions.php", sent: { step: `armouryRefill${item.isEnergyPoints ? "Energy" : "Nerve"}` } };
+  }
+  if (owner === "faction") return { path: "item.php", sent: { step: "useItem", itemID: number, fac: "1" } };
+  const equip = { step: "actionForm", confirm: "1", action: "equip", id: item.instanceId ?? "" };
+  if (isPiece(item)) return equip.id ? { path: "item.php", sent: equip } : null;
+  if (item.itemType === "TEMPORARY") {
+    return { path: "item.php", sent: equip, changing: { number, name: item.name ?? "" } };
+  }
+  return { path: "item.php", sent: { step: "useItem", itemID: number, item: number } };
+}
+
+export function scriptOf(item: QuickItem, owner: QuickItemOwner): string | null {
+  if (item.isLoadout) return itemScript(changeLoadout, item.loadoutNumber!);
+  const request = requestOf(item, owner);
+  return (
+    request &&
+    `((tools) => (${useItem})(tools, (${idFinder})(tools), (${answerBox})(), ${JSON.stringify(request)}))(${tools()})`
+  );
+}

@@ -1,0 +1,71 @@
+import { the } from "../../../../config/registry.ts";
+import { ApiError } from "../../../../providers/api/api_error.ts";
+import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { type Fields, isFields, refusal } from "../../handlers/arguments.ts";
+import { countsAreShown, type ItemCounts } from "./item_counts.ts";
+import type { ItemPicker } from "./item_picker.ts";
+
+const textOf = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+const realOf = (value: unknown) => (typeof value === "number" ? value : null);
+function wholeOf(value: unknown): number | null {
+  const whole = Number.parseInt(textOf(value), 10);
+  return Number.isSafeInteger(whole) && whole >= 0 ? whole : null;
+}
+
+async function pick(fields: Fields, counts: ItemCounts) {
+  const number = wholeOf(fields.item);
+  if (!number) return refusal("Missing item number");
+  const name = textOf(fields.name) || "Item";
+  const quantity = wholeOf(fields.qty);
+  const result = await the("QuickItemsProvider").pick({
+    number,
+    instanceId: textOf(fields.instanceId),
+    armoryId: textOf(fields.armoryId) || null,
+    rowKey: textOf(fields.rowKey),
+    quantity,
+    damage: realOf(fields.damage),
+    accuracy: realOf(fields.accuracy),
+    defense: realOf(fields.defense),
+  });
+  if (result instanceof ApiError) {
+    const text = `${name} was not added: the game's list of items can't be read (${result.zendraErrorDetails})`;
+    showBrowserToast({ text, color: toastColors.red, seconds: 5 });
+    return refusal(text);
+  }
+  if (result === "missing") {
+    showBrowserToast({ text: "Item not in Zendra catalog, not added", color: toastColors.red });
+  } else if (result === "duplicate") {
+    showBrowserToast({ text: `${name} is already in quick items`, color: toastColors.orange });
+  } else {
+    showBrowserToast({ text: `${name} added to quick items`, color: toastColors.green });
+    if (quantity === null) counts.count([name]);
+  }
+  return { status: result === "added" ? "success" : result };
+}
+
+/** What the scripts in the game's pages tell of the player's own quick items. */
+export const quickItemHandlers = (picker: ItemPicker, counts: ItemCounts): Record<string, WebViewHandler> => ({
+  quickItemPicker: ([given]) => (isFields(given) ? pick(given, counts) : refusal("Invalid arguments")),
+  quickItemPickerCleanup() {
+    picker.become(false);
+    return { status: "ok" };
+  },
+  async quickItemMassUpdate([given]) {
+    if (!isFields(given) || !countsAreShown()) return;
+    const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(textOf) as [
+      string,
+      string,
+      string,
+    ];
+    if (asked === "" || asked.trim().toLowerCase() !== found.trim().toLowerCase()) return;
+    const quantity = wholeOf(given.qty);
+    if (quantity === null) return;
+    const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
+    await the("QuickItemsProvider").count(asked, quantity, isGrouped);
+  },
+  async updateQuickItemInstanceId([item, id]) {
+    const [number, instanceId] = [wholeOf(item), textOf(id)];
+    if (number && instanceId !== "") await the("QuickItemsProvider").identify(number, instanceId);
+  },
+});

@@ -1,0 +1,205 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../../host/testing.ts";
+import { provide, the } from "../../../../config/registry.ts";
+import { Item } from "../../../../models/items/items_model.ts";
+import { QuickItem } from "../../../../models/items/quick_item.ts";
+import type { ItemCatalogue } from "../../../../providers/items/item_catalogue.ts";
+import { QuickItemsProvider } from "../../../../providers/quick_items/quick_items_provider.ts";
+import { SettingsProvider } from "../../../../providers/settings_provider.ts";
+import { onLog } from "../../../../utils/log.ts";
+import { setToaster } from "../../../../utils/toasts.ts";
+import { runHere, testPage } from "../../page/testing.ts";
+import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
+
+const rowOf = (item: number, name: string, category: string, more = "") =>
+  `<li data-item="${item}" data-sort="${name}" data-category="${category}" ${more}>${name}</li>`;
+const known = { 1: ["Tea", "DRUG"], 2: ["Pan", "MELEE"], 3: ["Bomb", "TEMPORARY"] } as const;
+
+let platform: TestPlatform;
+let ends: (() => void)[];
+/** What the game was asked for, without its searches. */
+let asked: string[];
+let answers: Record<string, (sent: URLSearchParams) => unknown>;
+let toasts: string[];
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  ends = [onLog(() => undefined)];
+  asked = [];
+  toasts = [];
+  answers = {};
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  provide("SettingsProvider", () => new SettingsProvider());
+  provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
+  provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
+  const items = new Map(Object.entries(known).map(([id, [name, type]]) => [id, { ...Item.empty(), name, type }]));
+  provide("ItemCatalogue", () => ({ get: async () => items }) as unknown as ItemCatalogue);
+  vi.stubGlobal("fetch", async (path: string, { body = new URLSearchParams() }: { body?: URLSearchParams } = {}) => {
+    const step = body.get("step") ?? "";
+    if (step !== "getSearchList") asked.push(`${path} ${body}`);
+    const answer = answers[step]?.(body) ?? { success: true, text: "Done." };
+    return new Response(JSON.stringify(answer));
+  });
+  // biome-ignore lint/suspicious/noDocumentCookie: the game's pages have one
+  document.cookie = "rfc_v=abc";
+});
+afterEach(async () => {
+  for (const end of ends) end();
+  vi.unstubAllGlobals();
+  setToaster(undefined);
+  document.body.innerHTML = "";
+  await platform.end();
+});
+
+/** A tab on that page of the game, with its panel. */
+async function open(make: typeof quickItemsModule, path: string, html = "") {
+  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runHere });
+  const module = make(page);
+  const { object } = platform.config.bridge;
+  const call = { origin: "", url: "", isMainFrame: true };
+  const callHandler = async (name: string, ...args: unknown[]) => module.handlers?.[name]?.(args, call);
+  Reflect.set(window, object, { callHandler });
+  ends.push(() => module.dispose?.());
+  const list = the(path.startsWith("item") ? "QuickItemsProvider" : "QuickItemsProviderFaction");
+  await list.loaded;
+  const place = document.createElement("main");
+  place.innerHTML = `<div class="content-title"></div><ul>${html}</ul>`;
+  document.body.append(place);
+  const View = module.panel!.View;
+  render(<View />);
+  const tap = async (name: string | RegExp) => {
+    await act(async () => fireEvent.click(screen.getByRole("button", { name })));
+  };
+  return {
+    list,
+    module,
+    tap,
+    add: (item: Partial<QuickItem>) => act(() => list.add(QuickItem.create({ inventory: null, ...item }))),
+  };
+}
+const answered = (text: string) =>
+  vi.waitFor(() => expect(document.querySelector(".kuvo-item-answer")?.textContent).toBe(text));
+
+test("each tap asks the game once for what the entry is, and its answer stands in the page", async () => {
+  const own = await open(quickItemsModule, "item.php");
+  own.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  own.add({ name: "Pan", number: 2, itemType: "MELEE", instanceId: "77" });
+  own.add({ name: "Loadout 3", isLoadout: true, loadoutNumber: 3, loadoutName: "War kit" });
+  answers.useItem = () => ({
+    text: "&lt;b&gt;Tea&lt;/b&gt;, gone",
+    links: [{ title: "Use another", class: "next-act" }],
+  });
+  await own.tap("Tea");
+  await own.tap("Tea");
+  await answered("Tea, goneUse another");
+  fireEvent.click(screen.getByText("Use another"));
+  await own.tap("Pan");
+  await answered("Done.");
+  await own.tap("War kit");
+  const use = "/item.php?rfcv=abc step=useItem&itemID=1&item=1";
+  expect(asked).toEqual([
+    use,
+    use,
+    use,
+    "/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=77",
+    "/page.php?sid=itemsLoadouts&step=changeLoadout&setID=3&rfcv=abc ",
+  ]);
+});
+
+test("above the armoury, the faction's items and points are used", async () => {
+  const faction = await open(armouryItemsModule, "factions.php?step=your#/tab=armoury");
+  faction.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  faction.add({ name: "Faction nerve refill", isNervePoints: true });
+  await faction.tap("Tea");
+  await faction.tap("N Refill");
+  expect(asked).toEqual([
+    "/item.php?rfcv=abc step=useItem&itemID=1&fac=1",
+    "/factions.php?rfcv=abc step=armouryRefillNerve",
+  ]);
+});
+
+test("what has a new id is equipped by that: as the page shows it, or as the game's search finds it", async () => {
+  const own = await open(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
+  own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });
+  const equips = () => asked.map((one) => /id=(\d*)$/.exec(one)?.[1]);
+  await own.tap("Bomb");
+  await answered("Done.");
+  expect(equips()).toEqual(["31"]);
+  expect(own.list.active[0]!.instanceId).toBe("31");
+
+  document.querySelector("ul")!.innerHTML = "";
+  answers.getSearchList = () => ({
+    html: rowOf(3, "Bomb", "Temporary").replace("Bomb</li>", "<button data-action=equip data-id=32></button></li>"),
+  });
+  answers.actionForm = (sent) => ({ text: sent.get("id") === "32" ? "Equipped." : "Wrong itemID" });
+  await own.tap("Bomb");
+  await answered("Equipped.");
+  expect(equips()).toEqual(["31", "31", "32"]);
+  expect(own.list.active[0]!.instanceId).toBe("32");
+});
+
+test("the picker adds from the game's list while the page says that it is on", async () => {
+  vi.stubGlobal("location", { ...location, pathname: "/item.php", href: "" });
+  const bonus = '<ul class="bonuses-wrap"><li><i class="x-damage-y"></i><span>20.5</span></li></ul>';
+  const rows = [
+    rowOf(1, "Tea", "Drug", 'data-rowkey="g1" data-qty="4"'),
+    rowOf(2, "Pan", "Melee", 'data-rowkey="u2" data-armoryid="21"').replace("</li>", `${bonus}</li>`),
+    rowOf(5, "String", "Other"),
+  ];
+  const own = await open(quickItemsModule, "item.php", rows.join(""));
+  const buttons = () =>
+    [...document.querySelectorAll("main button")].map((button) => button.getAttribute("aria-label"));
+  await own.tap("Add quick items");
+  expect(buttons()).toEqual(["Add Tea to quick items", "Add Pan to quick items"]);
+  await own.tap("Add Tea to quick items");
+  await own.tap("Add Pan to quick items");
+  await vi.waitFor(() => expect(own.list.active).toHaveLength(2));
+  expect(own.list.active).toMatchObject([{ inventory: 4 }, { instanceId: "21", damage: 20.5, inventory: null }]);
+  await own.tap("Stop adding");
+  expect(buttons()).toEqual([]);
+
+  // Among others the button wants to be held, or a key.
+  await own.tap("Add quick items");
+  expect(screen.queryByRole("button", { name: "Stop adding" })).not.toBeNull();
+  await act(async () => own.module.onLoadStart?.(""));
+  expect(screen.queryByRole("button", { name: "Stop adding" })).toBeNull();
+});
+
+test("numbers are asked for once as the page opens, and again after the last of several taps", async () => {
+  vi.useFakeTimers({ toFake: ["performance", "setTimeout", "clearTimeout"], now: 1e9 });
+  ends.push(() => vi.useRealTimers());
+  await platform.settings.put("kuvo_quickItemsList_v2", [
+    '{"name":"Tea","number":1,"itemType":"Drug","isGrouped":true,"inventory":9}',
+    '{"name":"Loadout 3","isLoadout":true,"loadoutNumber":3}',
+  ]);
+  const searched: (string | null)[] = [];
+  answers.getSearchList = (sent) => {
+    searched.push(sent.get("q"));
+    const row = (count: number) => rowOf(1, "Tea", "Drug", `data-qty="${count}" data-rowkey="g1"`);
+    return { html: row(2) + row(1) + rowOf(9, "Tea pot", "Drug", 'data-qty="50"') };
+  };
+  const own = await open(quickItemsModule, "item.php");
+  const second = await open(quickItemsModule, "item.php");
+  await vi.waitFor(() => expect(own.list.active[0]!.inventory).toBe(3));
+  expect(searched).toEqual(["Tea"]);
+
+  answers.getSearchList = (sent) => {
+    searched.push(sent.get("q"));
+    return {};
+  };
+  const [tea] = screen.getAllByRole("button", { name: "3 Tea" });
+  for (const pause of [0, 2900]) {
+    await vi.advanceTimersByTimeAsync(pause);
+    fireEvent.click(tea!);
+  }
+  await vi.advanceTimersByTimeAsync(2900);
+  expect(searched).toEqual(["Tea"]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(searched).toEqual(["Tea", "Tea"]);
+  // An answer without a list says nothing of how many there are.
+  expect(second.list.active[0]!.inventory).toBe(3);
+});

@@ -1,0 +1,61 @@
+import { mdiLightningBolt } from "@mdi/js";
+import { reaction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import type { QuickItem } from "../../../../models/items/quick_item.ts";
+import type { QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import { ItemCounts } from "./item_counts.ts";
+import { ItemPicker } from "./item_picker.ts";
+import { scriptOf } from "./item_scripts.ts";
+import { quickItemHandlers } from "./quick_item_handlers.ts";
+import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_panel.tsx";
+
+function use(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
+  const script = scriptOf(item, owner);
+  if (script) return unawaited(page.runScript(script), "quick item");
+  const text = `Which ${item.name} is meant? Remove it and add it anew from your list`;
+  showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
+}
+
+const OwnOptions = () => <OptionsButton owner="own" path={mdiLightningBolt} />;
+const ArmouryOptions = () => <OptionsButton owner="faction" path={mdiLightningBolt} />;
+
+/** The player's own quick items, above the items page. */
+export function quickItemsModule(page: ToolPage): PageModule {
+  const settings = the("SettingsProvider");
+  const items = the("QuickItemsProvider");
+  const picker = new ItemPicker(page);
+  const isShown = () =>
+    page.game?.name === "items" && page.progress === 1 && settings.quickItemsEnabled && items.isLoaded;
+  const counts = new ItemCounts(page, isShown);
+  const stop = reaction(
+    () => picker.isOn && !settings.quickItemsEnabled,
+    (isLeftOver) => isLeftOver && unawaited(picker.turn(false), "item picker"),
+  );
+  const tap = (item: QuickItem) => {
+    use(page, item, "own");
+    counts.countSoon(item);
+  };
+  return {
+    on: ["items"],
+    Icon: OwnOptions,
+    panel: { at: "bar", View: observer(() => <OwnQuickItems picker={picker} use={tap} />) },
+    handlers: quickItemHandlers(picker, counts),
+    onLoadStart: () => picker.become(false),
+    dispose() {
+      stop();
+      picker.dispose();
+      counts.dispose();
+    },
+  };
+}
+
+/** What the player uses of the faction's, above its armoury. */
+export const armouryItemsModule = (page: ToolPage): PageModule => ({
+  on: ["armoury"],
+  Icon: ArmouryOptions,
+  panel: { at: "bar", View: observer(() => <ArmouryQuickItems use={(item) => use(page, item, "faction")} />) },
+});

@@ -1,0 +1,105 @@
+import "./quick_items.css";
+import { mdiCloseCircleOutline, mdiCog, mdiPlusCircleOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import type { QuickItem } from "../../../../models/items/quick_item.ts";
+import { keyOf, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+import { useLongPress } from "../../../common/use_long_press.ts";
+import { ItemChip } from "./item_chip.tsx";
+import type { ItemPicker } from "./item_picker.ts";
+
+const turn = (picker: ItemPicker, on: boolean) => unawaited(picker.turn(on), "item picker");
+
+interface OwnProps {
+  picker: ItemPicker;
+  use(item: QuickItem): void;
+}
+
+/** Above the items page. */
+export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
+  const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
+  const { active, isLoaded } = the("QuickItemsProvider");
+  const { isOn } = picker;
+  const hold = useLongPress(quickItemsHoldToAdd ? () => turn(picker, !isOn) : undefined);
+  if (!quickItemsEnabled || !isLoaded) return null;
+  const isEmpty = active.length === 0;
+  return (
+    <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...hold}>
+      <div className="pp-chips">
+        {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
+        {isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`}
+        {active.map((item) => (
+          <ItemChip
+            key={keyOf(item)}
+            item={item}
+            owner="own"
+            describes={!quickItemsHoldToAdd}
+            onTap={() => use(item)}
+          />
+        ))}
+      </div>
+      {quickItemsHoldToAdd && isOn && (
+        <button type="button" className="k-tap qi-end" aria-label="Stop adding" onClick={() => turn(picker, false)} />
+      )}
+    </section>
+  );
+});
+
+/** Beside chips it wants to be held: a tap that missed one of them changes nothing. */
+const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
+  const { isOn, isBusy } = picker;
+  return (
+    <IconButton
+      path={isOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
+      label={isOn ? "Stop adding" : "Add quick items"}
+      size="l"
+      className={isOn ? "k-red" : "k-green"}
+      disabled={isBusy}
+      onLongPress={isOn ? undefined : () => turn(picker, true)}
+      onTap={({ detail }) => {
+        const isByKeyboard = detail === 0;
+        if (isOn || turnsOnAtOnce || isByKeyboard) turn(picker, !isOn);
+        else showBrowserToast({ text: "Hold to activate!", color: toastColors.blue, seconds: 2 });
+      }}
+    />
+  );
+});
+
+/** Above the faction's armoury. */
+export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void }) => {
+  const { active, isLoaded } = the("QuickItemsProviderFaction");
+  if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;
+  return (
+    <section className="pp qi" aria-label="Quick items">
+      <div className="pp-chips">
+        {active.length === 0 && (
+          <>
+            <span className="k-orange">Configure your faction's armoury quick items</span>
+            <OptionsButton owner="faction" path={mdiCog} className="k-orange" />
+          </>
+        )}
+        {active.map((item) => (
+          <ItemChip key={keyOf(item)} item={item} owner="faction" describes onTap={() => use(item)} />
+        ))}
+      </div>
+    </section>
+  );
+});
+
+interface OptionsProps {
+  owner: QuickItemOwner;
+  path: string;
+  className?: string;
+}
+
+export const OptionsButton = ({ owner, path, className }: OptionsProps) => (
+  <IconButton
+    path={path}
+    label="Quick items options"
+    className={className}
+    onTap={() => unawaited(the("Navigation").ask("QuickItemsOptions", { owner }), "quick items")}
+  />
+);
