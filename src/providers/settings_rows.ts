@@ -284,6 +284,20 @@ export const rows = {
   zendraStatsChartShowBoth: row("kuvo_zendraStatsChartShowBoth", "setZendraStatsChartShowBoth"),
   showTargetsNotes: row("kuvo_showTargetsNotes", "showTargetsNotes"),
   showBlankTargetsNotes: row("kuvo_showBlankTargetsNotes", "showBlankTargetsNotes"),
+  statsShareIncludeHiddenTargets: row("kuvo_statsShareIncludeHiddenTargets", "statsShareIncludeHiddenTargets"),
+  statsShareShowOnlyTotals: row("kuvo_statsShareShowOnlyTotals", "statsShareShowOnlyTotals"),
+  statsShareShowEstimatesIfNoSpyAvailable: row(
+    "kuvo_statsShareShowEstimatesIfNoSpyAvailable",
+    "statsShareShowEstimatesIfNoSpyAvailable",
+  ),
+  statsShareIncludeTargetsWithNoStatsAvailable: row(
+    "kuvo_statsShareIncludeTargetsWithNoStatsAvailable",
+    "statsShareIncludeTargetsWithNoStatsAvailable",
+  ),
+  statsShareIncludeFFScouterFairFight: row(
+    "kuvo_statsShareIncludeFFScouterFairFight",
+    "statsShareIncludeFFScouterFairFight",
+  ),
   showOnlineFactionWarning: row("kuvo_showOnlineFactionWarning", "showOnlineFactionWarning"),
   ovikTargetsEnabled: row("kuvo_ovikTargetsEnabled", "ovikTargetsEnabled"),
   targetFinderSectionEnabled: row("kuvo_targetFinderSectionEnabled", "targetFinderSectionEnabled"),

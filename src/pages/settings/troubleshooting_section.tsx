@@ -6,6 +6,7 @@ import { platform } from "../../platform/platform.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { appSwitch } from "./rows.tsx";
@@ -101,6 +102,7 @@ export function troubleshootingSection(): SearchableSection {
         </FormRow>
       ),
     },
+    { label: "Reset Chaining Settings", view: <ResetWarRow /> },
   );
   return { title: "TROUBLESHOOTING", rows };
 }
@@ -111,6 +113,38 @@ const Memory = ({ text }: { text: string }) => (
     {text}
   </span>
 );
+
+function ResetWarRow() {
+  const [asks, setAsks] = useState(false);
+  const reset = () => {
+    setAsks(false);
+    the("WarController").resetSettings();
+    showToast({ text: "Chaining settings reset to defaults", color: toastColors.green });
+  };
+  return (
+    <FormRow
+      label="Reset Chaining Settings"
+      help="If you experience issues with sorting or filters in the War page, use this button to restore default values."
+    >
+      <Button variant="outlined" onClick={() => setAsks(true)}>
+        RESET
+      </Button>
+      {asks && (
+        <Asks
+          title="Reset Chaining Settings"
+          yes="Reset"
+          no="Cancel"
+          destroys
+          onYes={reset}
+          onNo={() => setAsks(false)}
+        >
+          This will reset all your War/Chaining sorting preferences, smart score weights, and filters to their default
+          values.
+        </Asks>
+      )}
+    </FormRow>
+  );
+}
 
 function PingRow({ help }: { help: string }) {
   const [running, setRunning] = useState(false);

@@ -13,6 +13,7 @@ declare module "../../config/pages.ts" {
     MemberDetailsPage: { playerId: number };
     /** `estimate`: as the list that it is opened from holds it. */
     ShareAttackDialog: { playerId: number; name: string; estimate: string };
+    ShareStatsDialog: object;
   }
 }
 
@@ -21,6 +22,7 @@ export const war: Feature = {
   pages: {
     MemberDetailsPage: () => import("./member_details_page.tsx"),
     ShareAttackDialog: () => import("./share_attack_dialog.tsx"),
+    ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllers: { WarController: () => new WarController() },
   paused: () => the("WarController").storeSettings(),

@@ -65,7 +65,7 @@ export class WarController {
   playerLocation = "";
   readonly refresh = new PacedRefresh();
   readonly updates = new WarUpdates(this);
-  /** Of members in hospital or jail, by player id. */
+  /** For the bell of a member in hospital or jail: `<ReminderButton reminders={war.releases} subject={playerId} />`. */
   readonly releases = releaseReminders(this);
   /** Changes wait for it. */
   readonly loaded: Promise<void>;
@@ -129,14 +129,13 @@ export class WarController {
 
   /** Whom the player sees, in their order, the pinned ones first: cards, attack series, updates and sharing follow it. */
   get shown(): readonly Scouted[] {
-    const hidden = new Set(
-      this.factions.filter((faction) => faction.hidden).flatMap(({ members }) => [...members.keys()]),
-    );
     const beside = { playerLocation: this.playerLocation, now: this._minute * 60 };
-    const seen = this.scouted.filter(
-      (one) => !hidden.has(String(one.member.memberId)) && passes(one, this, this.warSettings, beside),
-    );
-    return this.ordered(seen);
+    return this.ordered(this._ofFactionsShown.filter((one) => passes(one, this, this.warSettings, beside)));
+  }
+
+  /** For others to read, in the same order. The switches and ranges are the player's own look at the roster. */
+  toShare(includesHidden: boolean): readonly Scouted[] {
+    return this.ordered(includesHidden ? this.scouted : this._ofFactionsShown.filter(({ member }) => !member.hidden));
   }
 
   /** The pinned ones come first. */
@@ -240,9 +239,14 @@ export class WarController {
     await this._save();
   }
 
-  /** As for a new player; the factions stay. */
+  /** Order, score and filters as for a new player; the factions stay. */
   resetSettings() {
     this.changeSettings(WarSettings.empty());
+    this.sortTargets("levelDes");
+    this.setOnlineFilter(0);
+    this.setOkayRedFilter(0);
+    this.setTravelingFilterStatus(0);
+    this.setCountryFilterActive(false);
   }
 
   // What the updates change
@@ -279,6 +283,11 @@ export class WarController {
   /** After a series of attacks in the browser, which may clear its list of ids right away. */
   updateSomeMembersAfterAttack(playerIds: readonly string[]) {
     return this.updates.afterAttacks(playerIds.map(Number));
+  }
+
+  private get _ofFactionsShown(): readonly Scouted[] {
+    const away = this.factions.filter(({ hidden }) => hidden);
+    return this.scouted.filter(({ member }) => !away.some(({ members }) => members.has(String(member.memberId))));
   }
 
   private get _byId(): ReadonlyMap<number, Member> {

@@ -107,19 +107,15 @@ export function fully(
     lastUpdated: clock.date(),
     statsEstimated: estimateOf(profile),
     statsComparisonSuccess: theirs !== null && own !== null,
-    ...(theirs &&
-      own && {
-        memberXanax: theirs.xanax,
-        memberRefill: theirs.refills,
-        memberEnhancement: theirs.enhancers,
-        memberCans: theirs.cans,
-        memberEcstasy: theirs.ecstasy,
-        memberLsd: theirs.lsd,
-        myXanax: own.xanax,
-        myRefill: own.refills,
-        myEnhancement: own.enhancers,
-        myCans: own.cans,
-      }),
+    ...(theirs && {
+      memberXanax: theirs.xanax,
+      memberRefill: theirs.refills,
+      memberEnhancement: theirs.enhancers,
+      memberCans: theirs.cans,
+      memberEcstasy: theirs.ecstasy,
+      memberLsd: theirs.lsd,
+    }),
+    ...(own && { myXanax: own.xanax, myRefill: own.refills, myEnhancement: own.enhancers, myCans: own.cans }),
     ...fightsOf(member, attacks),
   };
 }

@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
+import { clock } from "../../utils/clock.ts";
+import { writeCsv } from "../../utils/csv.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { scout } from "./scouted.ts";
+import { statsTable, statsText } from "./share_stats.ts";
+
+const day = 86_400;
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(1_900_000_000_000);
+  const at = clock.seconds() - 40 * day;
+  const spied = (value: number) => ({ value, at });
+  const unseen = { value: -1, at: null };
+  const spy = {
+    strength: spied(1500),
+    speed: spied(900),
+    defense: unseen,
+    dexterity: unseen,
+    total: unseen,
+    updated: at,
+  };
+  const score = {
+    estimate: 1,
+    displayText: "12.5M",
+    fairFight: 1.5,
+    stored: { lastUpdatedByFfscouter: clock.seconds() },
+  };
+  register("SpiesController", { find: (id: string) => (id === "1" ? spy : undefined) } as never);
+  register("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) } as never);
+});
+afterEach(async () => {
+  clock.reset();
+  await platform.end();
+});
+
+const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
+  "1",
+)!;
+const members = () =>
+  [
+    { name: "Spied", factionName: 'Fox &amp; Thistle, "F&T"' },
+    {
+      name: "Judged",
+      factionName: "=1+1",
+      statsEstimated: "2M - 25M",
+      memberXanax: 100,
+      memberEcstasy: 50,
+      memberLsd: 70,
+    },
+    { name: "Scored" },
+    { name: "Nobody" },
+  ].map((told: Partial<Member>, place) =>
+    scout({ ...blank, ...told, memberId: place + 1 }, { total: 1, prefersScores: false, overrideMonths: 0, now: 0 }),
+  );
+const choices = {
+  statsShareShowOnlyTotals: false,
+  statsShareShowEstimatesIfNoSpyAvailable: true,
+  statsShareIncludeTargetsWithNoStatsAvailable: false,
+  statsShareIncludeFFScouterFairFight: true,
+};
+
+test("the text tells of each member what is known, and how old it is", () => {
+  expect(statsText(members(), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
+* Spied stats *
+Strength: 1.5K (1 month old)
+Speed: 900 (1 month old)
+Defense: ?
+Dexterity: ?
+Total: ? (1 month old)
+
+Judged [2] - =1+1
+* Estimated stats: 2M - 25M *
+Xanax taken: 100
+Refills: 0
+Enhancers used: 0
+Energy drinks (Cans): 0
+SSL probability: medium
+
+Scored [3] - 
+FFScouter battle score: ~12.5M (Updated today)
+FFScouter fair fight: 1.50
+
+`);
+  expect(statsText([], choices)).toBe("No visible war targets with stats available.\n");
+});
+
+test("a spreadsheet gets each name as it is, and nothing that it would run", () => {
+  const only = { ...choices, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
+  expect(writeCsv(statsTable(members(), only)).split("\r\n")).toEqual([
+    "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
+    'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
+    "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
+    "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
+    "Nobody,4,,Unknown,?,,,,",
+  ]);
+  const [titles, spied, judged] = statsTable(members(), choices);
+  expect(titles).toHaveLength(22);
+  expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);
+  expect(judged!.slice(14, 19)).toEqual(["100", "0", "0", "0", "medium"]);
+});
