@@ -9,10 +9,13 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
     }
     const end = () => {
       stop();
+      clearTimeout(timer);
       signal?.removeEventListener("abort", end);
       done();
     };
-    const stop = ticker.every(seconds, end);
+    const stop = ticker.every(Math.ceil(seconds), end);
+    // The ticker knows whole seconds only. Where the browser slows a timer, the next beat ends the wait.
+    const timer = Number.isInteger(seconds) ? undefined : setTimeout(end, seconds * 1000);
     signal?.addEventListener("abort", end);
   });
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clock, ticker } from "../../utils/clock.ts";
+import { pause } from "../../utils/pause.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh } from "./paced_refresh.ts";
 
@@ -25,14 +26,30 @@ test("players are asked about one a second; when the game has had enough, the sa
       asked.push(`${id} at ${clock.seconds() - start}`);
       return id === 2 && refusals-- > 0 ? new ApiError({ errorId: 5 }) : null;
     },
-    1,
+    { everyMs: 1000 },
   );
   await settle();
   await pass(2);
   expect(run).toMatchObject({ isHeldUp: true, updated: 1, done: 1 });
   await pass(20);
-  expect(asked).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 17"]);
+  expect(asked).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 18"]);
   expect(run).toMatchObject({ updated: 3, failed: 0, isHeldUp: false });
+});
+
+test("several are asked about at once until one fails, who is asked about again at the end", async () => {
+  let running = 0;
+  const asked: string[] = [];
+  const ask = async (id: number) => {
+    asked.push(`${id} beside ${running++}`);
+    await pause(1);
+    running--;
+    return id === 2 && asked.length < 5 ? new ApiError() : null;
+  };
+  const run = new PacedRefresh().all([1, 2, 3, 4, 5], ask, { atOnce: 3, isThorough: true });
+  await settle();
+  await pass(12);
+  expect(asked).toEqual(["1 beside 0", "2 beside 1", "3 beside 2", "4 beside 0", "5 beside 0", "2 beside 0"]);
+  expect(run).toMatchObject({ updated: 5, failed: 0 });
 });
 
 test("a stop also ends a wait, and nobody is asked about after it", async () => {
@@ -51,6 +68,7 @@ test("a card's refresh and the list's share one question, and both learn how it 
   const one = refresh.one(7, ask);
   const run = refresh.all([7, 8], async () => null);
   expect(refresh.markOf(7)).toBe("running");
+  await settle();
   answer.resolve(new ApiError());
   expect(await one).toBe(false);
   await run.finished;

@@ -1,47 +1,89 @@
 import { makeAutoObservable, observable, runInAction } from "mobx";
+import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { pause } from "../../utils/pause.ts";
 import { ApiError } from "../api/api_error.ts";
+import { Gate } from "./gate.ts";
 
 /** Asks the game about one player and puts the answer where that player's record stands by then. Null: done. */
 export type RefreshOne = (playerId: number) => Promise<ApiError | null>;
 
 export type RefreshMark = "running" | "done" | "failed";
 
+/** How fast many are asked about. */
+export interface Pace {
+  /** So many at once; without it one after the other. */
+  atOnce?: number;
+  /** From the beginning of one question to that of the next, in milliseconds. */
+  everyMs?: number;
+  /** After the first failure one after the other, and whoever failed is asked about once more at the end. */
+  isThorough?: boolean;
+}
+
 const tooManyRequests = 5;
-/** After each of them the player is asked about once more: together they outlast the minute that the game counts. */
-const backOffSeconds = [5, 10, 20, 30];
+/** Of each player, while the game refuses. */
+const mostTries = 5;
+/** Once the game has had enough. */
+const slowMs = 1_200;
 /** How long a card tells how it went. */
 const shownMs = { done: 5_000, failed: 15_000 };
+/** The same when all were read together. */
+const touchedMs = 2_000;
 
-/** Many players, one after the other. */
+/** Many players, in the game's pace. */
 export class RefreshRun {
   readonly total: number;
   updated = 0;
   failed = 0;
   isStopped = false;
-  /** The game has had enough for the moment. */
-  isHeldUp = false;
-  /** Settles once nobody is asked about any more; it never fails. */
+  /** Nobody is asked about beside another any more. */
+  isSlow = false;
+  /** Settles once nobody will be asked about any more; it never fails. */
   finished: Promise<void> = Promise.resolve();
-  private readonly _abort = new AbortController();
+  private readonly _gate: Gate;
+  private readonly _pace: Pace;
+  private readonly _stop = Promise.withResolvers<void>();
 
-  constructor(total: number) {
+  constructor(total: number, pace: Pace, gate: Gate) {
     this.total = total;
-    makeAutoObservable<this, "_abort">(this, { total: false, finished: false, _abort: false }, { autoBind: true });
+    this._pace = pace;
+    this._gate = gate;
+    makeAutoObservable<this, "_gate" | "_pace" | "_stop">(
+      this,
+      { total: false, finished: false, _gate: false, _pace: false, _stop: false },
+      { autoBind: true },
+    );
   }
 
-  get signal() {
-    return this._abort.signal;
-  }
   get done() {
     return this.updated + this.failed;
   }
+  /** The game has had enough for the moment. */
+  get isHeldUp() {
+    return this._gate.isShut && !this.isStopped;
+  }
+  get atOnce() {
+    return this.isSlow ? 1 : (this._pace.atOnce ?? 1);
+  }
+  get everyMs() {
+    const { everyMs = 0 } = this._pace;
+    if (this.isStopped) return 0;
+    return this.isSlow ? Math.max(slowMs, everyMs) : everyMs;
+  }
+  get stopped(): Promise<void> {
+    return this._stop.promise;
+  }
 
-  /** Whoever is being asked about is still finished. */
+  /** Answers that are on their way still count for their players. */
   stop() {
     this.isStopped = true;
-    this._abort.abort();
+    this._stop.resolve();
+  }
+  slowDown() {
+    this.isSlow = true;
+  }
+  count(isDone: boolean) {
+    if (isDone) this.updated++;
+    else this.failed++;
   }
 }
 
@@ -50,71 +92,97 @@ export class PacedRefresh {
   /** How it goes, by player id. */
   private readonly _marks = observable.map<number, { state: RefreshMark }>([], { deep: false });
   private readonly _asked = new Map<number, Promise<ApiError | null>>();
+  private readonly _gate = new Gate();
 
   markOf(playerId: number): RefreshMark | undefined {
     return this._marks.get(playerId)?.state;
   }
 
+  /** The player waits for it: it takes no turn behind others. */
   async one(playerId: number, refresh: RefreshOne): Promise<boolean> {
-    this._mark(playerId, "running");
-    const error = await this._ask(playerId, refresh);
-    this._mark(playerId, error ? "failed" : "done");
-    return error === null;
+    return (await this._one(playerId, refresh)) === true;
   }
 
-  /** With a pause after each: the game counts the calls of a minute. */
-  all(playerIds: readonly number[], refresh: RefreshOne, pauseSeconds = 0): RefreshRun {
-    const run = new RefreshRun(playerIds.length);
-    run.finished = this._run(run, [...playerIds], refresh, pauseSeconds);
+  all(playerIds: readonly number[], refresh: RefreshOne, pace: Pace = {}): RefreshRun {
+    const run = new RefreshRun(playerIds.length, pace, this._gate);
+    run.finished = Promise.race([run.stopped, this._run(run, playerIds, refresh, pace.isThorough === true)]);
     return run;
   }
 
-  private async _run(run: RefreshRun, playerIds: number[], refresh: RefreshOne, pauseSeconds: number) {
-    for (const playerId of playerIds) {
-      if (run.isStopped) return;
-      const isDone = await this.one(playerId, (id) => patiently(run, () => refresh(id)));
-      runInAction(() => {
-        if (isDone) run.updated++;
-        else run.failed++;
-      });
-      if (pauseSeconds > 0 && run.done < run.total) await pause(pauseSeconds, run.signal);
+  /** They were read together with others: their cards tell it for a moment. */
+  touched(playerIds: readonly number[]) {
+    const free = playerIds.filter((playerId) => this.markOf(playerId) !== "running");
+    this._mark(free, "done", touchedMs);
+  }
+
+  private async _run(run: RefreshRun, playerIds: readonly number[], refresh: RefreshOne, repeats: boolean) {
+    const waiting = [...playerIds];
+    const failed: number[] = [];
+    const work = async (place: number) => {
+      while (!run.isStopped && place < run.atOnce && waiting.length > 0) {
+        const playerId = waiting.shift()!;
+        const isDone = await this._one(playerId, refresh, run);
+        if (isDone === null) return;
+        if (isDone || !repeats) run.count(isDone);
+        else {
+          failed.push(playerId);
+          run.slowDown();
+        }
+      }
+    };
+    await Promise.all(Array.from({ length: run.atOnce }, (_, place) => work(place)));
+    if (failed.length > 0 && !run.isStopped) await this._run(run, failed, refresh, false);
+  }
+
+  /** Null: the run was stopped before the game had said anything. */
+  private async _one(playerId: number, refresh: RefreshOne, run?: RefreshRun): Promise<boolean | null> {
+    this._mark([playerId], "running");
+    let error: ApiError | null = null;
+    for (let tries = 0; tries < mostTries; tries++) {
+      if (run) await this._gate.pass(() => run.everyMs);
+      else if (this._gate.isShut) await this._gate.opened();
+      if (run?.isStopped) {
+        this._mark([playerId], undefined);
+        return null;
+      }
+      error = await this._ask(playerId, refresh);
+      if (error?.errorId !== tooManyRequests) break;
+      run?.slowDown();
     }
+    this._mark([playerId], error ? "failed" : "done");
+    return error === null;
   }
 
   private _ask(playerId: number, refresh: RefreshOne): Promise<ApiError | null> {
-    const known = this._asked.get(playerId);
-    if (known) return known;
-    const asked = refresh(playerId)
-      .catch((error) => {
-        log(`A player can't be refreshed: ${errorText(error)}`);
-        return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(error) });
-      })
-      .finally(() => this._asked.delete(playerId));
+    const asked = this._asked.get(playerId) ?? this._askGame(playerId, refresh);
     this._asked.set(playerId, asked);
     return asked;
   }
 
-  private _mark(playerId: number, state: RefreshMark) {
-    const mark = { state };
-    runInAction(() => this._marks.set(playerId, mark));
-    if (state === "running") return;
-    const forget = () => this._marks.get(playerId) === mark && this._marks.delete(playerId);
-    setTimeout(() => runInAction(forget), shownMs[state]);
+  private async _askGame(playerId: number, refresh: RefreshOne): Promise<ApiError | null> {
+    const askedAt = clock.now();
+    const error = await refresh(playerId).catch((failure) => {
+      log(`A player can't be refreshed: ${errorText(failure)}`);
+      return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(failure) });
+    });
+    this._asked.delete(playerId);
+    if (error?.errorId === tooManyRequests) this._gate.refused(askedAt);
+    else this._gate.answered();
+    return error;
   }
-}
 
-async function patiently(run: RefreshRun, ask: () => Promise<ApiError | null>): Promise<ApiError | null> {
-  let error = await ask();
-  for (const seconds of backOffSeconds) {
-    if (error?.errorId !== tooManyRequests || run.isStopped) break;
+  private _mark(playerIds: readonly number[], state: RefreshMark | undefined, ms = state && shownMs[state as "done"]) {
+    const mark = state && { state };
     runInAction(() => {
-      run.isHeldUp = true;
+      for (const playerId of playerIds) {
+        if (mark) this._marks.set(playerId, mark);
+        else this._marks.delete(playerId);
+      }
     });
-    await pause(seconds, run.signal);
-    runInAction(() => {
-      run.isHeldUp = false;
-    });
-    if (!run.isStopped) error = await ask();
+    if (state === undefined || state === "running") return;
+    const forget = () => {
+      for (const playerId of playerIds) if (this._marks.get(playerId) === mark) this._marks.delete(playerId);
+    };
+    setTimeout(() => runInAction(forget), ms);
   }
-  return error;
 }

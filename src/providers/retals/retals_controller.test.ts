@@ -68,7 +68,7 @@ beforeEach(async () => {
   signIn("first");
   retals = new RetalsController();
   ask.mockReset().mockResolvedValue(attacks("7 > 1, 1"));
-  profile.mockReset().mockResolvedValue(new ApiError({ errorId: 5 }));
+  profile.mockReset().mockResolvedValue(new ApiError({ errorId: 9 }));
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
 });

@@ -42,6 +42,7 @@ interface AddOptions {
 
 /** From so many on, one a second: the game counts the calls of a minute. */
 const unpaced = { all: 75, afterAttacks: 40, imports: 60 };
+const paceOf = (count: number, most: number) => ({ everyMs: count > most ? 1000 : 0 });
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
 /** The whole list is written each time: what a refresh brings can wait for the next. */
@@ -176,7 +177,7 @@ export class TargetsProvider {
       const added = await this.addTarget(attacks, String(id), { notes, notesColor, replaces: true });
       return added.success ? null : (added.error ?? new ApiError({ kuvoErrorDetails: added.errorReason }));
     };
-    const run = this.refresh.all([...byId.keys()], add, byId.size > unpaced.imports ? 1 : 0);
+    const run = this.refresh.all([...byId.keys()], add, paceOf(byId.size, unpaced.imports));
     runInAction(() => {
       this.importing = run;
     });
@@ -237,7 +238,7 @@ export class TargetsProvider {
     const run = this.refresh.all(
       ids,
       async (id) => this._refreshWith(await attacks)(id),
-      ids.length > unpaced.all ? 1 : 0,
+      paceOf(ids.length, unpaced.all),
     );
     runInAction(() => {
       this.updatingAll = run;
@@ -260,8 +261,8 @@ export class TargetsProvider {
     if (ids.length === 0) return;
     this._askForScores(ids);
     const attacks = await this.getAttacks();
-    const pauseSeconds = attacked.size > unpaced.afterAttacks ? 1 : 0;
-    await this.refresh.all(ids, this._refreshWith(attacks), pauseSeconds).finished;
+    const pace = paceOf(attacked.size, unpaced.afterAttacks);
+    await this.refresh.all(ids, this._refreshWith(attacks), pace).finished;
   }
 
   /** The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. */
