@@ -12,3 +12,6 @@ const timeout = inject("patience");
 const { waitFor } = vi;
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout, ...options });
 configure({ asyncUtilTimeout: timeout });
+
+// Test files share their worker's document.
+globalThis.document?.body.replaceChildren();

@@ -39,15 +39,21 @@ afterEach(async () => {
 
 /** Also behind the dialog. */
 const button = (name: string) => screen.findByRole("button", { name, hidden: true });
+/** It takes no tap while its last one is still at work. */
+async function press(name: string) {
+  const found = await button(name);
+  await waitFor(() => expect(found).toHaveProperty("disabled", false));
+  fireEvent.click(found);
+}
 
 test("somebody goes into a list and out of it, also by mistake, and the button on their card follows", async () => {
   render(<ProfileCheckAddButton {...otter} />);
   render(<ProfileCheckAddDialog {...otter} />);
   await button("Add Otter to a list");
   for (const list of ["target", "panic target"]) {
-    fireEvent.click(await button(`Add ${list}`));
+    await press(`Add ${list}`);
     await button("Otter is in your lists");
-    fireEvent.click(await button(`Remove ${list}`));
+    await press(`Remove ${list}`);
     await button("Add Otter to a list");
   }
   const undo = await waitFor(() => toasts.find(({ action }) => action)!.action!);
