@@ -1,7 +1,8 @@
-import { useSyncExternalStore } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
+import { useOnClock } from "./use_now.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -24,10 +25,7 @@ export function LinkNotice({ link }: { link: PageLink }) {
     () => link.state.value,
   );
   if (state === "open" || state === "connecting") return null;
-  if (state === "restarted") {
-    loadAnew();
-    return null;
-  }
+  if (state === "restarted") return <Restarted />;
   if (state === "lost") {
     return (
       <div className="k-lost" role="status">
@@ -59,6 +57,32 @@ export function LinkNotice({ link }: { link: PageLink }) {
         {state === "barred" && <Barred />}
       </div>
     </div>
+  );
+}
+
+const written = /^(text|search|url|email|number|tel|password|textarea)$/;
+
+/** A dialog holds a text that the player hasn't sent off yet. */
+const isWriting = () =>
+  [...document.querySelectorAll<HTMLInputElement>("[role=dialog] input, [role=dialog] textarea")].some(
+    ({ type, value, readOnly }) => written.test(type) && !readOnly && value.trim() !== "",
+  );
+
+/** The page belongs to a host that is gone, and has to load anew. What the player is writing would be lost with it. */
+function Restarted() {
+  const waits = useOnClock(isWriting);
+  useEffect(() => {
+    if (!waits) loadAnew();
+  }, [waits]);
+  return (
+    waits && (
+      <div className="k-lost k-fault" role="status">
+        The app was started anew on your computer. Copy what you are writing, then
+        <button type="button" className="k-tap" onClick={loadAnew}>
+          load the page
+        </button>
+      </div>
+    )
   );
 }
 

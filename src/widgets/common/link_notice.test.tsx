@@ -1,0 +1,37 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { PageLink } from "../../platform/page_link.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
+import { LinkNotice } from "./link_notice.tsx";
+
+afterEach(() => {
+  cleanup();
+  clock.reset();
+});
+
+test("after a restart of the host the page loads anew, but not while a dialog holds what the player writes", () => {
+  clock.stopAt(0);
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  const link = { state: new ValueStream("restarted") } as unknown as PageLink;
+  const later = () =>
+    act(() => {
+      clock.step(1000);
+      ticker.beat();
+    });
+  render(
+    <>
+      <input defaultValue="a search" />
+      <div role="dialog">
+        <textarea defaultValue="Ask Marta before you hit" aria-label="note" />
+      </div>
+    </>,
+  );
+  render(<LinkNotice link={link} />);
+  later();
+  expect(reload).not.toHaveBeenCalled();
+  expect(screen.getByRole("status").textContent).toContain("Copy what you are writing");
+  (screen.getByLabelText("note") as HTMLTextAreaElement).value = "";
+  later();
+  expect(reload).toHaveBeenCalledTimes(1);
+});
