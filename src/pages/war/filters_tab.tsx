@@ -35,7 +35,7 @@ const statLabels: Record<BattleStatRange, string> = {
 
 /** Whom of the roster the player wants to see. */
 export const FiltersTab = observer(() => {
-  const { warSettings, changeSettings, scouted } = the("WarController");
+  const { warSettings, changeSettings, scouted, shown } = the("WarController");
   const { filtersEnabled } = warSettings;
   const isActive =
     warSettings.estimatedStatsRange !== null ||
@@ -52,7 +52,9 @@ export const FiltersTab = observer(() => {
       {filtersEnabled ? (
         <>
           <h2>Range Filters</h2>
-          <p className="k-t12 k-quiet ls-hint">Filter targets based on specific ranges.</p>
+          <p className="k-t12 k-quiet ls-hint">
+            Filter targets based on specific ranges. The list shows {shown.length} of {scouted.length}.
+          </p>
           {simple.map(([name, label, scale]) => (
             <Row key={name} name={name} label={label} scale={scale} />
           ))}

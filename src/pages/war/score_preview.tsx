@@ -35,7 +35,7 @@ export const ScorePreview = observer(() => {
       <p className="k-line">
         <b className="k-grow w-title">Preview (Top {mostShown})</b>
         <FormControlLabel
-          sx={{ mr: 0 }}
+          sx={{ mr: 0, gap: 1 }}
           labelPlacement="start"
           label={<span className="k-t12">Also apply filters</span>}
           control={<Switch checked={isFiltered} onChange={(_, on) => setIsFiltered(on)} />}

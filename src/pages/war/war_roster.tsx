@@ -1,6 +1,7 @@
 import { mdiFilterVariant, mdiShieldPlus } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
+import { useDeferredValue } from "react";
 import { the } from "../../config/registry.ts";
 import { counted } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -15,7 +16,9 @@ interface Props {
 
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
-  const { factions, members, shown } = the("WarController");
+  const { factions, members, shown: current } = the("WarController");
+  // A slider or switch that changes it answers the finger first.
+  const shown = useDeferredValue(current);
   if (factions.length === 0) {
     return (
       <Empty icon={mdiShieldPlus} text="You have no enemy faction yet.">
