@@ -7,6 +7,8 @@ header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; jus
 .mark { font-weight: 700; letter-spacing: 3px; color: var(--gold); text-decoration: none; }
 nav { display: flex; gap: 10px; font-size: 14px; order: 1; flex-basis: 100%; overflow-x: auto; }
 nav a { padding: 8px 0; text-decoration: none; }
+nav.neighbours { flex-wrap: wrap; gap: 0; }
+.neighbours a { width: 50%; }
 a { color: #9ec6e0; }
 aside { max-width: 756px; margin: 0 auto; padding: 0 12px 12px; font-size: 13px; }
 aside p { margin: 4px 0; padding: 4px 6px; }

@@ -150,6 +150,7 @@ function profilePage(view: View) {
   const picture = html`<a class="profile-image-wrapper" href="/profiles.php?XID=${player.id}">
     <img src="images/players/${player.id}.svg" alt="" width="64" height="64"></a>`;
   return html`
+    ${neighbours(world, player)}
     ${late(picture)}
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
@@ -169,19 +170,17 @@ function profilePage(view: View) {
       <dt>Last action</dt><dd>${lastActionOf(world, player).relative}</dd>
     </dl>
     <p><a class="button" href="loader.php?sid=attack&amp;user2ID=${player.id}">Attack</a>
-    <a class="button" href="messages.php#/p=compose&amp;XID=${player.id}">Send message</a></p>
-    ${neighbours(world, player)}`;
+    <a class="button" href="messages.php#/p=compose&amp;XID=${player.id}">Send message</a></p>`;
 }
 
 /** Who joined the game next, by each way that leads to a profile. */
 function neighbours({ state: { players } }: World, player: Player) {
   const place = players.indexOf(player);
   const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(place + step) % players.length]!);
-  return html`<h5>Neighbours</h5>
-    <ul class="neighbours"><li>${person(one!)}</li>
-    <li><a href="profiles.php?NID=${two!.name}">${two!.name}</a></li>
-    <li><a href="profiles.php?XID=${three!.id}" data-swap>${three!.name}</a></li>
-    <li><a href="profiles.php?NID=${four!.name}" data-swap>${four!.name}</a></li></ul>`;
+  return html`<nav class="neighbours" aria-label="Neighbours">${person(one!)}
+    <a href="profiles.php?NID=${two!.name}">${two!.name}</a>
+    <a href="profiles.php?XID=${three!.id}" data-swap>${three!.name}</a>
+    <a href="profiles.php?NID=${four!.name}" data-swap>${four!.name}</a></nav>`;
 }
 
 /** What has "data-swap" changes the address at once and brings its page into this one. */

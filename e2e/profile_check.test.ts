@@ -1,0 +1,57 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { game } from "./game.ts";
+import { Player, toursSeen } from "./player.ts";
+
+const dashboardSeen = ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
+
+test("whichever way leads from player to player, the card above is theirs, and warns before an attack", async () => {
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: { kuvo_showCases: [...toursSeen, ...dashboardSeen, "profile_check_button"] },
+  });
+  onTestFinished(() => player.end());
+  const { page, app, twin } = player;
+  const button = (name: string | RegExp) => player.button(name).locator("visible=true").first();
+  const card = page.locator("section[aria-label^='About ']").locator("visible=true");
+  const visit = async (path: string) => {
+    await player.bar.click();
+    await page.getByLabel("Browse URL").fill(`${twin.site}/${path}`);
+    await button("Go").click();
+  };
+  await button("Close browser").click();
+  await button("Use the local game's key").click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await button("Browser").click();
+
+  // The game is still to tell of the first when the second is on screen.
+  await game(app.folder, "fault", { on: "id=2415838", seconds: 2 });
+  await visit("profiles.php?XID=2415838");
+  await player.sees("TobiasFenn's Profile");
+  await visit("profiles.php?XID=2407919");
+  await card.getByText("This is you, you're beautiful!").waitFor();
+  await page.waitForTimeout(2000);
+  expect(await card.getAttribute("aria-label")).toBe("About MaraQuill");
+
+  // By a link, by name, and both by the page's own script.
+  let path = "profiles.php?XID=2407919";
+  for (const way of [1, 2, 3, 4]) {
+    const link = `.neighbours a:nth-of-type(${way})`;
+    await player.tapIn(link, path);
+    const name = await twin.page.locator(link).textContent();
+    await card.and(page.getByLabel(`About ${name}`, { exact: true })).waitFor();
+    await player.sees(`${name}'s Profile`);
+    path = `profiles.php?NID=${name}`;
+  }
+
+  await visit("loader.php?sid=attack&user2ID=2423757");
+  await card.getByText("CAUTION: this is a fellow faction member!").waitFor();
+  await button("Notes on OdetteMarsh:").click();
+  await page.getByLabel("Insert note").fill("Not her");
+  await button("Save").click();
+  await button("Notes on OdetteMarsh: Not her").waitFor();
+  await button("Add OdetteMarsh to a list").click();
+  await button("Add panic target").click();
+  await button("Remove panic target").waitFor();
+  await button("Close").click();
+  await button("OdetteMarsh is in your lists").waitFor();
+});
