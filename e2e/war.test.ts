@@ -1,11 +1,21 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
+import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
+const tours = [
+  ...toursSeen,
+  "war",
+  "webview_playPauseChain",
+  "profile_bars",
+  "profile_clock",
+  "profile_kuvoBrowserButton",
+];
+const enemies = "9533";
+
 test("an enemy comes from the ranked wars, and a weight that a finger drags puts its weakest first, also after a reload", async () => {
-  const tours = [...toursSeen, "war", "profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
   const settings = { kuvo_showCases: tours, kuvo_rankedWarsInMenu: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -50,4 +60,41 @@ test("an enemy comes from the ranked wars, and a weight that a finger drags puts
   await page.reload();
   await go("Chaining");
   await weakestFirst();
+});
+
+test("a player at war finds whom they can hit now, pins one, attacks, and comes back to fresh news", async () => {
+  const settings = { kuvo_showCases: tours, kuvo_chainingCurrentPage: 2 };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await game(app.folder, "player", { player: "MaraQuill", war: 0 });
+
+  await tap("Menu");
+  await page.getByRole("link", { name: "Chaining" }).tap();
+  await tap("Add faction");
+  await page.getByLabel("Insert faction ID").fill(enemies);
+  await page.keyboard.press("Enter");
+  await page.getByText("Added Fox & Thistle").waitFor();
+  await tap("Close");
+
+  const cards = page.getByRole("article");
+  const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
+  const first = async (name: string) => expect.poll(async () => (await names())[0], { timeout: patience }).toBe(name);
+  await tap("Only who is okay");
+  const [top = "", second = ""] = await names();
+  const { x, y } = (await cards.nth(1).boundingBox())!;
+  await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
+  await cards.nth(1).locator("xpath=ancestor::*[contains(@class, 'k-from-left')]").getByText("Pin").tap();
+  await first(second);
+
+  await cards.first().getByText(second, { exact: true }).tap();
+  await page.locator(".k-web:visible .k-title").getByText(second, { exact: true }).waitFor();
+  await game(app.folder, "player", { player: second, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await game(app.folder, "clock", { step: 60 });
+  await tap("Close browser");
+  // Whom the player has just hit is gone without their asking.
+  await first(top);
 });
