@@ -73,7 +73,10 @@ const Ranking = memo(({ members, settings, ranges, isFiltered }: RankingProps) =
     ? members.filter((one) => passesRanges(one, one.fairFight > 0 ? settings : withoutFights, now))
     : members;
   const scores = new Map(wanted.map((one) => [one, smartScore(one, settings, { ranges, now })]));
-  const best = sortMembers(wanted, "smartScore", settings, (one) => scores.get(one)!.total).slice(0, mostShown);
+  const best = sortMembers(wanted, "smartScore", settings, {
+    score: (one) => scores.get(one)!.total,
+    now: clock.seconds(),
+  }).slice(0, mostShown);
   const weighted = scoreParts.filter((part) => settings[weightOf(part)] !== 0);
   return best.map((one, place) => (
     <article key={one.member.memberId} className="k-card w-scored">

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
@@ -9,12 +9,14 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { prefs } from "../../services/prefs.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { QuickFilters } from "./quick_filters.tsx";
 import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
 
+const now = 1_900_000_000;
 const openBrowserPreference = vi.fn();
 let platform: TestPlatform;
 let war: WarController;
@@ -23,12 +25,13 @@ let toasts: string[];
 const member = (name: string, level: number, state: string) => ({
   name,
   level,
-  status: { state, description: state, color: state === "Okay" ? "green" : "red", until: 4_000_000_000 },
+  status: { state, description: state, color: state === "Okay" ? "green" : "red", until: now + 90 },
   last_action: { status: "Online", relative: "0 minutes ago" },
 });
 
 beforeEach(async () => {
   platform = await testPlatform();
+  clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
   register("PlayerNotesController", new PlayerNotesController());
@@ -52,6 +55,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
+  clock.reset();
   vi.restoreAllMocks();
   setToaster(undefined);
   await platform.end();
@@ -93,4 +97,19 @@ test("whom the player pins stands apart above the others, whom they hide is gone
   fireEvent.click(screen.getAllByText("Hide")[1]!);
   expect([names(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
+});
+
+test("whom the hospital lets go can be hit from that moment on, before the game says so", () => {
+  war.setOkayRedFilter(1);
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);
+  const after = (seconds: number) => {
+    clock.step(seconds * 1000);
+    act(() => ticker.beat());
+    return names();
+  };
+  expect([after(94), after(1)]).toEqual([
+    ["Ada", "Cy", "Di"],
+    ["Ada", "Bo", "Cy", "Di"],
+  ]);
+  screen.getByText("OUT");
 });

@@ -19,6 +19,15 @@ interface Roster {
 export const releaseOf = ({ status: { state, until } }: Member): number =>
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
+/** The game takes a moment to let somebody go. */
+export const graceSeconds = 5;
+
+/** Their time is over: they can be hit, though no update has told so yet. */
+export function isOut(member: Member, now: number): boolean {
+  const release = releaseOf(member);
+  return release > 0 && release + graceSeconds <= now;
+}
+
 /** Tell the player shortly before a member can be hit again, and follow what each update says of them. */
 export function releaseReminders(war: Roster): Reminders {
   const release = (playerId: number) => {

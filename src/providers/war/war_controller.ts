@@ -12,7 +12,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { beholder } from "../strength/strength.ts";
-import { releaseReminders } from "./releases.ts";
+import { isOut, releaseReminders } from "./releases.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
 import { type Half, passes } from "./war_filters.ts";
@@ -69,8 +69,8 @@ export class WarController {
   readonly releases = releaseReminders(this);
   /** Changes wait for it. */
   readonly loaded: Promise<void>;
-  /** Of the clock: times in hospital run out without any news. */
-  private _minute = Math.floor(clock.seconds() / 60);
+  /** The last minute, or when somebody was let go since: times in hospital run out without any news. */
+  private _now = clock.seconds();
   private _isUnwritten = false;
   private _writing: Promise<void> | null = null;
   private _laterWrite: ReturnType<typeof setTimeout> | undefined;
@@ -97,7 +97,7 @@ export class WarController {
       { autoBind: true },
     );
     this.loaded = this._load();
-    ticker.every(10, this._lookAtClock);
+    ticker.every(1, this._lookAtClock);
   }
 
   // Who is there
@@ -124,12 +124,12 @@ export class WarController {
     return attributeRanges(this.scouted);
   }
   scoreOf(one: Scouted): SmartScore {
-    return smartScore(one, this.warSettings, { ranges: this.attributeRanges, now: this._minute * 60 });
+    return smartScore(one, this.warSettings, { ranges: this.attributeRanges, now: this._now });
   }
 
   /** Whom the player sees, in their order, the pinned ones first: cards, attack series, updates and sharing follow it. */
   get shown(): readonly Scouted[] {
-    const beside = { playerLocation: this.playerLocation, now: this._minute * 60 };
+    const beside = { playerLocation: this.playerLocation, now: this._now };
     return this.ordered(this._ofFactionsShown.filter((one) => passes(one, this, this.warSettings, beside)));
   }
 
@@ -141,7 +141,10 @@ export class WarController {
   /** The pinned ones come first. */
   ordered(members: readonly Scouted[]): Scouted[] {
     const sort = (some: readonly Scouted[]) =>
-      sortMembers(some, this.currentSort, this.warSettings, (one) => this.scoreOf(one).total);
+      sortMembers(some, this.currentSort, this.warSettings, {
+        score: (one) => this.scoreOf(one).total,
+        now: this._now,
+      });
     return [
       ...sort(members.filter(({ member }) => member.pinned)),
       ...sort(members.filter(({ member }) => !member.pinned)),
@@ -305,7 +308,9 @@ export class WarController {
   }
 
   private _lookAtClock() {
-    this._minute = Math.floor(clock.seconds() / 60);
+    const now = clock.seconds();
+    const isFree = (member: Member) => isOut(member, now) && !isOut(member, this._now);
+    if (now - this._now >= 60 || this.members.some(isFree)) this._now = now;
   }
 
   private _setFactions(factions: readonly FactionModel[]) {

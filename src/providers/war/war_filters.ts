@@ -2,6 +2,7 @@ import { inRange } from "../../models/chaining/range.ts";
 import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
 import { isTraveling } from "../../services/places.ts";
 import { estimateBands } from "../strength/strength.ts";
+import { isOut } from "./releases.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
 
 /** 0: off; else which of the switch's two halves is on. */
@@ -23,14 +24,19 @@ const home = "Zendra";
 /** Nobody can attack them any more. */
 const isLost = (state: string | null) => state !== null && (state.includes("Federal") || state.includes("Fallen"));
 
-function passesSwitches({ member, place }: Scouted, filters: QuickFilters, playerLocation: string): boolean {
+function passesSwitches(
+  { member, place }: Scouted,
+  filters: QuickFilters,
+  { playerLocation, now }: { playerLocation: string; now: number },
+): boolean {
   const { onlineFilterStatus, okayRedFilterStatus, countryFilterActive, travelingFilterStatus } = filters;
   const { status, lastAction } = member;
   const isOffline = lastAction.status?.includes("Offline") ?? false;
+  const isHurt = status.color === "red" && !isOut(member, now);
   const isAway = place !== home || isTraveling(status.state);
   return (
     (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
-    (okayRedFilterStatus === 0 || (status.color === "red") === (okayRedFilterStatus === 2)) &&
+    (okayRedFilterStatus === 0 || isHurt === (okayRedFilterStatus === 2)) &&
     (!countryFilterActive || place === playerLocation) &&
     (travelingFilterStatus === 0 || isAway === (travelingFilterStatus === 1))
   );
@@ -91,5 +97,5 @@ export const passes = (
 ): boolean =>
   !one.member.hidden &&
   !isLost(one.member.status.state) &&
-  passesSwitches(one, filters, playerLocation) &&
+  passesSwitches(one, filters, { playerLocation, now }) &&
   passesRanges(one, settings, now);

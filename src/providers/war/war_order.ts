@@ -1,6 +1,7 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { inOrder } from "../player_order.ts";
 import { strengthTier } from "../strength/strength.ts";
+import { isOut } from "./releases.ts";
 import { type Scouted, tripMinutes } from "./scouted.ts";
 
 /** The orders in the places of `warSortTypes`. */
@@ -36,13 +37,13 @@ export function sortMembers(
   members: readonly Scouted[],
   sort: WarSortType,
   { okayTargetsAtTop: okayAtTop, secondarySortForOkay: okayOrder }: WarSettings,
-  score: (one: Scouted) => number,
+  { score, now }: { score(one: Scouted): number; now: number },
 ): Scouted[] {
   return inOrder(members, sort, {
     okayAtTop,
     okayOrder,
     name: ({ member }) => member.name,
-    isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay",
+    isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isOut(member, now),
     by: {
       level: { value: ({ member }) => member.level ?? 0 },
       respect: { value: ({ member }) => member.respectGain },

@@ -64,7 +64,9 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
   const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
   const all = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updated: now };
   register("SpiesController", { find: (id: string) => (id === "4" ? all : undefined) } as never);
-  expect(names(sortMembers(roster(), sort, { ...WarSettings.empty(), ...settings }, () => 0))).toBe(expected);
+  expect(names(sortMembers(roster(), sort, { ...WarSettings.empty(), ...settings }, { score: () => 0, now }))).toBe(
+    expected,
+  );
 });
 
 test.each<[Partial<WarSettings>, Told, number]>([

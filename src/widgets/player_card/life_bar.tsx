@@ -1,5 +1,6 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
+import { graceSeconds } from "../../providers/war/releases.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useOnClock } from "../common/use_now.ts";
@@ -17,8 +18,6 @@ interface Props {
   alert?: ReactNode;
 }
 
-/** The game takes a moment to let somebody go. */
-const graceSeconds = 5;
 const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
 
 /** "2h 05m", "01m 01s", "59 sec"; empty: they are out. */
