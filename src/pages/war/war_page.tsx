@@ -3,6 +3,7 @@ import {
   mdiCog,
   mdiIncognito,
   mdiRefresh,
+  mdiShareVariant,
   mdiShieldPlus,
   mdiSortVariant,
   mdiStop,
@@ -150,6 +151,11 @@ const Options = observer(({ page, open }: { page: WarPageState; open(what: Opene
     ...(updates.running
       ? []
       : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
+    {
+      path: mdiShareVariant,
+      label: "Share stats",
+      run: () => unawaited(the("Navigation").ask("ShareStatsDialog", {}), "share stats"),
+    },
     ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...reviveActions(null),
   ];
