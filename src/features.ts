@@ -25,4 +25,5 @@ export { profileCheck } from "./widgets/profile_check/register.ts";
 export { spyDialogs } from "./widgets/spies/register.ts";
 export { stats } from "./widgets/stats/register.ts";
 export { money } from "./widgets/webviews/panels/money_register.ts";
+export { panels } from "./widgets/webviews/panels/register.ts";
 export { browser } from "./widgets/webviews/register.ts";

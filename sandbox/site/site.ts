@@ -133,9 +133,10 @@ function file(world: World, path: string): SiteReply | undefined {
     return cached(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
   }
   if (path === "files/poster.png") return cached("image/png", painting(7), { "content-disposition": "attachment" });
-  const [, kind, id = ""] = /^images\/(items|players|museum)\/(\d{1,9})\.(?:svg|png)$/.exec(path) ?? [];
+  const [, kind = "", id = ""] =
+    /^images\/(items|city_items|players|museum)\/(\d{1,9})(?:\/large)?\.(?:svg|png)$/.exec(path) ?? [];
   if (kind === "museum") return cached("image/png", painting(Number(id)));
-  const name = kind === "items" ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
+  const name = kind.endsWith("items") ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
   return name ? cached("image/svg+xml", tile(name, name[0]!)) : undefined;
 }
 

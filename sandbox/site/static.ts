@@ -35,6 +35,7 @@ meter { width: 45%; height: 12px; }
 .status { border-left: 4px solid #5fa55a; padding: 6px 10px; background: #24241f; }
 .status.red { border-color: #c7483c; }
 .status.blue { border-color: #4a90c2; }
+#map { position: relative; height: 260px; background: #2a2c27; border-radius: 4px; }
 .note { padding: 10px 12px; background: #3a3420; border: 1px solid var(--gold); border-radius: 4px; }
 .unread { font-weight: 700; }
 summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer; }
@@ -96,7 +97,6 @@ for (const part of document.querySelectorAll("[data-part]")) bring(part, part.da
 document.addEventListener("click", (event) => {
   const turn = event.target.closest("[data-turn]");
   if (!turn) return;
-  event.preventDefault();
   bring(turn.closest("[data-part]"), turn.dataset.turn);
 });
 document.addEventListener("click", ({ target }) => {

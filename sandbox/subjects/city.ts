@@ -1,6 +1,7 @@
 import { html } from "../site/html.ts";
 import { button, type View } from "../site/page.ts";
 import { type Subject, streets } from "../subject.ts";
+import { itemMap } from "./lost_items.ts";
 
 const stories = [
   "A gull stole the mayor's hat",
@@ -28,14 +29,15 @@ const newspaper = () => html`
       <p>${"Witnesses saw nothing, twice. The harbour master promised to look into it as soon as the fog lifts. ".repeat(3)}</p></article>`,
     )}`;
 
-function cityMap({ world }: View) {
+function cityMap(view: View) {
+  const { world } = view;
   const places = world.subjects.flatMap(({ map = [] }) => map);
   return html`${streets.map(
     (street) =>
       html`<h5>${street}</h5><ul>${places
         .filter(([where]) => where === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
-  )}`;
+  )}${itemMap(view)}`;
 }
 
 /** The map, and places to while away the time. */

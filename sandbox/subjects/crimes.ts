@@ -1,6 +1,6 @@
 import { between, chance } from "../chance.ts";
 import { html } from "../site/html.ts";
-import { button, form } from "../site/page.ts";
+import { button, form, heading, type View } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { named, type Subject } from "../subject.ts";
 import { dollars } from "../texts.ts";
@@ -45,12 +45,9 @@ const skills = {
 const skillLevel = (player: Player, slug: string) =>
   Math.min(10_000, between(0, player.level * 110, "skill", player.id, slug)) / 100;
 
-function commit(world: World, player: Player, which: number): string {
-  const crime = kinds[which];
-  if (!crime) return "There is no such crime.";
+function commit(world: World, player: Player, cost: number, most: number): string {
   const reason = hindrance(world, player);
   if (reason) return reason;
-  const [, cost, most] = crime;
   const nerve = barOf(world, player, "nerve").current;
   if (nerve < cost) return "You don't dare.";
   setBar(world, player, "nerve", nerve - cost);
@@ -64,6 +61,17 @@ function commit(world: World, player: Player, which: number): string {
   const loot = Math.round(most * luck);
   player.money.wallet += loot;
   return `That went well: ${dollars(loot)}.`;
+}
+
+const list = ({ world, player }: View) => html`<p>You have ${barOf(world, player, "nerve").current} nerve.</p>
+  ${form(kinds.map(([name, nerve], n) => html`<p>${name} (${nerve} nerve) ${button("Go", "crime", n)}</p>`))}`;
+
+/** What the older pages of this kind send: the crime by its name in the game, and what it costs. */
+function doCrime(view: View, sent: URLSearchParams): string {
+  const [crime, nerve] = [sent.get("crime") ?? "", Number(sent.get("nervetake"))];
+  const step = nerve > 3 ? "docrime4" : "docrime2";
+  if (!/^\w+$/.test(crime) || !(nerve >= 2) || view.query.get("step") !== step) return "There is no such crime.";
+  return `${crime}: ${commit(view.world, view.player, nerve, nerve ** 2 * 300)}`;
 }
 
 export const crimes: Subject = {
@@ -86,9 +94,19 @@ export const crimes: Subject = {
     {
       path: "crimes.php",
       title: "Crimes",
-      draw: ({ world, player }) => html`<p>You have ${barOf(world, player, "nerve").current} nerve.</p>
-      ${form(kinds.map(([name, nerve], n) => html`<p>${name} (${nerve} nerve) ${button("Go", "crime", n)}</p>`))}`,
-      act: ({ world, player }, sent) => commit(world, player, Number(sent.get("crime") ?? -1)),
+      draw: list,
+      act({ world, player }, sent) {
+        const crime = kinds[Number(sent.get("crime") ?? -1)];
+        return crime ? commit(world, player, crime[1], crime[2]) : "There is no such crime.";
+      },
+    },
+  ],
+  answers: [
+    {
+      path: "crimes.php",
+      query: { step: /^docrime/ },
+      answer: (view, sent) =>
+        html`${heading("Crimes")}<p class="note" role="status">${doCrime(view, sent)}</p>${list(view)}`,
     },
   ],
   map: [["Getting by", "crimes.php", "Crimes"]],

@@ -205,14 +205,8 @@ export const status: Subject = {
     }
     return state === "Jail" ? [{ id: 16, title: "Jail", description: details, until }] : [];
   },
-  pages: [
-    { path: "hospitalview.php", title: "Hospital", draw: inState("Hospital") },
-    { path: "jailview.php", title: "Jail", draw: inState("Jail") },
-  ],
-  map: [
-    ["Getting into trouble", "hospitalview.php", "Hospital"],
-    ["Getting into trouble", "jailview.php", "Jail"],
-  ],
+  pages: [{ path: "hospitalview.php", title: "Hospital", draw: inState("Hospital") }],
+  map: [["Getting into trouble", "hospitalview.php", "Hospital"]],
   changes: {
     hospital(world, player, value) {
       const place = isFlying(world, player) ? home : placeOf(world, player);

@@ -19,6 +19,8 @@ import { forums } from "./forums.ts";
 import { gym } from "./gym.ts";
 import { housing } from "./housing.ts";
 import { items } from "./items.ts";
+import { jail } from "./jail.ts";
+import { lostItems } from "./lost_items.ts";
 import { market } from "./market.ts";
 import { messages } from "./messages.ts";
 import { money } from "./money.ts";
@@ -63,6 +65,8 @@ export const subjects: Subject[] = [
   gym,
   housing,
   items,
+  jail,
+  lostItems,
   market,
   messages,
   money,

@@ -107,6 +107,14 @@ export const int: Kind<number> = {
   read: (value) => (typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined),
   write: same,
 };
+/** One that is out of bounds, as it may come from a stranger's backup, counts as the nearest within them. */
+export const within = (least: number, most: number): Kind<number> => ({
+  ...int,
+  read(value) {
+    const number = int.read(value);
+    return number === undefined ? undefined : Math.min(most, Math.max(least, number));
+  },
+});
 const anyNumber = (value: JsonValue) => (value instanceof Real ? value.value : int.read(value));
 /** Any number; written so that it reads back as a real. */
 export const real: Kind<number> = { kind: "a number", read: anyNumber, write: (value) => new Real(value) };

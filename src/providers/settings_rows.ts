@@ -4,7 +4,10 @@ import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_se
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { launchSection } from "../models/drawer_section.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
-import { listOf, text } from "../models/record.ts";
+import { BountiesModel } from "../models/page_tools/bounties_model.ts";
+import { type Crime, QuickCrime } from "../models/page_tools/crimes.ts";
+import { JailModel } from "../models/page_tools/jail_model.ts";
+import { listOf, type RecordKind, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
@@ -12,8 +15,8 @@ import { type NotificationType, notificationTypes } from "../services/exact_alar
 import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
 import { plainAccess, prefs } from "../services/prefs.ts";
 import type { SettingKey } from "../services/prefs_table.ts";
-import { readStoredList } from "../services/stored_list.ts";
-import { writeJson } from "../utils/exact_json.ts";
+import { readableOf, readStoredList } from "../services/stored_list.ts";
+import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { choice, own, row } from "./settings_holder.ts";
 
 /** The in-app browser or the system's. */
@@ -31,6 +34,16 @@ function alertKind<S extends string>(key: `kuvo_${string}NotificationType` & Set
     (type) => write(String(notificationTypes.indexOf(type))),
     setter,
   );
+}
+/** Several choices that are stored as one text; what can't be read of them is as at first. */
+function choices<T, S extends string>(
+  { empty, fromJson, toJson }: Pick<RecordKind<T>, "empty" | "fromJson" | "toJson">,
+  read: () => Promise<string>,
+  write: (text: string) => Promise<void>,
+  setter: S,
+) {
+  const stored = async () => fromJson(readJsonObject((await read()) || "{}"));
+  return own<T, S>(empty(), stored, (value) => write(writeJson(toJson(value))), setter);
 }
 /** Older versions stored 0 for the shortest time. */
 function fromOneMinute<S extends string>(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhead", setter: S) {
@@ -137,6 +150,19 @@ export const rows = {
   androidFastKeyboard: row("kuvo_androidFastKeyboard", "androidFastKeyboard"),
   removeForeignItemsDetails: row("kuvo_removeForeignItemsDetails", "removeForeignItemsDetails"),
   preventBasketKeyboard: row("kuvo_preventBasketKeyboard", "preventBasketKeyboard"),
+  /** In the order of their nerve. */
+  quickCrimes: own<readonly Crime[], "quickCrimes">(
+    [],
+    async () =>
+      readableOf("quick_crimes_unreadable", await prefs.getActiveCrimesList(), (text) =>
+        QuickCrime.fromJson(readJsonObject(text)),
+      ),
+    (chosen) => prefs.setActiveCrimesList(chosen.map((crime) => writeJson(QuickCrime.toJson(crime)))),
+    "quickCrimes",
+  ),
+  cityFinderEnabled: row("kuvo_cityFinderActive", "cityFinderEnabled"),
+  jailFilter: choices(JailModel, prefs.getJailModel, prefs.setJailModel, "jailFilter"),
+  bountiesFilter: choices(BountiesModel, prefs.getBountiesModel, prefs.setBountiesModel, "bountiesFilter"),
   cityShopsBuyMaxEnabled: row("kuvo_cityShopsBuyMaxEnabled", "cityShopsBuyMaxEnabled"),
   foreignStocksBuyMaxEnabled: row("kuvo_foreignStocksBuyMaxEnabled", "foreignStocksBuyMaxEnabled"),
   removeTravelQuickReturnButton: row("kuvo_removeTravelQuickReturnButton", "removeTravelQuickReturnButton"),

@@ -16,6 +16,11 @@ import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
 import { barsRedirectModule } from "./bars_redirect.ts";
 import { bugReportWarningModule } from "./bug_report_warning.ts";
+import { bountiesFilterModule, bountiesModule } from "../panels/bounties_modules.tsx";
+import { cityModule } from "../panels/city/city_module.tsx";
+import { crimesModule } from "../panels/crimes/crimes_module.tsx";
+import { gymModule } from "../panels/gym_module.tsx";
+import { jailFilterModule, jailModule, quickJailModule } from "../panels/jail/jail_modules.tsx";
 import { chatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
@@ -36,6 +41,14 @@ export const pageModules: readonly MakePageModule[] = [
   profileCheckModule,
   quickItemsModule,
   armouryItemsModule,
+  crimesModule,
+  gymModule,
+  cityModule,
+  jailModule,
+  jailFilterModule,
+  quickJailModule,
+  bountiesModule,
+  bountiesFilterModule,
   chatModule,
   chatHighlightModule,
   sessionModule,

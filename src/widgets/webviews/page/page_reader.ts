@@ -1,4 +1,4 @@
-import { compareStructural, makeAutoObservable, observableRef, reaction } from "mobx";
+import { compareStructural, makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import type { GamePageName } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { ToolPage } from "./page_module.ts";
@@ -51,8 +51,8 @@ type ReadPage = Pick<ToolPage, "currentUrl" | "game" | "runScript">;
  */
 export class PageReader {
   private readonly _page: ReadPage;
-  private readonly _asked: Asked[] = [];
-  private readonly _stop: () => void;
+  private readonly _asked = observable.array<Asked>([], { deep: false });
+  private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
   private _isReading = false;
   /** Something changed while the page was being read. */
@@ -63,19 +63,23 @@ export class PageReader {
 
   constructor(page: ReadPage) {
     this._page = page;
-    this._stop = reaction(
-      () => page.game,
-      () => {
-        for (const asked of this._asked) asked.become(null);
-        this.look();
-      },
-      { equals: compareStructural },
-    );
+    this._stops = [
+      reaction(
+        () => page.game,
+        () => {
+          for (const asked of this._asked) asked.become(null);
+          this.look();
+        },
+        { equals: compareStructural },
+      ),
+      // A tool that is switched on wants to know of the open page, too.
+      reaction(() => this._due.length, this.look.bind(this)),
+    ];
   }
 
   ask<A, G>(question: Question<A, G>): Answer<A> {
     const asked = new Asked(question as Question<unknown, unknown>);
-    this._asked.push(asked);
+    runInAction(() => this._asked.push(asked));
     return asked as Answer<A>;
   }
 
@@ -89,9 +93,9 @@ export class PageReader {
   }
 
   dispose() {
-    this._stop();
+    for (const stop of this._stops) stop();
     clearTimeout(this._timer);
-    this._asked.length = 0;
+    this._asked.clear();
   }
 
   private get _due() {

@@ -1,0 +1,134 @@
+import { between, chance, pick } from "../chance.ts";
+import { html } from "../site/html.ts";
+import type { View } from "../site/page.ts";
+import type { Player } from "../state.ts";
+import type { Subject } from "../subject.ts";
+import { hour } from "../times.ts";
+import type { World } from "../world.ts";
+
+declare module "../state.ts" {
+  interface Player {
+    /** What this one has found in the city's streets: each thing lies there once. */
+    found: string[];
+  }
+}
+
+/** What somebody lost in the streets. There is something new every few hours. */
+function lying(world: World, player: Player) {
+  const shift = Math.floor(world.now() / (6 * hour));
+  return Array.from({ length: between(2, 5, "lost", player.id, shift) }, (_, n) => {
+    const item = pick(world.items, "thing", player.id, shift, n % 3);
+    const [x, y] = ["x", "y"].map((way) => Math.round(8 + 84 * chance(way, player.id, shift, n)));
+    return { thing: `${shift}-${n}`, id: item.id, x, y };
+  }).filter(({ thing }) => !player.found.includes(thing));
+}
+
+/** Where the map is drawn, some time after the page. */
+export const itemMap = ({ world, player }: View) =>
+  html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(lying(world, player))}"></div>`;
+
+function pickUp({ world, player }: View, sent: URLSearchParams) {
+  const found = lying(world, player).find(({ thing }) => thing === sent.get("thing"));
+  if (!found) return { text: "Somebody was quicker." };
+  player.found = [...player.found, found.thing].slice(-20);
+  player.items[found.id] = (player.items[found.id] ?? 0) + 1;
+  return { text: `You found one ${world.item(found.id)?.name}.` };
+}
+
+/** As much of a map library as the city's map needs, under the names that the game's own has. */
+const script = `
+{
+  const element = document.getElementById("map");
+  class Layer {
+    constructor(options) {
+      this.options = options;
+    }
+    addTo(owner) {
+      owner.addLayer(this);
+      return this;
+    }
+  }
+  class Marker extends Layer {
+    constructor(place, options) {
+      super(options);
+      this.place = place;
+      this.listeners = [];
+    }
+    getLatLng() {
+      return this.place;
+    }
+    on(_, listener) {
+      this.listeners.push(listener);
+      return this;
+    }
+    fire() {
+      for (const listener of this.listeners) listener();
+    }
+    onAdd() {
+      const { iconUrl, iconSize = [24, 24], className = "" } = this.options.icon.options;
+      this._icon = Object.assign(new Image(), { src: iconUrl, className });
+      const [width, height] = iconSize;
+      const [x, y] = this.place;
+      Object.assign(this._icon.style, { position: "absolute", width: width + "px", height: height + "px" });
+      Object.assign(this._icon.style, { left: "calc(" + x + "% - " + width / 2 + "px)", top: "calc(" + y + "% - " + height / 2 + "px)" });
+      this._icon.onclick = () => this.fire();
+      element.append(this._icon);
+    }
+    onRemove() {
+      this._icon.remove();
+    }
+  }
+  class Group extends Layer {
+    layers = new Set();
+    onAdd(map) {
+      this.map = map;
+      for (const layer of this.layers) map.addLayer(layer);
+    }
+    addLayer(layer) {
+      this.layers.add(layer);
+      this.map?.addLayer(layer);
+    }
+    clearLayers() {
+      for (const layer of this.layers) this.map?.removeLayer(layer);
+      this.layers.clear();
+      return this;
+    }
+  }
+  const layers = new Set();
+  const lmap = {
+    addLayer(layer) {
+      layers.add(layer);
+      layer.onAdd(lmap);
+    },
+    removeLayer(layer) {
+      layers.delete(layer);
+      layer.onRemove();
+    },
+    eachLayer: (visit) => [...layers].forEach(visit),
+  };
+  const draw = () => {
+    window.L = {
+      icon: (options) => ({ options }),
+      marker: (place, options) => new Marker(place, options),
+      layerGroup: () => new Group(),
+    };
+    window.zendra = { map: { lmap } };
+    for (const { thing, id, x, y } of JSON.parse(element.dataset.things)) {
+      const icon = L.icon({ iconUrl: "images/city_items/" + id + ".png" });
+      const marker = L.marker([x, y], { icon }).addTo(lmap);
+      const oncomplete = ({ responseText }) => {
+        lmap.removeLayer(marker);
+        element.title = JSON.parse(responseText).text;
+      };
+      marker.on("click", () => ajaxWrapper({ url: "city.php?step=pickUp", type: "POST", data: "thing=" + thing, oncomplete }));
+    }
+  };
+  if (element) setTimeout(draw, 1500);
+}
+`;
+
+export const lostItems: Subject = {
+  player: { found: () => [] },
+  answers: [{ path: "city.php", query: { step: /^pickUp$/ }, answer: pickUp }],
+  script,
+};

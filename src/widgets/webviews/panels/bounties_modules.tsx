@@ -1,0 +1,61 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../../config/registry.ts";
+import type { PageModule } from "../page/page_module.ts";
+import { whileOn } from "../page/while_on.ts";
+import { filterRows, type RowFilter } from "./filter_rows.ts";
+import { FoldingPanel } from "./folding_panel.tsx";
+import { PanelSlider, PanelSwitch } from "./panel_rows.tsx";
+
+const BountiesPanel = observer(() => {
+  const settings = the("SettingsProvider");
+  const { levelMax, removeRed } = settings.bountiesFilter;
+  const change = (part: Partial<typeof settings.bountiesFilter>) => {
+    settings.bountiesFilter = { ...settings.bountiesFilter, ...part };
+  };
+  return (
+    <FoldingPanel
+      title="BOUNTIES"
+      left={
+        <>
+          Max level: <b>{levelMax}</b>
+        </>
+      }
+      right={
+        <>
+          Unavailable: <b>{removeRed ? "hide" : "show"}</b>
+        </>
+      }
+    >
+      <PanelSlider
+        label="Max level"
+        value={levelMax}
+        min={1}
+        max={100}
+        onChange={(level) => change({ levelMax: level })}
+      />
+      <PanelSwitch
+        label="Hide unavailable (red) targets"
+        value={removeRed}
+        onChange={(on) => change({ removeRed: on })}
+      />
+    </FoldingPanel>
+  );
+});
+
+export const bountiesModule = (): PageModule => ({ on: ["bounties"], panel: { at: "top", View: BountiesPanel } });
+
+export const bountiesFilterModule = whileOn({
+  name: "bountiesFilter",
+  on: ["bounties"],
+  given(): [RowFilter] | null {
+    const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
+    return [
+      {
+        rows: ".bounties-list > li:not(.clear)",
+        levels: [0, levelMax],
+        unwanted: removeRed ? ".user-red-status, .user-blue-status" : "",
+      },
+    ];
+  },
+  run: filterRows,
+});

@@ -1,0 +1,91 @@
+import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
+import { the } from "../../../../config/registry.ts";
+import type { Item } from "../../../../models/items/items_model.ts";
+import { ApiError } from "../../../../providers/api/api_error.ts";
+import { RemoteSnippets } from "../../../../providers/userscripts/remote_snippets.ts";
+import { pageScript } from "../../../../utils/page_script.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import type { ToolPage } from "../../page/page_module.ts";
+import type { Answer } from "../../page/page_reader.ts";
+import { hideCityItems, markCityItems } from "./mark_items.ts";
+
+const snippet = "city_items_highlight";
+RemoteSnippets.register(snippet, { version: "1.0.0", source: () => pageScript(markCityItems) });
+
+/** Runs in the page, which may need seconds for its map. */
+function foundBy(source: string): string[] | undefined {
+  // biome-ignore lint/security/noGlobalEval: the server may have a newer text
+  const told = window.eval(source);
+  if (!told || told === "NOT_READY") return undefined;
+  const ids = JSON.parse(told);
+  return Array.isArray(ids) ? ids.map(String) : [];
+}
+
+/** What lies on the city's map, and what it is worth. */
+export class CityFinder {
+  /** In the map's order; null: not known yet. */
+  items: readonly Item[] | null = null;
+  /** The game doesn't tell what the items are. */
+  isUnpriced = false;
+  /** The player doesn't want to see the rings on this map. */
+  isHidden = false;
+  private readonly _found: Answer<string[]>;
+  private readonly _stops: readonly (() => void)[];
+
+  constructor(page: ToolPage) {
+    this._found = page.ask({
+      on: ["city"],
+      isWanted: () => this.isOn,
+      given: () => RemoteSnippets.resolve(snippet),
+      read: foundBy,
+    });
+    makeAutoObservable<this, "_found" | "_stops">(
+      this,
+      { items: observableRef, _found: false, _stops: false },
+      { autoBind: true },
+    );
+    this._stops = [
+      reaction(
+        () => this._found.answer,
+        (ids) => unawaited(this._price(ids), "city finder"),
+      ),
+      reaction(
+        () => this.isHidden || !this.isOn,
+        (hidden) => {
+          if (page.game?.name === "city") unawaited(page.runScript(pageScript(hideCityItems, hidden)), "city finder");
+        },
+      ),
+    ];
+  }
+
+  get isOn() {
+    return the("SettingsProvider").cityFinderEnabled;
+  }
+
+  get count() {
+    return this.items?.length ?? this._found.answer?.length ?? 0;
+  }
+  get total() {
+    return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
+  }
+
+  /** A new page shows the rings again. */
+  begin() {
+    this.isHidden = false;
+  }
+  toggle() {
+    this.isHidden = !this.isHidden;
+  }
+  dispose() {
+    for (const stop of this._stops) stop();
+  }
+
+  private async _price(ids: string[] | null) {
+    const catalogue = ids?.length ? await the("ItemCatalogue").get() : new Map<string, Item>();
+    if (ids !== this._found.answer) return;
+    runInAction(() => {
+      this.isUnpriced = catalogue instanceof ApiError;
+      this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;
+    });
+  }
+}

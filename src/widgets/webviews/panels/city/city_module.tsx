@@ -1,0 +1,74 @@
+import "./city.css";
+import { mdiCityVariantOutline, mdiEye, mdiEyeOff } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import { FoldingPanel } from "../folding_panel.tsx";
+import { CityFinder } from "./city_finder.ts";
+
+/** Items that lie about in the city. */
+export function cityModule(page: ToolPage): PageModule {
+  const finder = new CityFinder(page);
+  return {
+    on: ["city"],
+    panel: { at: "top", View: observer(() => <CityPanel finder={finder} />) },
+    Icon: CityIcon,
+    onLoadStart: finder.begin,
+    dispose: finder.dispose,
+  };
+}
+
+const CityIcon = () => (
+  <IconButton
+    path={mdiCityVariantOutline}
+    label="City finder"
+    onTap={() => unawaited(the("Navigation").ask("CityOptions", {}), "city finder")}
+  />
+);
+
+const dollars = (amount: number) => `$${amount.toLocaleString("en-US")}`;
+
+const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
+  const { items, isUnpriced, isOn } = finder;
+  if (!isOn || (!items && !isUnpriced)) return null;
+  const summary = <Summary finder={finder} />;
+  return (
+    <FoldingPanel title="City Finder" summary={summary}>
+      {summary}
+      <ul className="city-items">
+        {items?.map(({ name, marketValue }, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
+          <li key={place}>
+            {name}: <b className="k-green">{marketValue === null ? "unknown" : dollars(marketValue)}</b>
+          </li>
+        ))}
+      </ul>
+    </FoldingPanel>
+  );
+});
+
+const Summary = observer(({ finder }: { finder: CityFinder }) => {
+  const { count, total, isUnpriced, isHidden } = finder;
+  if (count === 0) return <p className="city-found k-orange">No items found</p>;
+  return (
+    <div className="city-found">
+      <p>
+        Found {count} {count === 1 ? "item" : "items"}
+        {isUnpriced && ", Zendra API unavailable (try later)"}
+        {!isUnpriced && count > 1 && (
+          <>
+            , total value <b className="k-green">{dollars(total)}</b>
+          </>
+        )}
+      </p>
+      <IconButton
+        path={isHidden ? mdiEyeOff : mdiEye}
+        color="#ffa726"
+        label={isHidden ? "Show items on map" : "Hide items from map"}
+        onTap={finder.toggle}
+      />
+    </div>
+  );
+});

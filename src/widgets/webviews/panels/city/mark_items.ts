@@ -1,0 +1,74 @@
+interface Marker {
+  options?: { icon?: { options?: { iconUrl?: unknown } } };
+  getLatLng?(): unknown;
+  on(event: "click", act: () => void): Marker;
+  fire(event: "click"): void;
+  addTo(owner: unknown): Marker;
+}
+interface Group {
+  addTo(owner: unknown): Group;
+  clearLayers(): void;
+}
+interface CityWindow {
+  /** The game's map and its library. */
+  zendra?: { map?: { lmap?: { eachLayer(visit: (layer: Marker) => void): void } } };
+  L?: {
+    icon(options: object): unknown;
+    marker(place: unknown, options: object): Marker;
+    layerGroup(): Group;
+  };
+  _kuvoCityItemIds?: string[];
+  _kuvoHighlightLayer?: Group;
+  _kuvoCityHighlightHidden?: boolean;
+  _kuvoCityItemSig?: string;
+  _kuvoHlInterval?: ReturnType<typeof setInterval>;
+  _kuvoSetCityHighlightHidden?(hidden: boolean): void;
+}
+
+/**
+ * Runs in the city. Tells which items lie on its map, as JSON, and draws them large with a ring around each. The names on
+ * the window are those that newer versions of the server have, too.
+ */
+export function markCityItems(): string {
+  const city = window as CityWindow;
+  const { L, zendra } = city;
+  const map = zendra?.map?.lmap;
+  if (!L || !map) return "NOT_READY";
+  const draw = () => {
+    const found: { id: string; marker: Marker }[] = [];
+    map.eachLayer((marker) => {
+      const id = /city_items\/(\d+)/.exec(String(marker.options?.icon?.options?.iconUrl))?.[1];
+      if (id && marker.getLatLng) found.push({ id, marker });
+    });
+    city._kuvoCityItemIds = found.map(({ id }) => id);
+    if (!city._kuvoHighlightLayer) {
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(`.kuvoCityItemBig { box-sizing: border-box; width: 40px; height: 40px; padding: 3px;
+        object-fit: contain; border: 3px dashed rgb(21 101 255); border-radius: 50%; background: rgb(206 202 184 / 77%);
+        box-shadow: 0 0 6px rgb(21 101 255 / 55%); cursor: pointer }`);
+      document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+      city._kuvoHighlightLayer = L.layerGroup().addTo(map);
+    }
+    const shown = city._kuvoCityHighlightHidden ? [] : found;
+    const signature = shown.map(({ id }) => id).join();
+    if (signature === city._kuvoCityItemSig) return;
+    city._kuvoCityItemSig = signature;
+    city._kuvoHighlightLayer.clearLayers();
+    for (const { id, marker } of shown) {
+      const iconUrl = `/images/items/${id}/large.png`;
+      L.marker(marker.getLatLng!(), { icon: L.icon({ iconUrl, iconSize: [40, 40], className: "kuvoCityItemBig" }) })
+        .on("click", () => marker.fire("click"))
+        .addTo(city._kuvoHighlightLayer);
+    }
+  };
+  city._kuvoSetCityHighlightHidden = (hidden) => {
+    city._kuvoCityHighlightHidden = hidden;
+    draw();
+  };
+  clearInterval(city._kuvoHlInterval);
+  city._kuvoHlInterval = setInterval(draw, 2500);
+  draw();
+  return JSON.stringify(city._kuvoCityItemIds);
+}
+
+export const hideCityItems = (hidden: boolean) => (window as CityWindow)._kuvoSetCityHighlightHidden?.(hidden);

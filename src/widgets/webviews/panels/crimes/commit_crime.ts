@@ -1,0 +1,25 @@
+interface Request {
+  url: string;
+  type: string;
+  data: string;
+  oncomplete(reply: { responseText: string }): void;
+  onerror(): void;
+}
+
+/** Runs in the crimes page: sends what its own form would, and shows what the game answers. */
+export function commitCrime(crime: string, nerve: number) {
+  const show = (content: string) => {
+    const page = document.querySelector(".content-wrapper");
+    if (page) page.innerHTML = content;
+  };
+  const title = '<div class="content-title"><h4>Crimes</h4></div>';
+  location.hash = "#";
+  show(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
+  (window as unknown as { ajaxWrapper(request: Request): void }).ajaxWrapper({
+    url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
+    type: "POST",
+    data: `nervetake=${nerve}&crime=${crime}`,
+    oncomplete: ({ responseText }) => show(responseText),
+    onerror: () => show(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`),
+  });
+}

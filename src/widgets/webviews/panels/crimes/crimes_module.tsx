@@ -1,0 +1,58 @@
+import "./crimes.css";
+import { mdiCog, mdiFingerprint } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import { type Crime, crimesCategories } from "../../../../models/page_tools/crimes.ts";
+import { pageScript } from "../../../../utils/page_script.ts";
+import { showBrowserToast } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { Icon } from "../../../common/icon.tsx";
+import { IconButton } from "../../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import { Chip } from "../chip.tsx";
+import { commitCrime } from "./commit_crime.ts";
+
+const chooseCrimes = () => unawaited(the("Navigation").ask("CrimesOptions", {}), "quick crimes");
+
+/** The crimes that the player commits most, each with one tap. */
+export const crimesModule = (page: ToolPage): PageModule => ({
+  on: ["crimes"],
+  panel: { at: "bar", View: observer(() => <CrimesPanel page={page} />) },
+  Icon: CrimesIcon,
+});
+
+const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={chooseCrimes} />;
+
+const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
+  const { quickCrimes } = the("SettingsProvider");
+  if (quickCrimes.length === 0) {
+    return (
+      <button type="button" className="k-tap pp-ask" onClick={chooseCrimes}>
+        Configure your preferred quick crimes
+        <Icon path={mdiCog} size="s" />
+      </button>
+    );
+  }
+  return (
+    <div className="pp-chips">
+      {quickCrimes.map((crime) => (
+        <CrimeChip key={crime.action} crime={crime} page={page} />
+      ))}
+    </div>
+  );
+});
+
+function CrimeChip({ crime: { nerve, fullName, shortName, action }, page }: { crime: Crime; page: ToolPage }) {
+  const title = `${crimesCategories[nerve]}: ${fullName}`;
+  const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
+  return (
+    <Chip
+      title={title}
+      onTap={() => unawaited(page.runScript(pageScript(commitCrime, action, nerve)), "quick crime")}
+      onLongPress={() => showBrowserToast({ text: title })}
+    >
+      <b className={`pp-nerve k-${tone}`}>{nerve}</b>
+      {shortName}
+    </Chip>
+  );
+}

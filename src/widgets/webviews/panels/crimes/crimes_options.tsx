@@ -1,0 +1,55 @@
+import "./crimes.css";
+import { mdiDeleteOutline, mdiFingerprint } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import { type Crime, crimes, crimesCategories } from "../../../../models/page_tools/crimes.ts";
+import { showBrowserToast } from "../../../../utils/toasts.ts";
+import { SwitchRow } from "../../../common/form.tsx";
+import { Icon } from "../../../common/icon.tsx";
+import { IconButton } from "../../../common/icon_button.tsx";
+import { PageDialog } from "../../../common/page_dialog.tsx";
+
+/** Where the player chooses the crimes that get a button. */
+export default observer(function CrimesOptions() {
+  const settings = the("SettingsProvider");
+  const { quickCrimes } = settings;
+  const turn = (crime: Crime, on: boolean) => {
+    settings.quickCrimes = crimes.filter((one) => (one === crime ? on : quickCrimes.includes(one)));
+  };
+  const chosen = quickCrimes.map(({ shortName, nerve }) => `${shortName} (-${nerve})`);
+  const deactivateAll = () => {
+    settings.quickCrimes = [];
+    showBrowserToast({ text: "All crimes deactivated!" });
+  };
+  return (
+    <PageDialog
+      title="Quick Crimes"
+      actions={<IconButton path={mdiDeleteOutline} label="Deactivate all crimes" onTap={deactivateAll} />}
+    >
+      <div className="crimes">
+        <p>{chosen.length > 0 ? `Active crimes: ${chosen.join(", ")}` : "No active crimes"}</p>
+        {Object.entries(crimesCategories).map(([nerve, category]) => (
+          <details key={nerve} className="k-card">
+            <summary>
+              <Icon path={mdiFingerprint} className="k-quiet" />
+              {category} (-{nerve} nerve)
+            </summary>
+            {crimes
+              .filter((crime) => String(crime.nerve) === nerve)
+              .map((crime) => {
+                const isOn = quickCrimes.includes(crime);
+                return (
+                  <SwitchRow
+                    key={crime.action}
+                    label={isOn ? <b className="k-green">{crime.fullName}</b> : crime.fullName}
+                    value={isOn}
+                    onChange={(on) => turn(crime, on)}
+                  />
+                );
+              })}
+          </details>
+        ))}
+      </div>
+    </PageDialog>
+  );
+});

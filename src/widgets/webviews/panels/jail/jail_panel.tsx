@@ -1,0 +1,99 @@
+import { mdiAccountEdit } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import type { JailModel } from "../../../../models/page_tools/jail_model.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+import { FoldingPanel } from "../folding_panel.tsx";
+import { PanelSlider, PanelSwitch } from "../panel_rows.tsx";
+import { positionOf, scoreAt } from "./score_scale.ts";
+
+const amount = (score: number) => score.toLocaleString("en-US");
+
+function change(part: Partial<JailModel>) {
+  const settings = the("SettingsProvider");
+  const excludeName = the("UserController").playerName.toUpperCase();
+  settings.jailFilter = { ...settings.jailFilter, ...part, excludeName };
+}
+
+async function typeMostScore() {
+  const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
+  const typed = await the("Navigation").ask("JailRecordDialog", { least: scoreMin, most: scoreMax });
+  if (typeof typed === "number") change({ scoreMax: typed });
+}
+
+/** Whom the jail's list shows, and whether its links act at once. */
+export const JailPanel = observer(() => {
+  const filter = the("SettingsProvider").jailFilter;
+  const { enabled, excludeSelf, bailTicked, bustTicked } = filter;
+  const { timeMin, timeMax, levelMin, levelMax, scoreMin, scoreMax } = filter;
+  const onOff = (on: boolean) => <b>{on ? "ON" : "OFF"}</b>;
+  return (
+    <FoldingPanel
+      title="JAIL"
+      note={!enabled && <small className="k-red">FILTERS DISABLED</small>}
+      left={
+        <>
+          Quick bail: {onOff(bailTicked)}
+          <br />
+          Quick bust: {onOff(bustTicked)}
+          <br />
+          Show oneself: <b>{excludeSelf ? "YES" : "NO"}</b>
+        </>
+      }
+      right={
+        <>
+          Time (h): <b>{`${timeMin}-${timeMax}`}</b>
+          <br />
+          Level: <b>{`${levelMin}-${levelMax}`}</b>
+          <br />
+          Score: <b>{`${amount(scoreMin)} - ${amount(scoreMax)}`}</b>
+        </>
+      }
+    >
+      <div className="pp-pairs">
+        <PanelSwitch label="Filters enabled" value={enabled} onChange={(on) => change({ enabled: on })} />
+        <PanelSwitch label="Quick bail" value={bailTicked} onChange={(on) => change({ bailTicked: on })} />
+        <PanelSwitch label="Always show self" value={excludeSelf} onChange={(on) => change({ excludeSelf: on })} />
+        <PanelSwitch label="Quick bust" value={bustTicked} onChange={(on) => change({ bustTicked: on })} />
+      </div>
+      <PanelSlider
+        label="Time (h)"
+        value={[timeMin, timeMax]}
+        min={0}
+        max={100}
+        onChange={([from, to]) => change({ timeMin: from, timeMax: to })}
+      />
+      <PanelSlider
+        label="Level"
+        value={[levelMin, levelMax]}
+        min={1}
+        max={100}
+        onChange={([from, to]) => change({ levelMin: from, levelMax: to })}
+      />
+      <PanelSlider
+        label="Score"
+        value={[positionOf(scoreMin), positionOf(scoreMax)]}
+        min={0}
+        max={1}
+        step={0.01}
+        shown={(position) => amount(scoreAt(position))}
+        beside={
+          <>
+            <span className="pp-score">
+              Min <b>{amount(scoreMin)}</b>
+              <br />
+              Max <b>{amount(scoreMax)}</b>
+            </span>
+            <IconButton
+              path={mdiAccountEdit}
+              label="Type the highest score"
+              onTap={() => unawaited(typeMostScore, "jail")}
+            />
+          </>
+        }
+        onChange={([from, to]) => from < to && change({ scoreMin: scoreAt(from), scoreMax: scoreAt(to) })}
+      />
+    </FoldingPanel>
+  );
+});

@@ -1,0 +1,54 @@
+import { mdiAccountEdit } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { useState } from "react";
+import { mostScore } from "../../../../models/page_tools/jail_model.ts";
+import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
+import { onEnter } from "../../../common/on_enter.ts";
+import { useOpenPage } from "../../../common/open_page.ts";
+
+function faultOf(typed: string, least: number): string {
+  if (typed === "") return "Cannot be empty!";
+  if (!/^\d+$/.test(typed)) return "Invalid value!";
+  if (Number(typed) <= least) return `Min score is ${least}!`;
+  return Number(typed) > mostScore ? `Max is ${mostScore}!` : "";
+}
+
+/** For a highest score that the slider doesn't meet. Closes with it. */
+export default function JailRecordDialog({ least, most }: { least: number; most: number }) {
+  const { close } = useOpenPage();
+  const [typed, setTyped] = useState(String(most));
+  const [fault, setFault] = useState("");
+  const set = () => {
+    const found = faultOf(typed.trim(), least);
+    if (found) setFault(found);
+    else close(Number(typed));
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiAccountEdit }}
+      title="Set max score"
+      onClose={() => close()}
+      actions={
+        <>
+          <Button onClick={set}>Set</Button>
+          <Button onClick={() => close()}>Cancel</Button>
+        </>
+      }
+    >
+      <TextField
+        autoFocus
+        fullWidth
+        value={typed}
+        error={fault !== ""}
+        helperText={fault}
+        onChange={(event) => {
+          setTyped(event.target.value);
+          setFault("");
+        }}
+        onKeyDown={onEnter(set)}
+        slotProps={{ htmlInput: { "aria-label": "Highest score", inputMode: "numeric", maxLength: 6 } }}
+      />
+    </KuvoDialog>
+  );
+}

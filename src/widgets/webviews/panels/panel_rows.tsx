@@ -1,0 +1,58 @@
+import "./panels.css";
+import Slider from "@mui/material/Slider";
+import Switch from "@mui/material/Switch";
+import { type ReactNode, useId } from "react";
+
+interface SwitchProps {
+  label: string;
+  value: boolean;
+  onChange(value: boolean): void;
+}
+
+export function PanelSwitch({ label, value, onChange }: SwitchProps) {
+  const id = useId();
+  return (
+    <label className="pp-switch" htmlFor={id}>
+      {label}
+      <Switch id={id} checked={value} onChange={(_, on) => onChange(on)} />
+    </label>
+  );
+}
+
+interface SliderProps<T extends number | readonly [number, number]> {
+  label: string;
+  value: T;
+  min: number;
+  max: number;
+  step?: number;
+  /** What a place on it stands for, when that isn't its number. */
+  shown?(value: number): string;
+  /** In place of the ends beside it. */
+  beside?: ReactNode;
+  onChange(value: T): void;
+}
+
+/** A slider, or a range between two knobs, with its ends beside it. */
+export function PanelSlider<T extends number | readonly [number, number]>(props: SliderProps<T>) {
+  const { label, value, min, max, step = 1, shown = String, beside, onChange } = props;
+  const [from, to] = typeof value === "number" ? [null, value] : value;
+  return (
+    <div className="pp-slider">
+      <span>{label}</span>
+      {from !== null && !beside && <b>{shown(from)}</b>}
+      <Slider
+        value={value as number | number[]}
+        min={min}
+        max={max}
+        step={step}
+        disableSwap
+        getAriaLabel={(end) => (from === null ? label : `${label}: ${end === 0 ? "from" : "to"}`)}
+        getAriaValueText={shown}
+        valueLabelDisplay={beside ? "auto" : "off"}
+        valueLabelFormat={shown}
+        onChange={(_, next) => onChange(next as unknown as T)}
+      />
+      {beside ?? <b>{shown(to)}</b>}
+    </div>
+  );
+}

@@ -1,0 +1,18 @@
+import type { Feature } from "../../../config/features.ts";
+
+declare module "../../../config/pages.ts" {
+  interface Pages {
+    CityOptions: object;
+    CrimesOptions: object;
+    /** Closes with the highest score that the jail's list shows. */
+    JailRecordDialog: { least: number; most: number };
+  }
+}
+
+export const panels: Feature = {
+  pages: {
+    CityOptions: () => import("./city/city_options.tsx"),
+    CrimesOptions: () => import("./crimes/crimes_options.tsx"),
+    JailRecordDialog: () => import("./jail/jail_record_dialog.tsx"),
+  },
+};
