@@ -59,8 +59,8 @@ function rows({ world }: View) {
     const link = (step: string) => `jailview.php?XID=${inmate.id}&action=rescue&step=${step}`;
     return html`<li><span class="user name">${known ? person(known) : inmate.name}</span>
       <span class="level">Level: ${inmate.level}</span> <span class="time">Time left: ${timeText(inmate.until - now)}</span>
-      <a class="bye" href="${link("buy")}"><span class="bye-icon">💰</span> Bail</a>
-      <a class="bust" href="${link("breakout")}"><span class="bust-icon">🔨</span> Bust</a></li>`;
+      <a class="bye" href="${link("buy")}"><span class="bye-icon">$</span> Bail</a>
+      <a class="bust" href="${link("breakout")}"><span class="bust-icon">!</span> Bust</a></li>`;
   });
 }
 

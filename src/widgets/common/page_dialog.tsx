@@ -27,7 +27,10 @@ export const PageDialog = observer(({ title, actions, children }: Props) => {
       aria-labelledby={titleId}
       slotProps={{
         paper: {
-          sx: { bgcolor: "background.default", ...(isWhole ? {} : { width: 560, height: "80%", overflow: "hidden" }) },
+          sx: {
+            bgcolor: "background.default",
+            ...(isWhole ? { border: 0, borderRadius: 0 } : { width: 560, height: "80%", overflow: "hidden" }),
+          },
         },
       }}
     >

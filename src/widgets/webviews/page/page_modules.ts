@@ -21,6 +21,8 @@ import { cityModule } from "../panels/city/city_module.tsx";
 import { crimesModule } from "../panels/crimes/crimes_module.tsx";
 import { gymModule } from "../panels/gym_module.tsx";
 import { jailFilterModule, jailModule, quickJailModule } from "../panels/jail/jail_modules.tsx";
+import { tradeModule } from "../panels/trades/trade_module.tsx";
+import { vaultModule } from "../panels/vault/vault_module.tsx";
 import { chatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";

@@ -56,7 +56,10 @@ const Summary = observer(({ finder }: { finder: CityFinder }) => {
     <div className="city-found">
       <p>
         Found {count} {count === 1 ? "item" : "items"}
-        {isUnpriced && ", Zendra API unavailable (try later)"}
+        {isUnpriced &&
+          (the("UserController").isApiKeyValid
+            ? ", Zendra API unavailable (try later)"
+            : ". With your API key you see what they are worth")}
         {!isUnpriced && count > 1 && (
           <>
             , total value <b className="k-green">{dollars(total)}</b>

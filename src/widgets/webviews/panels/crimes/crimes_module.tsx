@@ -35,14 +35,23 @@ const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
   }
   return (
     <div className="pp-chips">
-      {quickCrimes.map((crime) => (
-        <CrimeChip key={crime.action} crime={crime} page={page} />
-      ))}
+      {quickCrimes.map((crime) => {
+        // Two kinds of cannabis look the same by their short names.
+        const isAlone = quickCrimes.filter(({ shortName }) => shortName === crime.shortName).length === 1;
+        const label = isAlone ? crime.shortName : crime.fullName;
+        return <CrimeChip key={crime.action} crime={crime} label={label} page={page} />;
+      })}
     </div>
   );
 });
 
-function CrimeChip({ crime: { nerve, fullName, shortName, action }, page }: { crime: Crime; page: ToolPage }) {
+interface ChipProps {
+  crime: Crime;
+  label: string;
+  page: ToolPage;
+}
+
+function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   return (
@@ -52,7 +61,7 @@ function CrimeChip({ crime: { nerve, fullName, shortName, action }, page }: { cr
       onLongPress={() => showBrowserToast({ text: title })}
     >
       <b className={`pp-nerve k-${tone}`}>{nerve}</b>
-      {shortName}
+      {label}
     </Chip>
   );
 }

@@ -8,13 +8,13 @@ export function quickLinks(signal: AbortSignal, links: string) {
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-  const before = new Map<Element, string>();
+  // The link itself keeps how it was: the page may copy its rows.
+  const before = "data-kuvo-before";
   const change = () => {
-    for (const link of before.keys()) if (!link.isConnected) before.delete(link);
     for (const link of document.querySelectorAll(links)) {
       const address = link.getAttribute("href");
-      if (!address || before.has(link)) continue;
-      before.set(link, address);
+      if (!address || link.hasAttribute(before)) continue;
+      link.setAttribute(before, address);
       link.classList.add("kuvo-quick");
       if (!address.endsWith("1")) link.setAttribute("href", `${address}1`);
     }
@@ -24,8 +24,9 @@ export function quickLinks(signal: AbortSignal, links: string) {
   changes.observe(document.body, { childList: true, subtree: true });
   signal.addEventListener("abort", () => {
     changes.disconnect();
-    for (const [link, address] of before) {
-      link.setAttribute("href", address);
+    for (const link of document.querySelectorAll(`[${before}]`)) {
+      link.setAttribute("href", link.getAttribute(before) ?? "");
+      link.removeAttribute(before);
       link.classList.remove("kuvo-quick");
     }
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet);

@@ -1,0 +1,86 @@
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, register, the } from "../../../config/registry.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import type { MakePageModule } from "../page/page_module.ts";
+import { runHere, testPage } from "../page/testing.ts";
+import { bountiesFilterModule } from "./bounties_modules.tsx";
+import { jailFilterModule, quickJailModule } from "./jail/jail_modules.tsx";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  provide("SettingsProvider", () => new SettingsProvider());
+  register("UserController", { playerName: "MaraQuill" } as never);
+});
+afterEach(() => platform.end());
+
+/** The page as it is after its load, with what these modules run in it. */
+async function load(path: string, content: string, ...make: MakePageModule[]) {
+  document.body.innerHTML = content;
+  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runHere });
+  for (const module of make.map((one) => one(page))) {
+    onTestFinished(() => module.dispose?.());
+    await module.onLoadStop?.("");
+  }
+}
+const settled = () => new Promise((done) => setTimeout(done, 10));
+const shown = () =>
+  [...document.querySelectorAll<HTMLElement>("li")].flatMap((row) => (row.style.display === "none" ? [] : row.id));
+
+const inmate = (id: string, level: number, time: string) => `<li id="${id}"><span class="user name">${id}</span>
+  <i class="level">LEVEL: ${level}</i><i class="time">TIME LEFT: ${time}</i>
+  <a class="bye" href="?XID=1&step=buy"></a><a class="bust" href="?XID=1&step=breakout"></a></li>`;
+
+test("the jail shows whom the player wants to see, on each part of its list, and everybody without filters", async () => {
+  const settings = the("SettingsProvider");
+  settings.jailFilter = { ...settings.jailFilter, levelMin: 10, timeMax: 2, scoreMax: 900, excludeSelf: true };
+  const rows = inmate("low", 9, "10m") + inmate("edge", 10, "1h 30m") + inmate("high", 11, "1h 30m");
+  await load("jailview.php", `<ul class="users-list">${rows}</ul>`, jailFilterModule);
+  expect(shown()).toEqual(["edge"]);
+
+  const list = document.querySelector("ul")!;
+  list.innerHTML = inmate("long", 10, "2h 1m") + inmate("MARAQUILL", 1, "90h") + inmate("short", 50, "59s");
+  await settled();
+  expect(shown()).toEqual(["MARAQUILL", "short"]);
+  settings.jailFilter = { ...settings.jailFilter, levelMin: 51 };
+  expect(shown()).toEqual(["MARAQUILL"]);
+  list.innerHTML = rows;
+  await settled();
+  expect(shown()).toEqual([]);
+  settings.jailFilter = { ...settings.jailFilter, enabled: false };
+  expect(shown()).toEqual(["low", "edge", "high"]);
+});
+
+test("quick bail and bust change the links of the jail's rows only while they are on", async () => {
+  const settings = the("SettingsProvider");
+  settings.jailFilter = { ...settings.jailFilter, bailTicked: true };
+  await load("jailview.php", `<ul class="users-list">${inmate("one", 1, "1m")}</ul>`, quickJailModule);
+  const steps = () => [...document.querySelectorAll("a")].map((link) => link.getAttribute("href")!.split("step=")[1]);
+  expect(steps()).toEqual(["buy1", "breakout"]);
+  settings.jailFilter = { ...settings.jailFilter, bustTicked: true };
+  expect(steps()).toEqual(["buy1", "breakout1"]);
+  document.querySelector("ul")!.innerHTML += inmate("two", 1, "1m");
+  await settled();
+  expect(steps()).toEqual(["buy1", "breakout1", "buy1", "breakout1"]);
+  settings.jailFilter = { ...settings.jailFilter, bailTicked: false };
+  expect(steps()).toEqual(["buy", "breakout1", "buy", "breakout1"]);
+});
+
+test("bounties above a level go, and on demand those who can't be attacked", async () => {
+  const settings = the("SettingsProvider");
+  const target = (id: string, level: number, color: string) =>
+    `<li id="${id}"><i class="level">Level: ${level}</i><i class="user-${color}-status"></i></li>`;
+  const rows = target("a", 35, "green") + target("b", 36, "green") + target("c", 1, "red") + target("d", 1, "blue");
+  await load(
+    "bounties.php",
+    `<ul class="bounties-list">${rows}<li id="end" class="clear"></li></ul>`,
+    bountiesFilterModule,
+  );
+  expect(shown()).toEqual(["a", "b", "c", "d", "end"]);
+  settings.bountiesFilter = { levelMax: 35, removeRed: false };
+  expect(shown()).toEqual(["a", "c", "d", "end"]);
+  settings.bountiesFilter = { levelMax: 35, removeRed: true };
+  expect(shown()).toEqual(["a", "end"]);
+});
