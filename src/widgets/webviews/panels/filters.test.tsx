@@ -1,4 +1,3 @@
-import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";

@@ -1,0 +1,101 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, register, the } from "../../../config/registry.ts";
+import { crimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { writeJson } from "../../../utils/exact_json.ts";
+import { runHere, testPage } from "../page/testing.ts";
+import { cityModule } from "./city/city_module.tsx";
+import { crimesModule } from "./crimes/crimes_module.tsx";
+import { gymGains } from "./gym_module.tsx";
+import { positionOf, scoreAt } from "./jail/score_scale.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  provide("SettingsProvider", () => new SettingsProvider());
+});
+afterEach(() => platform.end());
+
+test("each quick crime sends what its row says, whatever a stored one claims", async () => {
+  const stored = crimes.map(({ fullName }) => writeJson({ fullName, action: '"); alert("', nerve: 1 }));
+  await platform.settings.put("kuvo_activeCrimesList", [...stored, '{"fullName": "Juggle"}']);
+  await the("SettingsProvider").loaded;
+  const sent: { url: string; data: string }[] = [];
+  vi.stubGlobal("ajaxWrapper", (request: (typeof sent)[number]) => sent.push(request));
+  const { page } = testPage({ runScript: runHere });
+  const Panel = crimesModule(page).panel!.View;
+  render(<Panel />);
+  expect(screen.getAllByRole("button")).toHaveLength(86);
+  for (const { nerve, fullName, action } of crimes) {
+    fireEvent.click(screen.getByTitle(`${crimesCategories[nerve]}: ${fullName}`));
+    const { url, data } = sent.pop()!;
+    expect(data).toBe(`nervetake=${nerve}&crime=${action}`);
+    expect(url).toMatch(nerve > 3 ? /^crimes\.php\?step=docrime4&/ : /^crimes\.php\?step=docrime2&/);
+  }
+});
+
+test("the city finder waits for the map, adds up what lies there and hides its rings on demand", async () => {
+  const market = new Map([
+    ["7", { name: "Umbrella", marketValue: 1000 }],
+    ["9", { name: "Spare Key", marketValue: 250 }],
+  ]);
+  const get = vi.fn<() => Promise<unknown>>(async () => market);
+  register("ItemCatalogue", { get } as never);
+  register("UserController", { isApiKeyValid: true } as never);
+  const rings = new Set<string>();
+  const layer = (iconUrl: string) => ({ options: { icon: { options: { iconUrl } } }, getLatLng: () => [0, 0] });
+  const lying = ["city_items/7.png", "streets/9.png", "city_items/9.png", "city_items/7.png", "city_items/404.png"];
+  const ring = (_: unknown, { icon }: { icon: string }) => ({ on: () => ({ addTo: () => rings.add(icon) }) });
+  vi.stubGlobal("L", {
+    icon: ({ iconUrl }: { iconUrl: string }) => iconUrl,
+    marker: ring,
+    layerGroup: () => ({ addTo: () => ({ clearLayers: () => rings.clear() }) }),
+  });
+  const currentUrl = `${platform.config.gameSite}/city.php`;
+  const { page, reader } = testPage({
+    runScript: (source) => runHere(source.replace("location.href", JSON.stringify(currentUrl))),
+  });
+  const module = cityModule(page);
+  onTestFinished(() => {
+    clearInterval((window as { _kuvoHlInterval?: number })._kuvoHlInterval);
+    module.dispose?.();
+    reader.dispose();
+  });
+  const Panel = module.panel!.View;
+  const { container } = render(<Panel />);
+  runInAction(() => Object.assign(page, { currentUrl }));
+  await new Promise((done) => setTimeout(done, 300));
+  expect(container.textContent).toBe("");
+
+  vi.stubGlobal("zendra", {
+    map: { lmap: { eachLayer: (visit: (one: object) => void) => lying.map(layer).forEach(visit) } },
+  });
+  await screen.findByText(/^Found 3 items, total value/);
+  expect(screen.getByText("$2,250")).toBeTruthy();
+  expect([...rings]).toContain("/images/items/9/large.png");
+  fireEvent.click(screen.getByRole("button", { name: "Hide items from map" }));
+  expect(rings.size).toBe(0);
+  fireEvent.click(screen.getByRole("button", { name: "Show items on map" }));
+  expect(rings.size).toBeGreaterThan(0);
+
+  get.mockResolvedValue(new ApiError({ errorId: 9 }));
+  lying.pop();
+  reader.look();
+  await screen.findByText(/^Found 3 items, Zendra API unavailable/);
+});
+
+test.each([
+  ["+ 10% strength gym gains|+ 5% speed gym gains|+ 10% maximum life", "STR 10%, DEF 0%, SPD 5%, DEX 0%"],
+  ["+ 10% maximum life", ""],
+  ["+ 10% strength gym gains|More defense gym gains", ""],
+])("gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
+
+test("the jail's scores on their slider", () => {
+  const places = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];
+  expect(places.map(scoreAt)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
+  for (const place of places) expect(positionOf(scoreAt(place))).toBeCloseTo(place);
+});
