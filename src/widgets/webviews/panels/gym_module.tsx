@@ -27,11 +27,14 @@ export function gymGains(perks: readonly string[]): string {
 /** What the player's faction adds to their training. */
 export function gymModule(page: ToolPage): PageModule {
   const gains = observable.box("");
+  /** Whose gains are known: they show at once on the next visit. */
+  let known = 0;
   /** Whose gym it is; 0: another page. */
   const visitor = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
   const stop = reaction(visitor, (player) => {
-    gains.set("");
     if (player === 0) return;
+    if (player !== known) gains.set("");
+    known = player;
     unawaited(async () => {
       const perks = await ApiCallsV1.getUserPerks();
       if (perks instanceof ApiError || player !== visitor()) return;

@@ -69,7 +69,7 @@ test("the city finder waits for the map, adds up what lies there and hides its r
   const { container } = render(<Panel />);
   runInAction(() => Object.assign(page, { currentUrl }));
   await new Promise((done) => setTimeout(done, 300));
-  expect(container.textContent).toBe("");
+  expect(container.textContent).toContain("Looking at the map");
 
   vi.stubGlobal("zendra", {
     map: { lmap: { eachLayer: (visit: (one: object) => void) => lying.map(layer).forEach(visit) } },

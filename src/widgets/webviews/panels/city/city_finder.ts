@@ -12,6 +12,8 @@ import { hideCityItems, markCityItems } from "./mark_items.ts";
 const snippet = "city_items_highlight";
 RemoteSnippets.register(snippet, { version: "1.0.0", source: () => pageScript(markCityItems) });
 
+const patienceMs = 32_000;
+
 /** Runs in the page, which may need seconds for its map. */
 function foundBy(source: string): string[] | undefined {
   // biome-ignore lint/security/noGlobalEval: the server may have a newer text
@@ -27,10 +29,13 @@ export class CityFinder {
   items: readonly Item[] | null = null;
   /** The game doesn't tell what the items are. */
   isUnpriced = false;
+  /** The page has had its time to draw its map. */
+  hasGivenUp = false;
   /** The player doesn't want to see the rings on this map. */
   isHidden = false;
   private readonly _found: Answer<string[]>;
   private readonly _stops: readonly (() => void)[];
+  private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: ToolPage) {
     this._found = page.ask({
@@ -39,9 +44,9 @@ export class CityFinder {
       given: () => RemoteSnippets.resolve(snippet),
       read: foundBy,
     });
-    makeAutoObservable<this, "_found" | "_stops">(
+    makeAutoObservable<this, "_found" | "_stops" | "_timer">(
       this,
-      { items: observableRef, _found: false, _stops: false },
+      { items: observableRef, _found: false, _stops: false, _timer: false },
       { autoBind: true },
     );
     this._stops = [
@@ -72,11 +77,18 @@ export class CityFinder {
   /** A new page shows the rings again. */
   begin() {
     this.isHidden = false;
+    this._setGivenUp(false);
+    clearTimeout(this._timer);
+    this._timer = setTimeout(() => this._setGivenUp(true), patienceMs);
+  }
+  private _setGivenUp(hasGivenUp: boolean) {
+    this.hasGivenUp = hasGivenUp;
   }
   toggle() {
     this.isHidden = !this.isHidden;
   }
   dispose() {
+    clearTimeout(this._timer);
     for (const stop of this._stops) stop();
   }
 

@@ -31,8 +31,8 @@ const CityIcon = () => (
 const dollars = (amount: number) => `$${amount.toLocaleString("en-US")}`;
 
 const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
-  const { items, isUnpriced, isOn } = finder;
-  if (!isOn || (!items && !isUnpriced)) return null;
+  const { items, isOn } = finder;
+  if (!isOn) return null;
   const summary = <Summary finder={finder} />;
   return (
     <FoldingPanel title="City Finder" summary={summary}>
@@ -50,7 +50,11 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
 });
 
 const Summary = observer(({ finder }: { finder: CityFinder }) => {
-  const { count, total, isUnpriced, isHidden } = finder;
+  const { items, count, total, isUnpriced, isHidden, hasGivenUp } = finder;
+  // It has its height from the start: the page below doesn't move once the map is there.
+  if (!items && !isUnpriced) {
+    return <p className="city-found k-quiet">{hasGivenUp ? "The map doesn't show" : "Looking at the map..."}</p>;
+  }
   if (count === 0) return <p className="city-found k-orange">No items found</p>;
   return (
     <div className="city-found">
