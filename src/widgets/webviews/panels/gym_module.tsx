@@ -48,9 +48,9 @@ export function gymModule(page: ToolPage): PageModule {
       View: observer(
         () =>
           gains.get() && (
-            <p className="pp-line">
+            <section className="pp-line" aria-label="Gym gains">
               <span className="k-orange">Steadfast:</span> {gains.get()}
-            </p>
+            </section>
           ),
       ),
     },

@@ -25,23 +25,21 @@ const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick c
 
 const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
   const { quickCrimes } = the("SettingsProvider");
-  if (quickCrimes.length === 0) {
-    return (
-      <button type="button" className="k-tap pp-ask" onClick={chooseCrimes}>
-        Configure your preferred quick crimes
-        <Icon path={mdiCog} size="s" />
-      </button>
-    );
-  }
   return (
-    <div className="pp-chips">
+    <section className="pp-chips" aria-label="Quick crimes">
+      {quickCrimes.length === 0 && (
+        <button type="button" className="k-tap pp-ask" onClick={chooseCrimes}>
+          Configure your preferred quick crimes
+          <Icon path={mdiCog} size="s" />
+        </button>
+      )}
       {quickCrimes.map((crime) => {
         // Two kinds of cannabis look the same by their short names.
         const isAlone = quickCrimes.filter(({ shortName }) => shortName === crime.shortName).length === 1;
         const label = isAlone ? crime.shortName : crime.fullName;
         return <CrimeChip key={crime.action} crime={crime} label={label} page={page} />;
       })}
-    </div>
+    </section>
   );
 });
 
