@@ -1,12 +1,12 @@
 import { profileCheckModule } from "../../profile_check/profile_check_module.tsx";
 import { seriesModule } from "../chaining/series_module.tsx";
 import { factionCrimesModule } from "../faction_crimes/faction_crimes.tsx";
-import { armouryItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { bountiesFilterModule, bountiesModule } from "../panels/bounties_modules.tsx";
 import { cityModule } from "../panels/city/city_module.tsx";
 import { crimesModule } from "../panels/crimes/crimes_module.tsx";
 import { gymModule } from "../panels/gym_module.tsx";
 import { jailFilterModule, jailModule, quickJailModule } from "../panels/jail/jail_modules.tsx";
+import { armouryItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { tradeModule } from "../panels/trades/trade_module.tsx";
 import { vaultModule } from "../panels/vault/vault_module.tsx";
 import { bazaarFillModule } from "../shops/bazaar_fill.tsx";
