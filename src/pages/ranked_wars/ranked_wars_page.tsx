@@ -12,15 +12,15 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SheetTabs } from "../../widgets/common/sheet.tsx";
 import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/player_card/player_card.css";
@@ -30,25 +30,16 @@ import { type RankedWarSort, RankedWarsState, rankedWarSorts, sortsOf, warStatus
 
 const refreshSeconds = 60;
 
-/** As a section, or over the war page. */
-function useIsInFront(): boolean {
-  const { id } = useOpenPage();
-  const browser = find("WebViewProvider");
-  const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
-  const isOnTop = the("Navigation").pages.at(-1)?.id === id;
-  return !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").section === "rankedWars");
-}
-
 /** Who is at war with whom. */
 const RankedWarsPage = observer(() => {
   const [state] = useState(() => new RankedWarsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isInFront = useIsInFront();
+  const isSeen = useIsSeen("rankedWars");
   useEffect(() => {
-    if (!isInFront) return;
+    if (!isSeen) return;
     if (clock.now() - state.loadedAt > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
     return ticker.every(refreshSeconds, state.load);
-  }, [isInFront, state]);
+  }, [isSeen, state]);
   const { wars, error, search, searchFor } = state;
   const hasWars = wars !== null && wars.size > 0;
   return (
@@ -78,9 +69,8 @@ const RankedWarsPage = observer(() => {
           text="The ranked wars list returned from the API is empty, please try again later!"
         />
       ) : error ? (
-        <Problem
-          text={`There was an error getting data from the API, please try again later! (${error.zendraErrorDetails})`}
-        >
+        <Problem text="There was an error getting data from the API, please try again later!">
+          <span className="k-t12">{error.zendraErrorDetails}</span>
           <Button variant="outlined" onClick={() => unawaited(state.load, "ranked wars")}>
             Try again
           </Button>

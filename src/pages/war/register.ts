@@ -1,5 +1,4 @@
 import type { Feature } from "../../config/features.ts";
-import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 
 declare module "../../config/registry.ts" {
@@ -25,5 +24,4 @@ export const war: Feature = {
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllers: { WarController: () => new WarController() },
-  paused: () => the("WarController").storeSettings(),
 };

@@ -27,7 +27,6 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
-  war.storeSettings();
   await platform.end();
 });
 

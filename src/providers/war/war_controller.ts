@@ -3,6 +3,7 @@ import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaini
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
+import { atMostEvery } from "../../utils/at_most_every.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
@@ -41,7 +42,7 @@ function textOf(faction: FactionModel): string {
   return text;
 }
 
-type Unseen = "_isUnwritten" | "_writing" | "_laterWrite" | "_laterSettings";
+type Unseen = "_isUnwritten" | "_writing" | "_laterWrite" | "_storeSettings";
 
 /**
  * The enemy factions of a war, and how the player looks at them. Records never change: a change gives another one, so
@@ -74,7 +75,9 @@ export class WarController {
   private _isUnwritten = false;
   private _writing: Promise<void> | null = null;
   private _laterWrite: ReturnType<typeof setTimeout> | undefined;
-  private _laterSettings: ReturnType<typeof setTimeout> | undefined;
+  private readonly _storeSettings = atMostEvery(settingsPauseMs, () =>
+    this._store(() => prefs.setWarSettings(this.warSettings)),
+  );
 
   constructor() {
     makeAutoObservable<WarController, Unseen>(
@@ -90,7 +93,7 @@ export class WarController {
         _isUnwritten: false,
         _writing: false,
         _laterWrite: false,
-        _laterSettings: false,
+        _storeSettings: false,
         // The roster stays as it is when a change of settings changes nothing of it.
         shown: computed({ equals: compareShallow }),
       },
@@ -159,14 +162,7 @@ export class WarController {
   }
   changeSettings(change: Partial<WarSettings>) {
     this.warSettings = { ...this.warSettings, ...change };
-    this._laterSettings ??= setTimeout(this.storeSettings, settingsPauseMs);
-  }
-  /** What was changed last; at once when the page may go. */
-  storeSettings() {
-    if (this._laterSettings === undefined) return;
-    clearTimeout(this._laterSettings);
-    this._laterSettings = undefined;
-    this._store(() => prefs.setWarSettings(this.warSettings));
+    this._storeSettings();
   }
   setOnlineFilter(status: Half) {
     this.onlineFilterStatus = status;
