@@ -6,6 +6,7 @@ import { attackInTurn } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { fairFightOf } from "../../providers/strength/strength.ts";
 import { clock } from "../../utils/clock.ts";
+import { two } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
@@ -66,14 +67,12 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   );
 });
 
-const two = (value: number) => String(value).padStart(2, "0");
-
 function Expiry({ at }: { at: number }) {
   const left = useOnClock((now) => Math.max(0, at - Math.floor(now / 1000)));
   return (
     <p className={`r-expiry ${left < 60 ? "k-orange" : "k-green"}`} role="timer">
       <Icon path={mdiTimerSand} size="s" />
-      EXPIRES IN {two(Math.floor(left / 60))}:{two(left % 60)}
+      EXPIRES IN {two(left / 60)}:{two(left % 60)}
     </p>
   );
 }

@@ -1,20 +1,19 @@
 import "./retals.css";
 import { mdiCog, mdiInformationOutline, mdiRefresh, mdiSword } from "@mdi/js";
 import Button from "@mui/material/Button";
-import Menu from "@mui/material/Menu";
-import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
-import { SourceIcon, SpiesAge } from "../../widgets/spies/spies_source.tsx";
+import { manageSpies } from "../../widgets/spies/spies_source.tsx";
 import { useIsInFront } from "../chaining/in_front.ts";
 import { RetalCard } from "./retal_card.tsx";
 
@@ -22,8 +21,9 @@ const noAnswer = "There was an issue fetching targets, there might be a connecti
 
 async function refresh() {
   const retals = the("RetalsController");
-  if (!(await retals.update()) && !retals.isRefused)
-    showToast({ text: `${noAnswer} Please try again in a while`, color: toastColors.orange, seconds: 6 });
+  if (await retals.update()) return;
+  const text = retals.isRefused ? "The game still keeps it from you." : `${noAnswer} Please try again in a while`;
+  showToast({ text, color: toastColors.orange, seconds: 6 });
 }
 
 const explain = () => unawaited(the("Navigation").ask("RetalsInfoDialog", {}), "retaliation explained");
@@ -39,13 +39,8 @@ const RetalsPage = observer(() => {
       actions={
         <>
           <IconButton path={mdiInformationOutline} label="About retaliation" onTap={explain} />
-          <IconButton
-            path={mdiRefresh}
-            label="Refresh"
-            disabled={retals.isUpdating}
-            onTap={() => unawaited(refresh, "retaliation")}
-          />
-          <OptionsMenu />
+          <IconButton path={mdiRefresh} label="Refresh" onTap={() => unawaited(refresh, "retaliation")} />
+          <MenuButton path={mdiCog} label="Options" actions={[manageSpies]} />
         </>
       }
     >
@@ -108,28 +103,3 @@ const NoAccess = () => (
     <Button onClick={() => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options")}>Options</Button>
   </Problem>
 );
-
-const OptionsMenu = observer(() => {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const manage = () => {
-    setAnchor(null);
-    unawaited(the("Navigation").ask("SpiesManagementDialog", {}), "spies");
-  };
-  return (
-    <>
-      <IconButton path={mdiCog} label="Options" onTap={(event) => setAnchor(event.currentTarget)} />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        <MenuItem sx={{ gap: 2, minHeight: 48 }} onClick={manage}>
-          <SourceIcon source={the("SettingsProvider").spiesSource} />
-          <span>
-            Manage Spies
-            <br />
-            <span className="k-t11">
-              <SpiesAge />
-            </span>
-          </span>
-        </MenuItem>
-      </Menu>
-    </>
-  );
-});

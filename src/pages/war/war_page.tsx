@@ -1,7 +1,6 @@
 import "./war.css";
 import {
   mdiCog,
-  mdiIncognito,
   mdiRefresh,
   mdiShareVariant,
   mdiShieldPlus,
@@ -24,7 +23,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
 import { Loading, Stale } from "../../widgets/common/states.tsx";
 import { reviveActions } from "../../widgets/revive/revive_buttons.tsx";
-import { SourceIcon, SpiesAge } from "../../widgets/spies/spies_source.tsx";
+import { manageSpies } from "../../widgets/spies/spies_source.tsx";
 import { useIsInFront } from "../chaining/in_front.ts";
 import { EnemyActivity } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
@@ -137,17 +136,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
 const Options = observer(({ page, open }: { page: WarPageState; open(what: Opened): void }) => {
   const { hiddenMembers, updates } = the("WarController");
   const actions: MenuAction[] = [
-    {
-      path: mdiIncognito,
-      label: "Manage Spies",
-      more: (
-        <>
-          <SourceIcon source={the("SettingsProvider").spiesSource} size="s" />
-          <SpiesAge />
-        </>
-      ),
-      run: () => unawaited(the("Navigation").ask("SpiesManagementDialog", {}), "spies"),
-    },
+    manageSpies,
     ...(updates.running
       ? []
       : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),

@@ -1,9 +1,11 @@
-import { mdiAlphaOCircleOutline, mdiAlphaZCircleOutline } from "@mdi/js";
+import { mdiAlphaOCircleOutline, mdiAlphaZCircleOutline, mdiIncognito } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import { isStale, statsOld } from "../../providers/spies/spies_controller.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
+import type { MenuAction } from "../common/menu_button.tsx";
 
 export const sourceNames: Record<SpiesSource, string> = { ovik: "Ovik", zendraStats: "Zendra Stats" };
 export const otherSource = (source: SpiesSource): SpiesSource => (source === "ovik" ? "zendraStats" : "ovik");
@@ -19,3 +21,18 @@ export const SpiesAge = observer(() => {
   const seconds = Math.round(fetchedAt / 1000);
   return <span className={isStale(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
 });
+
+const ChosenSource = observer(() => (
+  <>
+    <SourceIcon source={the("SettingsProvider").spiesSource} size="s" />
+    <SpiesAge />
+  </>
+));
+
+/** For the menus of lists that show spied stats. */
+export const manageSpies: MenuAction = {
+  path: mdiIncognito,
+  label: "Manage Spies",
+  more: <ChosenSource />,
+  run: () => unawaited(the("Navigation").ask("SpiesManagementDialog", {}), "spies"),
+};

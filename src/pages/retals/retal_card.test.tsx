@@ -1,0 +1,64 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import type { Retal } from "../../providers/retals/retals_controller.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { RetalCard } from "./retal_card.tsx";
+
+const now = 1_900_000_000;
+const openBrowserPreference = vi.fn();
+let platform: TestPlatform;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+  clock.stopAt(now * 1000);
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  register("PlayerNotesController", new PlayerNotesController());
+  register("ChainStatusController", new ChainStatusController());
+  register("TargetsProvider", new TargetsProvider());
+  register("WebViewProvider", { openBrowserPreference } as never);
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  stopLog();
+});
+
+const retal = (playerId: number, left: number): Retal => ({
+  playerId,
+  name: `P${playerId}`,
+  expiry: now + left,
+  told: null,
+});
+
+test("an attack leads from that player on through all who can still be hit back", async () => {
+  const open = [retal(7, 200), retal(8, 100), retal(9, 50)];
+  register("RetalsController", { openAt: () => open } as never);
+  render(<RetalCard retal={open[1]!} />);
+  fireEvent.click(screen.getByText("P8"));
+  await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
+  expect(openBrowserPreference.mock.lastCall![2]).toMatchObject({
+    isChainingBrowser: true,
+    chainingPayload: { attackIdList: ["8", "9"], attackNameList: ["P8", "P9"], warMembers: true },
+  });
+});
+
+test("the time that is left counts down, and warns in the last minute", () => {
+  render(<RetalCard retal={retal(7, 61)} />);
+  const timer = screen.getByRole("timer");
+  expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 01:01", expect.stringContaining("k-green")]);
+  clock.step(2000);
+  ticker.beat();
+  return vi.waitFor(() =>
+    expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 00:59", expect.stringContaining("k-orange")]),
+  );
+});
