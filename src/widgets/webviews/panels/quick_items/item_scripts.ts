@@ -20,10 +20,11 @@ function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
     return { path: "factions.php", sent: { step: `armouryRefill${item.isEnergyPoints ? "Energy" : "Nerve"}` } };
   }
   if (owner === "faction") return { path: "item.php", sent: { step: "useItem", itemID: number, fac: "1" } };
-  const equip = { step: "actionForm", confirm: "1", action: "equip", id: item.instanceId ?? "" };
-  if (isPiece(item)) return equip.id ? { path: "item.php", sent: equip } : null;
+  const known = item.instanceId ?? "";
+  const equip = { step: "actionForm", confirm: "1", action: "equip", id: known };
+  if (isPiece(item)) return known ? { path: "item.php", sent: equip } : null;
   if (item.itemType === "TEMPORARY") {
-    return { path: "item.php", sent: equip, changing: { number, name: item.name ?? "" } };
+    return { path: "item.php", sent: equip, item: { number, name: item.name ?? "", known } };
   }
   return { path: "item.php", sent: { step: "useItem", itemID: number, item: number } };
 }

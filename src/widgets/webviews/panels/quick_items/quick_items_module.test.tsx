@@ -122,24 +122,23 @@ test("above the armoury, the faction's items and points are used", async () => {
   ]);
 });
 
-test("what has a new id is equipped by that: as the page shows it, or as the game's search finds it", async () => {
+test("what the game gives new ids is equipped by its present one, in one request", async () => {
   const own = await open(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
   own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });
-  const equips = () => asked.map((one) => /id=(\d*)$/.exec(one)?.[1]);
-  await own.tap("Bomb");
-  await answered("Done.");
-  expect(equips()).toEqual(["31"]);
-  expect(own.list.active[0]!.instanceId).toBe("31");
-
-  document.querySelector("ul")!.innerHTML = "";
-  answers.getSearchList = () => ({
-    html: rowOf(3, "Bomb", "Temporary").replace("Bomb</li>", "<button data-action=equip data-id=32></button></li>"),
-  });
-  answers.actionForm = (sent) => ({ text: sent.get("id") === "32" ? "Equipped." : "Wrong itemID" });
-  await own.tap("Bomb");
-  await answered("Equipped.");
-  expect(equips()).toEqual(["31", "31", "32"]);
-  expect(own.list.active[0]!.instanceId).toBe("32");
+  const searches = [
+    ["at its button", rowOf(3, "Bomb", "Temporary").replace("Bomb<", "<a data-action=equip data-id=32></a><"), "32"],
+    ["at its row", rowOf(3, "Bomb", "Temporary", "data-armoryid=33"), "33"],
+    ["no answer: as the page shows it", undefined, "31"],
+    ["none left", "", null],
+  ] as const;
+  for (const [what, html, id] of searches) {
+    asked = [];
+    answers.getSearchList = () => ({ html });
+    await own.tap("Bomb");
+    const equip = `/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=${id}`;
+    await vi.waitFor(() => expect(asked, what).toEqual(id ? [equip] : []));
+    if (id) await vi.waitFor(() => expect(own.list.active[0]!.instanceId).toBe(id));
+  }
 });
 
 test("the picker adds from the game's list while the page says that it is on", async () => {

@@ -36,7 +36,7 @@ export function answerBox() {
   };
 
   /** Some answers offer to use another one. */
-  return (reply: string, again: (item: string | undefined, isOfFaction: boolean) => void) => {
+  return (reply: string, again: (item: string | undefined, isOfFaction: boolean) => unknown) => {
     const box = document.createElement("div");
     const isDark = document.body.classList.contains("dark-mode");
     box.className = boxClass;

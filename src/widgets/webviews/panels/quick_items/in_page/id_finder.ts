@@ -1,16 +1,16 @@
 import type { ItemTools } from "./item_tools.ts";
 
-export type IdFinder = ReturnType<typeof idFinder>;
+export type FindId = ReturnType<typeof idFinder>;
 
-/** Finds the id by which the game knows an item whose id changes as it is used. */
-export function idFinder({ rows, idOf, search, say }: ItemTools) {
+/** Finds the id by which the game knows an item right now: some have another after each use. */
+export function idFinder({ rows, idOf, search }: ItemTools) {
   const idAmong = (found: HTMLElement[], number: string) => {
     const row = found.find(({ dataset }) => dataset.item === number);
     return row ? idOf(row) : "";
   };
 
   /** The game's list grows as it is scrolled, and may forget what is out of sight. */
-  const idByScrolling = async (number: string, name: string, former: string) => {
+  const idByScrolling = async (number: string, name: string) => {
     const lists = [...document.querySelectorAll(".items-wrap, .items-wrap ul, .items-cont, #items")];
     const scrolls = (list: Element) =>
       list.scrollHeight > list.clientHeight && /auto|scroll/.test(getComputedStyle(list).overflowY);
@@ -27,21 +27,18 @@ export function idFinder({ rows, idOf, search, say }: ItemTools) {
       area.scrollTop += area.clientHeight * 0.8;
       atEnd = area.scrollTop === before ? atEnd + 1 : 0;
       await new Promise((done) => setTimeout(done, 100));
-      const seen = idAmong(rows(), number);
-      if (seen !== former) id = seen;
+      id = idAmong(rows(), number);
     }
     cover.remove();
     area.scrollTop = start;
     return id;
   };
 
-  return {
-    inPage: (number: string) => idAmong(rows(), number),
-    /** Another than the former one, which the game no longer knows. */
-    async byName(number: string, name: string, former = "") {
-      say("Searching details...");
-      const id = idAmong(await search(name).catch(() => []), number);
-      return id && id !== former ? id : idByScrolling(number, name, former);
-    },
+  /** `known`: the last one that the app saw. Empty: the player has none of these. */
+  return async ({ number, name, known }: { number: string; name: string; known: string }) => {
+    const found = await search(name).catch(() => null);
+    if (found?.every(({ dataset }) => dataset.item !== number)) return "";
+    // Without an answer, what the page shows is newer than what the app remembers.
+    return idAmong(found ?? [], number) || idAmong(rows(), number) || known || idByScrolling(number, name);
   };
 }

@@ -26,9 +26,9 @@ export function itemTools(object: string) {
     rows,
     ask,
     tell,
-    say(text: string, isProblem = false) {
-      const [r, g, b] = isProblem ? [200, 70, 0] : [97, 97, 97];
-      void tell("showToast", { text, seconds: isProblem ? 4 : 2, bgColor: { a: 255, r, g, b }, clickClose: true });
+    /** What went wrong. */
+    say(text: string) {
+      void tell("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
     },
     nameOf: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
     /** By which the game knows this very piece. One layout has it at the row, the other at its button. */
