@@ -41,7 +41,11 @@ export const armouryPart = ({ world, player }: View) => {
 const script = `
 const armoury = document.getElementById("faction-armoury");
 if (armoury) {
-  const show = () => (armoury.hidden = !location.hash.includes("tab=armoury"));
+  const show = () => {
+    const isOpen = location.hash.includes("tab=armoury");
+    for (const part of armoury.parentElement.querySelectorAll(":scope > :is(p, table)")) part.hidden = isOpen;
+    armoury.hidden = !isOpen;
+  };
   addEventListener("hashchange", show);
   show();
 }

@@ -92,7 +92,7 @@ const ActiveItems = observer(({ state }: Props) => {
   return (
     <FormSection title="ACTIVE QUICK ITEMS">
       {active.length === 0 ? (
-        <p className="k-help k-orange">
+        <p className="k-orange" style={{ textAlign: "center", fontStyle: "italic", padding: "12px 0" }}>
           {owner === "faction"
             ? "No quick items active, add some below!"
             : 'No quick items yet. Add them from Items with the "+" button, or pick loadouts below.'}

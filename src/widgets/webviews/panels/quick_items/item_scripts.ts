@@ -9,9 +9,13 @@ import { type ItemUse, useItem } from "./in_page/use_item.ts";
 
 const tools = () => `(${itemTools})(${JSON.stringify(platform().config.bridge.object)})`;
 
+/** By the time that a script runs, its page may have gone to another site. */
+const inGame = (script: string) =>
+  `location.origin === ${JSON.stringify(new URL(platform().config.gameSite).origin)} ? ${script} : null`;
+
 /** A script of `in_page/` with what it is given. */
 export const itemScript = <A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) =>
-  `(${script})(${[tools(), ...args.map((one) => JSON.stringify(one))].join(", ")})`;
+  inGame(`(${script})(${[tools(), ...args.map((one) => JSON.stringify(one))].join(", ")})`);
 
 /** What a tap on an entry asks the game for; null: the app doesn't know which piece it is. */
 function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
@@ -32,8 +36,7 @@ function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
 export function scriptOf(item: QuickItem, owner: QuickItemOwner): string | null {
   if (item.isLoadout) return itemScript(changeLoadout, item.loadoutNumber!);
   const request = requestOf(item, owner);
-  return (
-    request &&
-    `((tools) => (${useItem})(tools, (${idFinder})(tools), (${answerBox})(), ${JSON.stringify(request)}))(${tools()})`
-  );
+  if (!request) return null;
+  const given = `(${idFinder})(tools), (${answerBox})(), ${JSON.stringify(request)}`;
+  return inGame(`((tools) => (${useItem})(tools, ${given}))(${tools()})`);
 }

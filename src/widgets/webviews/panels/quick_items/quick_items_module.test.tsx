@@ -44,6 +44,7 @@ beforeEach(async () => {
     const answer = answers[step]?.(body) ?? { success: true, text: "Done." };
     return new Response(JSON.stringify(answer));
   });
+  vi.stubGlobal("location", { origin: platform.config.gameSite, pathname: "/item.php", href: "" });
   // biome-ignore lint/suspicious/noDocumentCookie: the game's pages have one
   document.cookie = "rfc_v=abc";
 });
@@ -142,7 +143,6 @@ test("what the game gives new ids is equipped by its present one, in one request
 });
 
 test("the picker adds from the game's list while the page says that it is on", async () => {
-  vi.stubGlobal("location", { ...location, pathname: "/item.php", href: "" });
   const bonus = '<ul class="bonuses-wrap"><li><i class="x-damage-y"></i><span>20.5</span></li></ul>';
   const rows = [
     rowOf(1, "Tea", "Drug", 'data-rowkey="g1" data-qty="4"'),

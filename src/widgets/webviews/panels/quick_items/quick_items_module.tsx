@@ -45,6 +45,8 @@ export function quickItemsModule(page: ToolPage): PageModule {
     panel: { at: "bar", View: observer(() => <OwnQuickItems picker={picker} use={tap} />) },
     handlers: quickItemHandlers(picker, counts),
     onLoadStart: () => picker.become(false),
+    // Its button may be out of sight there.
+    onFullScreen: () => (picker.isOn ? picker.turn(false) : undefined),
     dispose() {
       stop();
       picker.dispose();
