@@ -1,4 +1,5 @@
 import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 
 declare module "../../config/registry.ts" {
@@ -24,4 +25,5 @@ export const war: Feature = {
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllers: { WarController: () => new WarController() },
+  resumed: () => the("WarController").updates.check(),
 };

@@ -19,11 +19,12 @@ export interface Pace {
   isThorough?: boolean;
 }
 
-const tooManyRequests = 5;
+/** The game's code for it. */
+export const tooManyRequests = 5;
 /** Of each player, while the game refuses. */
 const mostTries = 5;
 /** Once the game has had enough. */
-const slowMs = 1_200;
+export const slowMs = 1_200;
 /** How long a card tells how it went. */
 const shownMs = { done: 5_000, failed: 15_000 };
 /** The same when all were read together. */

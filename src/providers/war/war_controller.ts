@@ -228,6 +228,7 @@ export class WarController {
     this.updates.stop();
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
     await this._save();
+    unawaited(this.updates.check(true), "war roster");
   }
 
   /** A faction that was removed by mistake, with all that was known of it. */

@@ -3,10 +3,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
-import { clock } from "../../utils/clock.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../api/api_calls_v2.ts";
+import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { WarController } from "./war_controller.ts";
 
@@ -28,6 +33,9 @@ beforeEach(async () => {
   expect(await war.addFaction(enemies)).toMatchObject({ success: true });
 });
 afterEach(async () => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  setToaster(undefined);
   await platform.end();
   await game.close();
   rmSync(folder, { recursive: true, force: true });
@@ -39,6 +47,8 @@ const steer = async (path: string, body: object) => {
   const url = `http://127.0.0.1:${game.port}/control/${path}`;
   expect((await fetch(url, { method: "POST", headers, body: JSON.stringify(body) })).status).toBe(200);
 };
+const visits = async (): Promise<string[]> =>
+  (await (await fetch(`http://127.0.0.1:${game.port}/control/log`)).json()).visits.map(({ path }: Visit) => path);
 const hit = (player: string, seconds: number) => steer("player", { player, hit: { by: "MaraQuill", seconds } });
 
 test("a reminder comes 15 seconds before a member's release, follows a new stay and goes when they are free", async () => {
@@ -63,4 +73,81 @@ test("a reminder comes 15 seconds before a member's release, follows a new stay 
   await war.updates.quick();
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
   expect(war.releases.due(memberId)).toBeNull();
+});
+
+test("who was hospitalised again within seconds shows the new time; who has joined or left comes and goes", async () => {
+  const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
+  const release = () => war.memberOf(first!.memberId)!.hospitalSort - clock.seconds();
+  await hit(first!.name!, 3);
+  await war.updates.quick();
+  expect(release()).toBe(3);
+  clock.step(4_000);
+  await hit(first!.name!, 600);
+  await war.updates.quick();
+  expect(release()).toBe(600);
+
+  const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
+  war.setFactionMembers(Number(enemies), [{ ...first!, memberId: 9 }, ...others]);
+  const { updated } = await war.updates.quick();
+  expect([updated, war.members.length, war.memberOf(9)]).toEqual([99, 100, undefined]);
+  await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
+});
+
+test("an answer that is older than what is known changes nothing", async () => {
+  const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
+  const { getFaction } = ApiCallsV1;
+  const late = Promise.withResolvers<void>();
+  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => {
+    const answer = await getFaction(id);
+    await late.promise;
+    return answer;
+  });
+  const quick = war.updates.quick();
+  expect(war.updates.quick()).toBe(quick);
+  await vi.waitFor(async () => expect((await visits()).some((path) => path.startsWith("/faction/9533"))).toBe(true));
+  await hit(name!, 600);
+  expect(await war.updates.one(memberId)).toBe(true);
+  late.resolve();
+  await quick;
+  expect(war.memberOf(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
+});
+
+test("a full update of a hundred goes on slowly once the game has had enough, and says so once", async () => {
+  const toasts: string[] = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  const asked: number[] = [];
+  const [answer, enough] = [
+    await ApiCallsV2.getOtherUserProfile_v2({ id: String(war.members[0]!.memberId) }),
+    new ApiError({ errorId: 5 }),
+  ];
+  for (const name of ["getAttacks", "getOwnPersonalStats", "getOwnProfileBasic", "getFaction"] as const)
+    vi.spyOn(ApiCallsV1, name).mockResolvedValue((await (ApiCallsV1[name] as (id: string) => never)(enemies)) as never);
+  vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(async ({ id }) => {
+    asked.push(Date.now());
+    const isRefused = asked.length >= 30 && Date.now() < asked[29]! + 12_000;
+    return isRefused ? enough : ({ ...answer, playerId: Number(id) } as never);
+  });
+  vi.useFakeTimers();
+  clock.reset();
+  const beat = setInterval(() => ticker.beat(), 1000);
+  const full = war.updates.full();
+  await vi.advanceTimersByTimeAsync(150_000);
+  expect(await full).toMatchObject({ updated: 100, failed: 0 });
+  clearInterval(beat);
+  const gaps = asked.slice(1).map((at, n) => at - asked[n]!);
+  expect(Math.min(...gaps.slice(0, 28))).toBeGreaterThanOrEqual(400);
+  expect(Math.min(...gaps.slice(30))).toBeGreaterThanOrEqual(1200);
+  expect(toasts).toEqual([expect.stringMatching(/^Many targets to update.* Remaining: 71 targets \(~86s\)/)]);
+});
+
+test("a stop ends a full update at once, also while the game has had enough", async () => {
+  vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
+  const full = war.updates.full();
+  await vi.waitFor(() => expect(war.updates.running?.isHeldUp).toBe(true));
+  war.updates.stop();
+  expect(await full).toMatchObject({ isStopped: true, done: 0 });
+  expect(war.updates.running).toBeNull();
 });

@@ -1,19 +1,33 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, reaction, runInAction, when } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
+import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { countryCheck } from "../../services/places.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
 import { pause } from "../../utils/pause.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { PacedRefresh, RefreshOne, RefreshRun } from "../refresh/paced_refresh.ts";
+import {
+  type Pace,
+  type PacedRefresh,
+  type RefreshOne,
+  type RefreshRun,
+  slowMs,
+  tooManyRequests,
+} from "../refresh/paced_refresh.ts";
 import type { Scouted } from "./scouted.ts";
 import { fully, known, membersOf, quickly } from "./war_members.ts";
 
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
+/** So long the roster may go without anybody looking who has joined or left. */
+const longestUncheckedMs = 10 * 60_000;
+const pace: Pace = { atOnce: 6, everyMs: 400, isThorough: true };
 
 /** What is brought up to date. */
 interface Roster {
@@ -28,59 +42,78 @@ interface Roster {
   setPlayerLocation(place: string): void;
 }
 
+/** The error: the game didn't tell all, and what it didn't stays as it was. */
+interface QuickUpdate {
+  updated: number;
+  error: ApiError | null;
+}
+
 /** Brings the war roster up to date: each faction as a whole, or member by member with all that the game tells of them. */
 export class WarUpdates {
-  /** All, or those who were attacked, one by one. */
-  running: RefreshRun | null = null;
-  isQuickRunning = false;
+  /** Of all, or of those who were attacked; the player can stop them. */
+  private _runs: readonly RefreshRun[] = [];
+  private _quick: Promise<QuickUpdate> | null = null;
+  private _full: Promise<RefreshRun> | null = null;
+  /** Of who has just joined: nobody waits for it. */
+  private _newcomers: RefreshRun | null = null;
+  private _own: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
+  /** Questions are numbered: an answer that comes after that to a later one is old news. */
+  private _questions = 0;
+  private _firstValid = 0;
+  /** How often the player, or whoever changes the roster, wanted an end. */
+  private _stops = 0;
+  private readonly _lastTold = new Map<number, number>();
   private readonly _war: Roster;
 
   constructor(war: Roster) {
     this._war = war;
-    makeAutoObservable<WarUpdates, "_war">(this, { running: observableRef, _war: false }, { autoBind: true });
+    type Unseen = "_full" | "_newcomers" | "_own" | "_questions" | "_firstValid" | "_stops" | "_lastTold" | "_war";
+    makeAutoObservable<WarUpdates, Unseen | "_runs" | "_quick">(
+      this,
+      {
+        _runs: observableRef,
+        _quick: observableRef,
+        _full: false,
+        _newcomers: false,
+        _own: false,
+        _questions: false,
+        _firstValid: false,
+        _stops: false,
+        _lastTold: false,
+        _war: false,
+      },
+      { autoBind: true },
+    );
+    reaction(() => find("UserController")?.isApiKeyValid && find("UserController")?.playerId, this._begin);
+  }
+
+  get running(): RefreshRun | null {
+    return this._runs[0] ?? null;
+  }
+  get isQuickRunning() {
+    return this._quick !== null;
   }
 
   stop() {
-    this.running?.stop();
+    this._stops++;
+    for (const run of this._runs) run.stop();
   }
 
   /**
-   * Where the members are and since when, in one call a faction. Who has joined comes in, who has left goes. The error:
-   * the game didn't tell all, and what it didn't stays as it was.
+   * Where the members are and since when, in one call a faction. Who has joined comes in, who has left goes. Whoever asks
+   * meanwhile waits for the same answers.
    */
-  async quick(): Promise<{ updated: number; error: ApiError | null }> {
-    this._setQuick(true);
-    try {
-      await this._war.loaded;
-      this.stop();
-      const { factions } = this._war;
-      const [attacks, own, ...answers] = await Promise.all([
-        ApiCallsV1.getAttacks(),
-        ApiCallsV1.getOwnProfileBasic(),
-        ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
-      ]);
-      let error = own instanceof ApiError ? own : null;
-      if (!(own instanceof ApiError))
-        this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
-      let updated = 0;
-      factions.forEach(({ ID }, place) => {
-        const answer = answers[place]!;
-        if (answer instanceof ApiError || answer.ID !== ID)
-          error ??= answer instanceof ApiError ? answer : new ApiError();
-        else updated += this._take(answer, attacks);
-      });
-      this.askForScores();
-      return { updated, error };
-    } finally {
-      this._setQuick(false);
-    }
+  quick(): Promise<QuickUpdate> {
+    if (!this._quick) this.stop();
+    return this._read();
   }
 
   /** All whom the player sees, in their order, with all that the game tells. One run at a time. */
-  async full(): Promise<RefreshRun> {
-    if (this.running) return this.running;
-    await this.quick();
-    return this._run(this._war.shown.map(({ member }) => member.memberId));
+  full(): Promise<RefreshRun> {
+    this._full ??= this._updateFully().finally(() => {
+      this._full = null;
+    });
+    return this._full;
   }
 
   one(playerId: number): Promise<boolean> {
@@ -92,7 +125,17 @@ export class WarUpdates {
     const ids = [...playerIds];
     await pause(afterAttacksSeconds);
     await this._war.loaded;
-    await this._run(ids.filter((id) => this._war.memberOf(id)));
+    const members = ids.filter((id) => this._war.memberOf(id));
+    this.askForScores(members);
+    await this._end(this._war.refresh.all(members, this._refresh(), pace));
+  }
+
+  /** Members come and go also while nobody looks at the roster. */
+  async check(isForced = false) {
+    await this._war.loaded;
+    const age = clock.now() - (await prefs.getWarIntegrityCheckTime());
+    const isDue = isForced || age < 0 || age >= longestUncheckedMs;
+    if (isDue && this._war.factions.length > 0 && find("UserController")?.isApiKeyValid) await this._read();
   }
 
   askForScores(playerIds = this._war.members.map(({ memberId }) => memberId)) {
@@ -100,44 +143,127 @@ export class WarUpdates {
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
 
-  private async _run(playerIds: number[]): Promise<RefreshRun> {
-    this.askForScores(playerIds);
-    const run = this._war.refresh.all(playerIds, this._refresh());
-    this._setRunning(run);
-    await run.finished;
-    if (this.running === run) this._setRunning(null);
+  private _read(): Promise<QuickUpdate> {
+    if (this._quick) return this._quick;
+    const quick = this._readFactions().finally(() =>
+      runInAction(() => {
+        if (this._quick === quick) this._quick = null;
+      }),
+    );
+    this._quick = quick;
+    return quick;
+  }
+
+  private async _readFactions(): Promise<QuickUpdate> {
+    await this._war.loaded;
+    const { factions } = this._war;
+    const question = ++this._questions;
+    const [attacks, own, ...answers] = await Promise.all([
+      ApiCallsV1.getAttacks(),
+      ApiCallsV1.getOwnProfileBasic(),
+      ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
+    ]);
+    const updated: number[] = [];
+    const newcomers: number[] = [];
+    let error = own instanceof ApiError ? own : null;
+    runInAction(() => {
+      if (question <= this._firstValid) return;
+      if (!(own instanceof ApiError))
+        this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
+      factions.forEach(({ ID }, place) => {
+        const answer = answers[place]!;
+        if (answer instanceof ApiError || answer.ID !== ID) {
+          error ??= answer instanceof ApiError ? answer : new ApiError();
+          return;
+        }
+        const members = membersOf(answer).map((fresh) => {
+          const { memberId } = fresh;
+          const before = this._war.memberOf(memberId);
+          (before ? updated : newcomers).push(memberId);
+          if (!before) return known(attacks)(fresh);
+          return this._isNews(memberId, question) ? quickly(before, fresh, attacks) : before;
+        });
+        this._war.setFactionMembers(ID!, members);
+      });
+      this._war.refresh.touched(updated);
+    });
+    if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
+    this.askForScores();
+    if (newcomers.length > 0) this._newcomers = this._war.refresh.all(newcomers, this._refresh(), pace);
+    return { updated: updated.length, error };
+  }
+
+  private async _updateFully(): Promise<RefreshRun> {
+    this.stop();
+    const stops = this._stops;
+    const { updated, error } = await this._read();
+    const ids = this._war.shown.map(({ member }) => member.memberId);
+    const isInVain = error !== null && updated === 0 && error.errorId !== tooManyRequests;
+    const run = isInVain
+      ? this._war.refresh.all(ids, async () => error)
+      : this._war.refresh.all(ids, this._refresh(), pace);
+    if (stops !== this._stops) run.stop();
+    const stopLooking = when(
+      () => run.isSlow,
+      () => tellOfSlowness(run),
+    );
+    await this._end(run);
+    stopLooking();
     return run;
   }
 
-  private _setRunning(run: RefreshRun | null) {
-    this.running = run;
-  }
-  private _setQuick(isRunning: boolean) {
-    this.isQuickRunning = isRunning;
+  /** The player sees it running. */
+  private async _end(run: RefreshRun) {
+    this._setRuns([...this._runs, run]);
+    await run.finished;
+    this._setRuns(this._runs.filter((one) => one !== run));
   }
 
-  private _take(faction: FactionModel, attacks: AttackModel | ApiError): number {
-    let updated = 0;
-    const members = membersOf(faction).map((fresh) => {
-      const before = this._war.memberOf(fresh.memberId);
-      if (!before) return known(attacks)(fresh);
-      updated++;
-      return quickly(before, fresh, attacks);
-    });
-    runInAction(() => this._war.setFactionMembers(faction.ID!, members));
-    return updated;
+  private _setRuns(runs: readonly RefreshRun[]) {
+    this._runs = runs;
+  }
+
+  private _isNews(playerId: number, question: number): boolean {
+    if (question <= Math.max(this._firstValid, this._lastTold.get(playerId) ?? 0)) return false;
+    this._lastTold.set(playerId, question);
+    return true;
+  }
+
+  /** Somebody has signed in or out. What a fight with a member was worth is each player's own. */
+  private _begin(playerId: number | false | undefined) {
+    this.stop();
+    this._newcomers?.stop();
+    this._quick = null;
+    this._own = null;
+    this._firstValid = this._questions;
+    if (playerId) unawaited(this.check, "war roster");
   }
 
   /** Own fights and counts are asked for once for all of a run. */
   private _refresh(): RefreshOne {
-    const own = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
+    this._own ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
+      this._own = null;
+    });
+    const own = this._own;
     return async (playerId) => {
       const [attacks, counts] = await own;
+      const question = ++this._questions;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-      runInAction(() => this._war.changeMember(playerId, (member) => fully(member, profile, attacks, counts)));
+      if (this._isNews(playerId, question))
+        runInAction(() => this._war.changeMember(playerId, (member) => fully(member, profile, attacks, counts)));
       return null;
     };
   }
+}
+
+function tellOfSlowness({ total, done }: RefreshRun) {
+  const left = total - done;
+  const seconds = Math.ceil((left * slowMs) / 1000);
+  showToast({
+    text: `Many targets to update. Throttling to avoid API limits. Remaining: ${left} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
+    color: toastColors.orange,
+    seconds: 5,
+  });
 }
