@@ -9,6 +9,14 @@ import { Empty } from "../../widgets/common/states.tsx";
 import { CardGrid } from "../../widgets/player_card/card_grid.tsx";
 import { WarCard } from "./war_card.tsx";
 
+function showAll() {
+  const war = the("WarController");
+  war.setOnlineFilter(0);
+  war.setOkayRedFilter(0);
+  war.setCountryFilterActive(false);
+  war.setTravelingFilterStatus(0);
+}
+
 interface Props {
   scroller: HTMLElement;
   onAddFaction(): void;
@@ -16,7 +24,7 @@ interface Props {
 
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
-  const { factions, members, shown: current } = the("WarController");
+  const { factions, members, shown: current, activeFilters } = the("WarController");
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
   if (factions.length === 0) {
@@ -28,8 +36,12 @@ export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
       </Empty>
     );
   }
-  if (shown.length === 0) {
-    return <Empty icon={mdiFilterVariant} text={`None of ${counted(members.length, "member")} passes your filters.`} />;
+  if (current.length === 0) {
+    return (
+      <Empty icon={mdiFilterVariant} text={`None of ${counted(members.length, "member")} passes your filters.`}>
+        {activeFilters.length > 0 && <Button onClick={showAll}>Show all</Button>}
+      </Empty>
+    );
   }
   const pinned = shown.filter(({ member }) => member.pinned).length;
   return (

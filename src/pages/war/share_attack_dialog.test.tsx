@@ -1,0 +1,47 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { clock } from "../../utils/clock.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import ShareAttackDialog from "./share_attack_dialog.tsx";
+
+const now = 1_900_000_000;
+const copy = vi.fn(async () => undefined);
+const request = vi.fn();
+let platform: TestPlatform;
+let settings: SettingsProvider;
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(now * 1000);
+  platform.hand.copy = copy;
+  platform.http.request = request;
+  settings = register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  setToaster(() => () => undefined);
+});
+afterEach(async () => {
+  cleanup();
+  clock.reset();
+  setToaster(undefined);
+  await platform.end();
+});
+
+test("what the player ticks is told with the address, and no service hears of it that they haven't chosen", async () => {
+  const none = { value: -1 };
+  const spy = { total: { value: 1_500_000 }, strength: none, speed: none, defense: none, dexterity: none };
+  register("SpiesController", { find: () => ({ ...spy, updated: now - 45 * 86_400 }) } as never);
+  settings.shareOptions(["ffscouter", "estimates"]);
+  render(<ShareAttackDialog playerId={7} name="Otter" estimate="2M - 25M" />);
+  fireEvent.click(screen.getByLabelText("Spied: 1.5M (1 month ago)"));
+  fireEvent.click(screen.getByRole("button", { name: "Copy" }));
+  await vi.waitFor(() => expect(copy).toHaveBeenCalled());
+  expect(copy.mock.lastCall).toEqual([
+    expect.stringMatching(
+      /^Target: Otter \[7\]\nEstimated: 2M - 25M\nSpied: 1.5M \(1 month ago\)\nURL: \S+page\.php\?sid=attack&user2ID=7\n$/,
+    ),
+  ]);
+  expect([settings.shareAttackOptions, request.mock.calls]).toEqual([["ffscouter", "estimates", "spies"], []]);
+});
