@@ -14,7 +14,7 @@ export interface QuickFilters {
   onlineFilterStatus: Half;
   /** 1: who isn't in hospital or jail, 2: who is. */
   okayRedFilterStatus: Half;
-  /** Only who is where the player is. */
+  /** Only who is where the player is, not who is still on the way there. */
   countryFilterActive: boolean;
   /** 1: abroad or on the way, 2: at home. */
   travelingFilterStatus: Half;
@@ -33,11 +33,12 @@ function passesSwitches(
   const { status, lastAction } = member;
   const isOffline = lastAction.status?.includes("Offline") ?? false;
   const isHurt = status.color === "red" && !isOut(member, now);
-  const isAway = place !== home || isTraveling(status.state);
+  const isFlying = isTraveling(status.state);
+  const isAway = place !== home || isFlying;
   return (
     (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
     (okayRedFilterStatus === 0 || isHurt === (okayRedFilterStatus === 2)) &&
-    (!countryFilterActive || place === playerLocation) &&
+    (!countryFilterActive || (place === playerLocation && !isFlying)) &&
     (travelingFilterStatus === 0 || isAway === (travelingFilterStatus === 1))
   );
 }

@@ -105,7 +105,7 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
   const members = [
     { name: "home", lifeCurrent: 5, statsEstimated: "< 2k" },
     { name: "abroad", is: "In Mexico", statsEstimated: "2k - 25k" },
-    { name: "flying", is: "Traveling to Japan" },
+    { name: "flying", is: "Traveling to Switzerland" },
     { name: "swiss", is: "Hospital 1800 In a Swiss hospital for 30 minutes" },
     { name: "hidden", hidden: true },
     { name: "jailed", is: "Federal" },
