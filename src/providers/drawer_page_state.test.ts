@@ -142,14 +142,14 @@ test("back in front, the app does its chores in their order; away, it stops what
   done = [];
   await shell.resumed();
   expect(done).toEqual([
-    "uploadUsersProfileDetail",
-    "uploadLastActiveTimeAndTokensToFirebase",
     "checkAndExecuteTasks",
     "clearOld",
     "resumeAllWebviews",
     "startTimer",
     "logCheckIn",
     "checkForUpdates",
+    "uploadUsersProfileDetail",
+    "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
   expect(the("Navigation").dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);

@@ -213,7 +213,6 @@ export class DrawerPageState {
   /** The app is back in front. */
   async resumed() {
     await this.settingsLoaded;
-    await this._step("cloud profile", () => this._refreshCloudProfile());
     await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await this._step("stock alerts", () => this.showBackgroundStockAlerts());
     await this._step("old notifications", () => this.removeOldNotifications());
@@ -226,6 +225,8 @@ export class DrawerPageState {
     await this._step("script updates", () => this._scriptUpdates.check());
     this.syncThemeWithDevice();
     await tellFeatures("resumed");
+    // The cloud may take its time: nothing else waits for it.
+    await this._step("cloud profile", () => this._refreshCloudProfile());
   }
 
   /** The alert server forgets players who don't show up for long. */

@@ -30,9 +30,15 @@ export class SettingsPageState {
   restored = false;
   /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
   private _asked = 0;
+  /** Of the player whose key was removed last. */
+  private _leaving = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_asked">(this, { profile: observableRef, _asked: false }, { autoBind: true });
+    makeAutoObservable<this, "_asked" | "_leaving">(
+      this,
+      { profile: observableRef, _asked: false, _leaving: false },
+      { autoBind: true },
+    );
     unawaited(this._restorePreferences(), "settings page");
   }
 
@@ -100,6 +106,11 @@ export class SettingsPageState {
     this.error = null;
     this.cardOpen = false;
     the("UserController").removeUser();
+    this._leaving = this._leaveCloud();
+    await this._leaving;
+  }
+
+  private async _leaveCloud() {
     // One that fails must not keep the others from being done.
     for (const step of [
       () => platform().push.deleteToken(),
@@ -147,6 +158,8 @@ export class SettingsPageState {
   }
 
   private async _setUpCloud(profile: OwnProfileBasic) {
+    // Else what a slow cloud still deletes would be the new player's.
+    await this._leaving;
     // Removing a key ends the pushes to this device.
     unawaited(platform().push.token(), "push registration");
     try {
