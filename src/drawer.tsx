@@ -73,9 +73,11 @@ export const DrawerPage = observer(() => {
           {menu}
         </Drawer>
       )}
-      <div style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}>
+      <div
+        className="k-shell"
+        style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}
+      >
         <OfflineBanner />
-        <Notifications />
         <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
           {shell.opened.map((section) => (
             <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
@@ -83,6 +85,7 @@ export const DrawerPage = observer(() => {
             </div>
           ))}
         </div>
+        <Notifications />
       </div>
     </div>
   );

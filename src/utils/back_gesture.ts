@@ -6,7 +6,8 @@
 /** The topmost open dialog, sheet, menu or step of a tour. */
 export function topLayer(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
-  return layers[layers.length - 1];
+  // A sheet that stands beside its page is hidden with it.
+  return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }));
 }
 
 /** All of them close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */

@@ -1,6 +1,6 @@
 import SwipeableDrawer from "@mui/material/SwipeableDrawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 
 interface Props {
   open: boolean;
@@ -28,36 +28,33 @@ export function Sheet({ open, onClose, height, label, children }: Props) {
   const stands = useMediaQuery(standsFrom);
   // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
   const [isGone, setIsGone] = useState(!open);
-  const takesRoom = stands && open;
-  useEffect(() => {
-    if (!takesRoom) return;
-    document.body.dataset.sheet = "beside";
-    return () => {
-      delete document.body.dataset.sheet;
-    };
-  }, [takesRoom]);
+  const place = useRef<HTMLDivElement>(null);
   return (
-    <SwipeableDrawer
-      anchor={stands ? "right" : "bottom"}
-      hideBackdrop={stands}
-      disableScrollLock
-      disableEnforceFocus={stands}
-      sx={stands ? { pointerEvents: "none" } : undefined}
-      open={open}
-      onOpen={() => undefined}
-      onClose={onClose}
-      disableSwipeToOpen
-      slotProps={{
-        transition: { onEnter: () => setIsGone(false), onExited: () => setIsGone(true) },
-        paper: {
-          "aria-label": label,
-          sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...(stands ? beside : below) },
-        },
-      }}
-    >
-      {!stands && <p className="k-grip" />}
-      {(open || !isGone) && children}
-    </SwipeableDrawer>
+    <div ref={place} className="k-sheet" data-stands={(stands && open) || undefined}>
+      <SwipeableDrawer
+        anchor={stands ? "right" : "bottom"}
+        hideBackdrop={stands}
+        disableScrollLock
+        disableEnforceFocus={stands}
+        // Beside the list it belongs to its page: it goes with that one, and the list stays in reach of every reader.
+        ModalProps={{ container: stands ? () => place.current : undefined }}
+        sx={stands ? { pointerEvents: "none" } : undefined}
+        open={open}
+        onOpen={() => undefined}
+        onClose={onClose}
+        disableSwipeToOpen
+        slotProps={{
+          transition: { onEnter: () => setIsGone(false), onExited: () => setIsGone(true) },
+          paper: {
+            "aria-label": label,
+            sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...(stands ? beside : below) },
+          },
+        }}
+      >
+        {!stands && <p className="k-grip" />}
+        {(open || !isGone) && children}
+      </SwipeableDrawer>
+    </div>
   );
 }
 
