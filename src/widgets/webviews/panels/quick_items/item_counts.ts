@@ -32,9 +32,7 @@ export class ItemCounts {
     this._stop = reaction(
       () => isWanted() && countsAreShown(),
       (is) => is && this._countAll(),
-      {
-        fireImmediately: true,
-      },
+      { fireImmediately: true },
     );
   }
 

@@ -3,6 +3,7 @@ import { the } from "../../../../config/registry.ts";
 import { typeValues } from "../../../../models/items/item_type.ts";
 import { alsoUsed, quickItemLists } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
 import type { ToolPage } from "../../page/page_module.ts";
 import { pickItems } from "./in_page/pick_items.ts";
 import { itemScript } from "./item_scripts.ts";
@@ -37,6 +38,8 @@ export class ItemPicker {
   async turn(on: boolean) {
     if (this.isBusy) return;
     this.isBusy = true;
+    // The first pick needs it.
+    if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
     const answer = await this._page.runScript(itemScript(pickItems, on ? pickable : null));
     runInAction(() => {
       this.isBusy = false;

@@ -161,7 +161,9 @@ test("the picker adds from the game's list while the page says that it is on", a
   await own.tap("Stop adding");
   expect(buttons()).toEqual([]);
 
-  // Among others the button wants to be held, or a key.
+  // Beside chips the button wants to be held, or a key.
+  fireEvent.click(screen.getByRole("button", { name: "Add quick items" }), { detail: 1 });
+  expect(toasts.at(-1)).toBe("Hold to activate!");
   await own.tap("Add quick items");
   expect(screen.queryByRole("button", { name: "Stop adding" })).not.toBeNull();
   await act(async () => own.module.onLoadStart?.(""));

@@ -29,7 +29,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
   const items = the("QuickItemsProvider");
   const picker = new ItemPicker(page);
   const isShown = () =>
-    page.game?.name === "items" && page.progress === 1 && settings.quickItemsEnabled && items.isLoaded;
+    page.game?.name === "items" && page.progress === 1 && page.isSeen && settings.quickItemsEnabled && items.isLoaded;
   const counts = new ItemCounts(page, isShown);
   const stop = reaction(
     () => picker.isOn && !settings.quickItemsEnabled,
