@@ -25,16 +25,18 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
   const { loading, keyText, keyProblem, error } = state;
   const { localGame, localKey, gameApi } = platform().config;
   const isTyped = keyText.trim() !== "";
+  const isKept = the("UserController").isApiKeyValid;
   const looks = (isMain: boolean, text: string) => ({
     variant: isMain ? ("contained" as const) : ("outlined" as const),
     children: isMain && loading ? "Loading..." : text,
   });
   return (
     <>
-      <b className="k-red">NO USER LOADED</b>
+      {!isKept && <b className="k-red">NO USER LOADED</b>}
       {error ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
+          {isKept && <p>Your key is kept: all of it is back as soon as the game answers.</p>}
           <p style={{ marginTop: 15 }}>Error: {error.reason}</p>
           {error.details && (
             <p className="k-t11" style={{ fontStyle: "italic", whiteSpace: "pre-line", overflowWrap: "anywhere" }}>

@@ -108,7 +108,7 @@ test.each([
   answer = async () => reply;
   await open();
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
-  expect(screen.getByText("NO USER LOADED")).toBeTruthy();
+  expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
   expect(user.isApiKeyValid).toBe(known);
 });
 
