@@ -2,6 +2,7 @@ import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
+import { LateWriter } from "../../services/late_writer.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
@@ -45,9 +46,6 @@ const unpaced = { all: 75, afterAttacks: 40, imports: 60 };
 const paceOf = (count: number, most: number) => ({ everyMs: count > most ? 1000 : 0 });
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
-/** The whole list is written each time: what a refresh brings can wait for the next. */
-const writePauseMs = 5_000;
-
 const known = ({ playerId }: TargetModel) => playerId ?? 0;
 const releaseOf = ({ status }: TargetModel) => (status?.state === "Hospital" ? (status.until ?? 0) : 0);
 
@@ -72,12 +70,10 @@ export class TargetsProvider {
   readonly refresh = new PacedRefresh();
   /** Changes wait for it. */
   readonly loaded: Promise<void>;
-  private _isUnwritten = false;
-  private _writing: Promise<void> | null = null;
-  private _laterWrite: number | undefined;
+  private readonly _writer = new LateWriter("targets", () => prefs.setTargetsList(this.targets.map(textOf)));
 
   constructor() {
-    makeAutoObservable<this, "_isUnwritten" | "_writing" | "_laterWrite">(
+    makeAutoObservable<this, "_writer">(
       this,
       {
         targets: observableRef,
@@ -86,9 +82,7 @@ export class TargetsProvider {
         choices: false,
         refresh: false,
         loaded: false,
-        _isUnwritten: false,
-        _writing: false,
-        _laterWrite: false,
+        _writer: false,
       },
       { autoBind: true },
     );
@@ -187,7 +181,7 @@ export class TargetsProvider {
     });
     if (replacesAll && !run.isStopped && run.updated > 0) {
       this._set(this.targets.filter((target) => byId.has(known(target)) || !before.has(known(target))));
-      await this._save();
+      await this._writer.now();
     }
     return run;
   }
@@ -203,14 +197,14 @@ export class TargetsProvider {
   async deleteTargetById(targetId: string) {
     await this.loaded;
     this._set(this.targets.filter(({ playerId }) => String(playerId) !== targetId));
-    await this._save();
+    await this._writer.now();
   }
 
   async wipeAllTargets() {
     await this.loaded;
     this.updatingAll?.stop();
     this._set([]);
-    await this._save();
+    await this._writer.now();
   }
 
   async sortTargets(sort: TargetSortType | null) {
@@ -220,7 +214,7 @@ export class TargetsProvider {
       this.choices.setCurrentSort(order);
       this.targets = sortTargets(this.targets, order, this._orderBy());
     });
-    await this._save();
+    await this._writer.now();
   }
 
   async updateTarget(playerId: number): Promise<boolean> {
@@ -280,7 +274,7 @@ export class TargetsProvider {
         });
     }
     if (this.choices.currentSort) await this.sortTargets(this.choices.currentSort);
-    else await this._save();
+    else await this._writer.now();
   }
 
   /** The list as a text for the player to keep. An online backup carries the notes from now on, too. */
@@ -291,7 +285,7 @@ export class TargetsProvider {
         return { ...target, noteBackup, colorBackup };
       }),
     );
-    unawaited(this._save(), "targets");
+    unawaited(this._writer.now(), "targets");
     return writeBackup(
       this.targets.map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
         id,
@@ -324,7 +318,7 @@ export class TargetsProvider {
         const place = this.targets.findIndex((target) => target.playerId === playerId);
         if (place < 0) return;
         this._set(this.targets.with(place, completed(fresh, attacks, this.targets[place])));
-        this._saveLater();
+        this._writer.later();
       });
       return null;
     };
@@ -337,29 +331,6 @@ export class TargetsProvider {
 
   private _set(targets: readonly TargetModel[]) {
     this.targets = targets;
-  }
-
-  private _saveLater() {
-    this._isUnwritten = true;
-    this._laterWrite ??= setTimeout(() => unawaited(this._save(), "targets"), writePauseMs) as unknown as number;
-  }
-
-  /** One write at a time; what changes meanwhile goes with the next. */
-  private _save(): Promise<void> {
-    clearTimeout(this._laterWrite);
-    this._laterWrite = undefined;
-    this._isUnwritten = true;
-    this._writing ??= this._write().finally(() => {
-      this._writing = null;
-    });
-    return this._writing;
-  }
-
-  private async _write() {
-    while (this._isUnwritten) {
-      this._isUnwritten = false;
-      await prefs.setTargetsList(this.targets.map(textOf));
-    }
   }
 
   private async _load() {

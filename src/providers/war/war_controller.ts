@@ -1,6 +1,7 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
+import { LateWriter } from "../../services/late_writer.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
 import { atMostEvery } from "../../utils/at_most_every.ts";
@@ -26,8 +27,6 @@ export type AddFactionResult =
   /** `error`: the game gave none; without it the faction is in the roster already. */
   | { success: false; error?: ApiError };
 
-/** All factions are written each time: what a refresh brings can wait for the next. */
-const writePauseMs = 5_000;
 /** Each step of a moved slider changes the settings. */
 const settingsPauseMs = 300;
 
@@ -42,7 +41,7 @@ function textOf(faction: FactionModel): string {
   return text;
 }
 
-type Unseen = "_isUnwritten" | "_writing" | "_laterWrite" | "_storeSettings";
+type Unseen = "_writer" | "_storeSettings";
 
 /**
  * The enemy factions of a war, and how the player looks at them. Records never change: a change gives another one, so
@@ -72,9 +71,10 @@ export class WarController {
   readonly loaded: Promise<void>;
   /** The last minute, or when somebody was let go since: times in hospital run out without any news. */
   private _now = clock.seconds();
-  private _isUnwritten = false;
-  private _writing: Promise<void> | null = null;
-  private _laterWrite: ReturnType<typeof setTimeout> | undefined;
+  private readonly _writer = new LateWriter("war roster", async () => {
+    await this.loaded;
+    await prefs.setWarFactions(this.factions.map(textOf));
+  });
   private readonly _storeSettings = atMostEvery(settingsPauseMs, () =>
     this._store(() => prefs.setWarSettings(this.warSettings)),
   );
@@ -90,9 +90,7 @@ export class WarController {
         updates: false,
         releases: false,
         loaded: false,
-        _isUnwritten: false,
-        _writing: false,
-        _laterWrite: false,
+        _writer: false,
         _storeSettings: false,
         // The roster stays as it is when a change of settings changes nothing of it.
         shown: computed({ equals: compareShallow }),
@@ -191,9 +189,11 @@ export class WarController {
 
   pinMember(playerId: number, isPinned: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
+    unawaited(this._writer.now(), "war roster");
   }
   hideMember(playerId: number, isHidden: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
+    unawaited(this._writer.now(), "war roster");
   }
   /** All of its members disappear from the roster, or come back. */
   async filterFaction(factionId: number) {
@@ -202,7 +202,7 @@ export class WarController {
     this._setFactions(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
-    await this._save();
+    await this._writer.now();
   }
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
@@ -218,7 +218,7 @@ export class WarController {
     // Meanwhile it may have come in on another way.
     if (isThere()) return { success: false };
     this._setFactions([...this.factions, withMembers(faction, membersOf(faction).map(known(attacks)))]);
-    await this._save();
+    await this._writer.now();
     this.updates.askForScores();
     return { success: true, name: faction.name ?? factionId };
   }
@@ -227,7 +227,7 @@ export class WarController {
     await this.loaded;
     this.updates.stop();
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
-    await this._save();
+    await this._writer.now();
     unawaited(this.updates.check(true), "war roster");
   }
 
@@ -236,7 +236,7 @@ export class WarController {
     await this.loaded;
     if (this.isInRoster(faction.ID!)) return;
     this._setFactions([...this.factions, faction]);
-    await this._save();
+    await this._writer.now();
   }
 
   /** Order, score and filters as for a new player; the factions stay. */
@@ -267,14 +267,14 @@ export class WarController {
       }
       return { ...faction, members };
     });
-    this._saveLater();
+    this._writer.later();
   }
   /** Members who came and went. */
   setFactionMembers(factionId: number, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
       faction.ID === factionId ? withMembers(faction, members) : faction,
     );
-    this._saveLater();
+    this._writer.later();
   }
   setPlayerLocation(place: string) {
     this.playerLocation = place;
@@ -319,30 +319,6 @@ export class WarController {
       await this.loaded;
       await write();
     }, "war settings");
-  }
-
-  private _saveLater() {
-    this._isUnwritten = true;
-    this._laterWrite ??= setTimeout(() => unawaited(this._save(), "war roster"), writePauseMs);
-  }
-
-  /** One write at a time; what changes meanwhile goes with the next. */
-  private _save(): Promise<void> {
-    clearTimeout(this._laterWrite);
-    this._laterWrite = undefined;
-    this._isUnwritten = true;
-    this._writing ??= this._write().finally(() => {
-      this._writing = null;
-    });
-    return this._writing;
-  }
-
-  private async _write() {
-    await this.loaded;
-    while (this._isUnwritten) {
-      this._isUnwritten = false;
-      await prefs.setWarFactions(this.factions.map(textOf));
-    }
   }
 
   private async _load() {

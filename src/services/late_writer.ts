@@ -1,0 +1,43 @@
+import { unawaited } from "../utils/unawaited.ts";
+
+/** The whole list is written each time: what a refresh brings can wait for the next. */
+const pauseMs = 5_000;
+
+/** Writes a list that changes often: one write at a time, and what changes meanwhile goes with the next. */
+export class LateWriter {
+  private readonly _write: () => Promise<void>;
+  private readonly _name: string;
+  private _isDue = false;
+  private _writing: Promise<void> | null = null;
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(name: string, write: () => Promise<void>) {
+    this._name = name;
+    this._write = write;
+    // The page may be closed before.
+    globalThis.addEventListener?.("pagehide", () => this._isDue && unawaited(this.now(), name));
+  }
+
+  /** For what nobody entered by hand. */
+  later() {
+    this._isDue = true;
+    this._timer ??= setTimeout(() => unawaited(this.now(), this._name), pauseMs);
+  }
+
+  now(): Promise<void> {
+    clearTimeout(this._timer);
+    this._timer = undefined;
+    this._isDue = true;
+    this._writing ??= this._writeAll().finally(() => {
+      this._writing = null;
+    });
+    return this._writing;
+  }
+
+  private async _writeAll() {
+    while (this._isDue) {
+      this._isDue = false;
+      await this._write();
+    }
+  }
+}
