@@ -51,14 +51,29 @@ export const city: Subject = {
       act: (_, sent) => `Thank you for "${sent.get("title") || "nothing"}".`,
     },
     {
+      path: "archive.php",
+      title: "Archive",
+      draw: ({ query }) => html`<p data-cards="${query.get("cards") ?? "0"}">Card by card: </p>`,
+    },
+    {
       path: "museum.php",
       title: "Museum",
       draw: () =>
         html`<p><a href="files/poster.png">Poster of the exhibition</a></p><p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
     },
   ],
+  answers: [
+    { path: "archive.php", query: { card: /^\d+$/ }, answer: ({ query }) => ({ card: query.get("card") ?? "" }) },
+  ],
+  script: `
+// Each card is asked for by itself, as pages do that never learned better.
+const cards = document.querySelector("[data-cards]");
+for (let n = 1; n <= Number(cards?.dataset.cards ?? 0); n++) {
+  fetch("archive.php?card=" + n).then((reply) => reply.json()).then(({ card }) => cards.append(card + " "));
+}`,
   map: [
     ["Getting bored", "newspaper.php", "Newspaper"],
     ["Getting bored", "museum.php", "Museum"],
+    ["Getting bored", "archive.php?cards=500", "Archive"],
   ],
 };

@@ -1,27 +1,33 @@
 import { the } from "../../config/registry.ts";
+import { hasNerveSource } from "../../providers/natural_nerve/natural_nerve.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { sourceNames } from "../../widgets/spies/spies_source.tsx";
 import { appSwitch } from "./rows.tsx";
 import type { SearchableSection } from "./searchable_rows.tsx";
 
+const about =
+  "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";
+
 /** What the crimes of the player's faction show. */
 export function organizedCrimesSection(): SearchableSection {
   const settings = the("SettingsProvider");
+  const source = settings.naturalNerveBarSource;
+  const isThere = source === "off" || hasNerveSource(source);
   const rows = [
     {
       label: "Nerve bar source",
       view: (
         <SelectRow
           label="Nerve bar source"
-          help="Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime"
-          value={settings.naturalNerveBarSource}
+          help={isThere ? about : `${sourceNames[source]} is switched off on this installation.`}
+          value={source}
           options={[
             ["off", "Disabled"],
             ["ovik", sourceNames.ovik],
             ["zendraStats", sourceNames.zendraStats],
           ]}
-          onChange={(source) => {
-            settings.naturalNerveBarSource = source;
+          onChange={(chosen) => {
+            settings.naturalNerveBarSource = chosen;
           }}
         />
       ),

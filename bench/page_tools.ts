@@ -1,0 +1,122 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { chromium } from "playwright-core";
+import { desk } from "../e2e/app.ts";
+import { findChromium } from "../e2e/browser.ts";
+import { Player } from "../e2e/player.ts";
+import { middle } from "./start.ts";
+
+export const name = "Tools on the game's pages";
+
+const rounds = 5;
+const settleMs = 1500;
+const pages = [
+  ["shops.php?step=candy", "Sweet Shop"],
+  ["gym.php", "Gym"],
+  ["travelagency.php", "Travel Agency"],
+] as const;
+
+/** What the player can switch off of them. */
+const allOff = Object.fromEntries(
+  [
+    "kuvo_browserCenterEditingTextField",
+    "kuvo_chatRemovalEnabled",
+    "kuvo_cityShopsBuyMaxEnabled",
+    "kuvo_extraPlayerInformation",
+    "kuvo_foreignStocksBuyMaxEnabled",
+    "kuvo_highlightChat",
+    "kuvo_preventBasketKeyboard",
+    "kuvo_tradeCalculatorActive",
+    "kuvo_travelBoosterCooldownWarning",
+    "kuvo_travelDrugCooldownWarning",
+    "kuvo_travelEnergyExcessWarning",
+    "kuvo_travelLifeExcessWarning",
+    "kuvo_travelNerveExcessWarning",
+    "kuvo_travelWalletMoneyWarning",
+    "kuvo_vaultShareEnabled",
+    "kuvo_warnAboutChains",
+    "kuvo_warnAboutExcessEnergy",
+  ].map((key) => [key, false]),
+);
+
+/** How long the game's pages have been busy so far, in milliseconds: meanwhile they answer nobody. */
+function busyOf(folder: string): number {
+  let nanoseconds = 0;
+  for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, "utf8");
+      if (!command.includes("type=renderer") || !command.includes(folder)) continue;
+      nanoseconds += Number(readFileSync(`/proc/${id}/task/${id}/schedstat`, "utf8").split(" ")[0]);
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+  return nanoseconds / 1e6;
+}
+
+async function begin(settings: Record<string, boolean> = {}) {
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  const player = await Player.start({ browser, size: desk, settings });
+  const { page, app } = player;
+  await player.button("Close browser").click();
+  await player.button("Use the local game's key").click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await player.button("Browser").first().click();
+  const session = await app.context.newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  const ownWork = async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return metrics.find((one) => one.name === "TaskDuration")!.value * 1000;
+  };
+  /** What one page costs from the address to rest, in the app's own page and in the game's. */
+  const load = async (path: string, title: string) => {
+    await player.open("index.php");
+    await player.sees("Home");
+    await page.waitForTimeout(settleMs);
+    const [own, rest] = [await ownWork(), busyOf(app.folder)];
+    await player.open(path);
+    await player.sees(title);
+    await page.waitForTimeout(settleMs);
+    return { own: (await ownWork()) - own, rest: busyOf(app.folder) - rest };
+  };
+  const end = async () => {
+    await player.end();
+    await browser.close();
+  };
+  return { load, end };
+}
+
+async function loads(settings: Record<string, boolean>): Promise<number> {
+  const { load, end } = await begin(settings);
+  const costs: number[] = [];
+  for (const [path, title] of pages) {
+    const all: number[] = [];
+    for (let n = 0; n < rounds; n++) {
+      const { own, rest } = await load(path, title);
+      all.push(own + rest);
+    }
+    costs.push(middle(all));
+  }
+  await end();
+  return costs.reduce((sum, cost) => sum + cost, 0) / costs.length;
+}
+
+export async function run() {
+  const [on, off] = [await loads({}), await loads(allOff)];
+  const { load, end } = await begin();
+  const archive = async (cards: number) => {
+    const all: number[] = [];
+    for (let n = 0; n < rounds; n++) all.push((await load(`archive.php?cards=${cards}`, "Archive")).own);
+    return middle(all);
+  };
+  const [many, none] = [await archive(500), await archive(0)];
+  await end();
+  return [
+    {
+      what: "All tools on, a page's load costs more than with all off by",
+      value: `${(on - off).toFixed(0)} ms`,
+      aim: "50 ms",
+    },
+    { what: "The app's own work for a page with 500 requests", value: `${many.toFixed(0)} ms`, aim: "" },
+    { what: "The same for one without", value: `${none.toFixed(0)} ms`, aim: "the same" },
+  ];
+}

@@ -1,0 +1,132 @@
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
+import { setToaster } from "../../../utils/toasts.ts";
+import { keepKeyboardAway } from "../travel/foreign_shop.ts";
+import { ageInWordsModule } from "./age_in_words.ts";
+import { backToTradeModule } from "./back_to_trade.ts";
+import { followBars } from "./bars_redirect.ts";
+import { oldLoaderModule } from "./old_loader.ts";
+import { runHere, testPage } from "./testing.ts";
+import { whileOn } from "./while_on.ts";
+
+let platform: TestPlatform;
+const at = (path: string) => `${platform.config.gameSite}/${path}`;
+beforeEach(async () => {
+  platform = await testPlatform();
+});
+afterEach(() => {
+  document.body.replaceChildren();
+  setToaster(undefined);
+  return platform.end();
+});
+
+test("a retired address leads on to its new one, which leads into no circle", async () => {
+  let text = "Please use the new endpoints instead (page.php).";
+  const sent = vi.fn();
+  const { page } = testPage({
+    loadFromExterior: sent,
+    runScript: async (source) => text.includes(/"(.+)"/.exec(source)![1]!),
+  });
+  const module = oldLoaderModule(page);
+  const arrive = async (path: string, says = text) => {
+    text = says;
+    runInAction(() => Object.assign(page, { currentUrl: at(path) }));
+    await module.onLoadStop?.(at(path));
+    return sent.mock.calls.splice(0).map(([, url]) => url.replace(at(""), ""));
+  };
+  const old = text;
+  expect(await arrive("loader.php?sid=racing")).toEqual(["page.php?sid=racing"]);
+  expect(await arrive("page.php?sid=racing", "")).toEqual([]);
+  expect(await arrive("loader.php?sid=racing", old)).toEqual([]);
+  expect(await arrive("index.php", "")).toEqual([]);
+  expect(await arrive("loader.php?sid=attack&user2ID=5", "Attacking")).toEqual([]);
+  expect(await arrive("loader.php?sid=racing", old)).toEqual(["page.php?sid=racing"]);
+});
+
+test.each([
+  ["trade.php#step=view&ID=5", "properties.php#/p=options&tab=vault", false],
+  ["index.php", "properties.php#/p=options&tab=vault", true],
+  ["trade.php#step=view&ID=5", "gym.php", true],
+])("from %s to %s the first button closes the browser: %s", async (before, now, expected) => {
+  let closes = true;
+  const entries = [before, now].map((path) => ({ url: at(path), title: "" }));
+  const history = vi.fn(async () => ({ entries, index: 1 }));
+  const { page } = testPage({
+    controller: { view: { history } } as never,
+    walk: { series: null } as never,
+    setBackButton: (closesBrowser) => {
+      closes = closesBrowser;
+    },
+  });
+  const module = backToTradeModule(page);
+  runInAction(() => Object.assign(page, { currentUrl: at(now) }));
+  await new Promise((done) => setTimeout(done));
+  expect(closes).toBe(expected);
+  module.dispose?.();
+});
+
+test.each([
+  ["400", "1 years, 1 months, 4 days"],
+  ["20", "20 days"],
+  ["1,826", "5 years, 0 days"],
+])("%s days of age in words", async (days, expected) => {
+  document.body.innerHTML = `<div class="age"><ul class="box-value">${days}</ul><div class="box-name">Days</div></div>`;
+  const { page } = testPage({
+    currentUrl: at("profiles.php?XID=5"),
+    runScript: (source) => runHere(source.replace(/; 123;$/, "")),
+  });
+  await ageInWordsModule(page).onLoadStop?.("");
+  expect(document.querySelector(".box-name")!.textContent).toBe(expected);
+});
+
+test("a double tap on a bar leads where it is used up", () => {
+  const assign = vi.spyOn(location, "assign").mockImplementation(() => {});
+  const on = new AbortController();
+  followBars(on.signal);
+  document.body.innerHTML = `<a class="bar___x energy___x"><b></b></a><a class="bar___x nerve___x"><b></b></a><a class="bar___x life___x"><b></b></a>`;
+  for (const part of document.querySelectorAll("b")) part.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
+  expect(assign.mock.calls).toEqual([["/gym.php"], ["/crimes.php"]]);
+  on.abort();
+  assign.mockRestore();
+});
+
+test("abroad, only a finger brings the cursor into an amount", () => {
+  document.body.innerHTML = `<input class="input-money"><input id="search">`;
+  const [amount, search] = document.querySelectorAll("input");
+  const on = new AbortController();
+  keepKeyboardAway(on.signal, true);
+  amount!.focus();
+  expect(document.activeElement).toBe(document.body);
+  search!.focus();
+  expect(document.activeElement).toBe(search);
+  amount!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  amount!.focus();
+  expect(document.activeElement).toBe(amount);
+  on.abort();
+});
+
+test("the server's newer script takes the place of the app's, and learns when it is switched off", async () => {
+  const make = whileOn({
+    name: "replaced",
+    given: () => ["a"],
+    run: (_, mark: string) => {
+      document.title = `own ${mark}`;
+    },
+    snippet: { id: "replaced", version: "1.0.0" },
+  });
+  const load = async () => {
+    const { page } = testPage({ runScript: (source) => runHere(source.replace(/; 123;$/, "")) });
+    await make(page).onLoadStop?.("");
+    return document.title;
+  };
+  expect(await load()).toBe("own a");
+  RemoteSnippets.configure({
+    snippet_replaced_version: "1.0.1",
+    snippet_replaced_js: "document.title = given[0] + signal.aborted // newest",
+  });
+  expect(await load()).toBe("afalse");
+  RemoteSnippets.configure({});
+  expect(await load()).toBe("own a");
+});
