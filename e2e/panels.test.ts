@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import { chance, pick } from "../sandbox/chance.ts";
+import { game } from "./game.ts";
+import { Player } from "./player.ts";
+
+let player: Player;
+beforeEach(async () => {
+  const jail = JSON.stringify({ levelMin: 30, levelMax: 70 });
+  player = await Player.start({ browser: inject("browser"), settings: { kuvo_jailOptions: jail } });
+});
+afterEach(() => player.end());
+
+/** The tools above and below the page, by name. */
+const panels = () =>
+  player.page
+    .locator(".k-web:visible .k-panels section")
+    .evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
+
+/** How often the game's website was asked for it. */
+async function asked(path: string): Promise<unknown[]> {
+  const { visits } = await (await fetch(`${player.twin.control}/log`)).json();
+  return visits.filter((visit: { path: string }) => visit.path === path);
+}
+
+test("the jail's filters and quick busts hold over a turn of its list and a reload", async () => {
+  const { page, twin } = player;
+  await player.open("jailview.php");
+  await player.button(/^Quick bail: OFF/).tap();
+  await page.getByLabel("Quick bust").tap();
+  await player.button(/^JAIL/).tap();
+
+  /** The list as the filters leave it, in the plain browser. */
+  const filter = async () => {
+    await twin.page.locator(".users-list").waitFor();
+    await twin.page.locator(".users-list > li").evaluateAll((rows) => {
+      for (const row of rows) {
+        const level = Number(/Level: (\d+)/.exec(row.textContent)?.[1]);
+        if (level < 30 || level > 70) row.remove();
+        const bust = row.querySelector<HTMLElement>(".bust")!;
+        bust.style.background = "#288a0059";
+        bust.querySelector("span")!.style.filter = "brightness(0.5)";
+      }
+    });
+    const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
+    await twin.page.setViewportSize({ ...twin.page.viewportSize()!, height: Math.round(height) });
+  };
+  const bustFirst = async () => {
+    const link = (await twin.page.locator(".bust").first().getAttribute("href"))!;
+    await player.tapIn(".bust");
+    await expect.poll(() => asked(`/${link}1`)).toHaveLength(1);
+  };
+
+  await twin.page.goto(`${twin.site}/jailview.php`);
+  await filter();
+  await expect.poll(() => player.looksRight()).toBe(true);
+  const turn = "[data-turn]:nth-child(2)";
+  await player.tapIn(turn);
+  await twin.page.locator(turn).click();
+  await twin.page.locator(`${turn}[aria-current]`).waitFor();
+  await filter();
+  await expect.poll(() => player.looksRight()).toBe(true);
+  await bustFirst();
+
+  await player.open("jailview.php");
+  await twin.page.goto(`${twin.site}/jailview.php`);
+  await filter();
+  await expect.poll(() => player.looksRight()).toBe(true);
+  await bustFirst();
+});
+
+test("on a walk through the game each page has its own tools, however slowly it comes", async () => {
+  await player.button("Close browser").tap();
+  await player.button("Use the local game's key").tap();
+  await player.page.getByText("MaraQuill").first().waitFor();
+  await player.button("Browser").tap();
+  const steps = Number(process.env.KUVO_STEPS ?? 24);
+  const { page, app } = player;
+  /** With the page that links to it, if any. */
+  const places: { path: string; from?: string; shows: string[] }[] = [
+    { path: "crimes.php", from: "index.php", shows: ["Quick crimes"] },
+    { path: "gym.php", from: "index.php", shows: ["Gym gains"] },
+    { path: "city.php", from: "index.php", shows: ["City Finder"] },
+    { path: "events.php", from: "index.php", shows: [] },
+    { path: "messages.php", from: "index.php", shows: [] },
+    { path: "jailview.php", from: "city.php", shows: ["JAIL"] },
+    { path: "bounties.php", from: "city.php", shows: ["BOUNTIES"] },
+    { path: "newspaper.php", shows: [] },
+    { path: "trade.php#step=view&ID=8001", shows: ["Trade Calculator"] },
+    { path: "profiles.php?XID=2415838", shows: ["About TobiasFenn"] },
+    { path: "profiles.php?XID=2423757", shows: ["About OdetteMarsh"] },
+  ];
+  /** Goes there, on a slow line. A link may not be drawn yet when it is tapped. */
+  const go = async (path: string, n: number, act: () => Promise<void>) => {
+    const file = `/${path.split("#")[0]}`;
+    const before = (await asked(file)).length;
+    await game(app.folder, "fault", { on: `www${file}`, times: 1, seconds: chance("slow", n) });
+    const tried = async () => {
+      await act();
+      for (let look = 0; look < 20 && (await asked(file)).length === before; look++) await page.waitForTimeout(150);
+      return (await asked(file)).length;
+    };
+    await expect.poll(tried, { message: `step ${n}: ${path} is asked for` }).toBeGreaterThan(before);
+  };
+  for (let n = 0; n < steps; n++) {
+    const place = pick(places, "walk", n);
+    const { from } = place;
+    if (!from || chance("link", n) < 0.4) await go(place.path, n, () => player.open(place.path));
+    else {
+      await go(from, n, () => player.open(from));
+      await go(place.path, n, () => player.tapIn(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from));
+    }
+    // Sometimes the player is in a hurry.
+    if (chance("hurry", n) < 0.3) continue;
+    await expect.poll(panels, { message: `step ${n}: ${place.path}` }).toEqual(place.shows);
+    await page.waitForTimeout(300);
+    expect(await panels(), `step ${n}: ${place.path}, a moment later`).toEqual(place.shows);
+  }
+});
