@@ -14,6 +14,7 @@ export const toursSeen = [
   "tabs_quickMenuButton2",
   "tabs_newTabButton",
   "tabs_general2",
+  "profile_check_button",
 ];
 
 interface Options {

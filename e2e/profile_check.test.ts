@@ -7,7 +7,7 @@ const dashboardSeen = ["profile_bars", "profile_clock", "profile_kuvoBrowserButt
 test("whichever way leads from player to player, the card above is theirs, and warns before an attack", async () => {
   const player = await Player.start({
     browser: inject("browser"),
-    settings: { kuvo_showCases: [...toursSeen, ...dashboardSeen, "profile_check_button"] },
+    settings: { kuvo_showCases: [...toursSeen, ...dashboardSeen] },
   });
   onTestFinished(() => player.end());
   const { page, app, twin } = player;

@@ -56,8 +56,9 @@ export class ProfileReadings {
   }
 
   private async _read(playerId: number): Promise<ProfileReading | ApiError> {
+    const asked = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
     const own = inTime(this._ownCounts(), ownPatienceMs, new Error("late")).catch(() => null);
-    const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
+    const profile = await asked;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
     return { profile, figures: publicFiguresOf(profile, await own) };

@@ -41,7 +41,7 @@ export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
       {reading instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
           <span className="k-grow">Error contacting API ({reading.zendraErrorDetails})</span>
-          <Button onClick={check.look}>Try again</Button>
+          <Button onClick={check.lookAnew}>Try again</Button>
         </p>
       ) : (
         <Card reading={reading} isAttack={isAttack} />

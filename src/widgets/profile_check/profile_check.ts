@@ -31,14 +31,9 @@ export class ProfileCheck {
       { _page: false, _idInPage: false, _stop: false, _known: observableRef },
       { autoBind: true },
     );
-    this._stop = reaction(
-      () => [this.playerId, the("UserController").playerId].join(),
-      () => {
-        this._know(null);
-        this.look();
-      },
-      { fireImmediately: true },
-    );
+    this._stop = reaction(() => [this.playerId, the("UserController").playerId].join(), this.lookAnew, {
+      fireImmediately: true,
+    });
   }
 
   dispose() {
@@ -70,6 +65,10 @@ export class ProfileCheck {
     return isOther ? null : reading;
   }
 
+  lookAnew() {
+    this._know(null);
+    this.look();
+  }
   /** Asks the game, unless it has just told. What is known stays until there is something newer. */
   look() {
     const { playerId } = this;
