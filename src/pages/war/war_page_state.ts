@@ -71,6 +71,7 @@ export class WarPageState {
       showToast({ text, color: toastColors.green });
     }
     const { updated, failed, total, done, isStopped } = await war.updates.full();
+    if (updated > 0) this._tell(null);
     const [text, color] = isStopped
       ? [`Stopped after ${done} of ${total} war targets`, toastColors.grey]
       : failed > 0

@@ -1,6 +1,6 @@
 const gap = 8;
 const edge = 8;
-const leastWidth = 352;
+const leastWidth = 344;
 const dividerHeight = 28;
 
 export interface CardPlace {
