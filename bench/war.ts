@@ -1,0 +1,108 @@
+import { autorun } from "mobx";
+import { testPlatform } from "../host/testing.ts";
+import { register } from "../src/config/registry.ts";
+import { AttackModel } from "../src/models/chaining/attack_model.ts";
+import { FactionModel } from "../src/models/faction/faction_model.ts";
+import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
+import { ApiError } from "../src/providers/api/api_error.ts";
+import { SettingsProvider } from "../src/providers/settings_provider.ts";
+import { UserController } from "../src/providers/user_controller.ts";
+import { WarController } from "../src/providers/war/war_controller.ts";
+import { clock, ticker } from "../src/utils/clock.ts";
+import { readJsonObject } from "../src/utils/exact_json.ts";
+
+export const name = "The war roster: three factions of 100";
+
+const states = ["Okay", "Hospital", "Traveling", "Jail"];
+const member = (id: number) => {
+  const state = states[id % 4]!;
+  const until = state === "Okay" ? 0 : clock.seconds() + id * 7;
+  return {
+    name: `Velvet Otter ${id}`,
+    level: id % 100,
+    days_in_faction: 9,
+    last_action: { status: id % 3 ? "Offline" : "Online", timestamp: clock.seconds() - id, relative: "now" },
+    status: {
+      description: state === "Traveling" ? "Traveling to Japan" : state,
+      details: "",
+      state,
+      color: state === "Okay" ? "green" : "red",
+      until,
+    },
+    position: "Member",
+  };
+};
+const faction = (id: number) => {
+  const members = Array.from({ length: 100 }, (_, n) => [String(id * 1000 + n), member(n)]);
+  return JSON.stringify({ ID: id, name: "Fox & Thistle", members: Object.fromEntries(members) });
+};
+const attack = (id: number) => ({
+  attacker_id: 7,
+  defender_id: 1000 + id,
+  result: "Hospitalized",
+  respect_gain: 2.5,
+  modifiers: { fair_fight: 2 },
+});
+
+/** The median of what takes turns. */
+async function measured(times: number, run: (turn: number) => unknown) {
+  const taken: number[] = [];
+  for (let turn = 0; turn < times; turn++) {
+    const start = performance.now();
+    await run(turn);
+    taken.push(performance.now() - start);
+  }
+  return `${taken.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
+}
+
+export async function run() {
+  const platform = await testPlatform();
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  const attacks = readJsonObject(
+    JSON.stringify({ attacks: Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`a${n}`, attack(n)])) }),
+  );
+  const noAnswer = async () => new ApiError();
+  Object.assign(ApiCallsV1, {
+    getAttacks: async () => AttackModel.fromJson(attacks),
+    getOwnProfileBasic: noAnswer,
+    getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(faction(Number(id)))),
+  });
+  const war = register("WarController", new WarController());
+  for (const id of ["1", "2", "3"]) await war.addFaction(id);
+  war.changeSettings({ weightLevel: 0.5, weightHospitalTime: -0.5 });
+  war.sortTargets("smartScore");
+  let seen = 0;
+  const stop = autorun(() => {
+    seen = war.shown.length;
+  });
+  const rows = [
+    {
+      what: "A quick update, from the game's answers to the list in its order",
+      value: await measured(20, () => war.updates.quick()),
+      aim: "under 100 ms",
+    },
+    {
+      what: "A switch above the roster",
+      value: await measured(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
+      aim: "under 50 ms",
+    },
+    {
+      what: "One member's news",
+      value: await measured(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
+      aim: "under 16 ms",
+    },
+    {
+      what: "A minute later",
+      value: await measured(60, () => {
+        clock.step(60_000);
+        ticker.beat();
+      }),
+      aim: "under 4 ms",
+    },
+  ];
+  if (seen === 0) throw new Error("nobody was shown");
+  stop();
+  await platform.end();
+  return rows;
+}
