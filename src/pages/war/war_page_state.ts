@@ -9,6 +9,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 /** Who comes back within this time sees what they left. */
 const freshSeconds = 30;
+/** Who tries one switch after the other doesn't use up the calls that the game allows in a minute. */
+const stillTrueSeconds = 10;
 /** From here on a full update takes more than half a minute. */
 const manyMembers = 60;
 /** They go by what only a full update brings. */
@@ -87,7 +89,7 @@ export class WarPageState {
     const text = activeFilters.length === 0 ? "Showing all targets" : `Filters: ${activeFilters.join(", ")}`;
     this._endToast();
     this._endToast = showToast({ text });
-    unawaited(this._updateBeside(), "war roster");
+    if (clock.seconds() - this._updatedAt >= stillTrueSeconds) unawaited(this._updateBeside(), "war roster");
   }
 
   /** What the player hasn't asked for doesn't end a full update that they have. */
