@@ -35,11 +35,9 @@ const statLabels: Record<BattleStatRange, string> = {
 
 /** Whom of the roster the player wants to see. */
 export const FiltersTab = observer(() => {
-  const { warSettings, changeSettings, scouted, shown } = the("WarController");
-  const { filtersEnabled } = warSettings;
-  const isActive =
-    warSettings.estimatedStatsRange !== null ||
-    battleStatRanges.some((name) => warSettings[name] && highest(name, scouted) > 0);
+  const { settingsInForce, changeSettings, scouted, shown } = the("WarController");
+  const { filtersEnabled } = settingsInForce;
+  const isActive = [...battleStatRanges, "estimatedStatsRange" as const].some((name) => settingsInForce[name]);
   return (
     <>
       <SwitchRow

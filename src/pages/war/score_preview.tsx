@@ -14,7 +14,7 @@ import {
   smartScore,
   weightOf,
 } from "../../providers/war/smart_score.ts";
-import { passesRanges } from "../../providers/war/war_filters.ts";
+import { passesRanges, usable } from "../../providers/war/war_filters.ts";
 import { sortMembers } from "../../providers/war/war_order.ts";
 import { clock } from "../../utils/clock.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -68,9 +68,10 @@ interface RankingProps {
 const Ranking = memo(({ members, settings, ranges, isFiltered }: RankingProps) => {
   const now = clock.seconds();
   // Of most no fight has told yet how fair it is: with that range hardly anybody would be left to preview.
-  const withoutFights = { ...settings, fairFightRange: null };
+  const filters = usable(settings, members);
+  const withoutFights = { ...filters, fairFightRange: null };
   const wanted = isFiltered
-    ? members.filter((one) => passesRanges(one, one.fairFight > 0 ? settings : withoutFights, now))
+    ? members.filter((one) => passesRanges(one, one.fairFight > 0 ? filters : withoutFights, now))
     : members;
   const scores = new Map(wanted.map((one) => [one, smartScore(one, settings, { ranges, now })]));
   const best = sortMembers(wanted, "smartScore", settings, {

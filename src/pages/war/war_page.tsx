@@ -82,7 +82,7 @@ const WarPage = observer(() => {
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
-            className={areInForce(war.warSettings, war.currentSort) ? "k-in-force" : ""}
+            className={areInForce(war.settingsInForce, war.currentSort) ? "k-in-force" : ""}
             onTap={() => open(opened === "sheet" ? "" : "sheet")}
           />
           <Options page={page} open={open} />

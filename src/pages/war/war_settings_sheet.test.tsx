@@ -67,6 +67,9 @@ test("bounds that are typed lie within the roster's figures, whichever comes fir
   tap("switch", "Enable Filters");
   tap("button", "Stats Filter");
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
+  // It was set when somebody's speed was known.
+  war.changeSettings({ speedRange: { start: 10, end: 20 } });
+  expect(war.shown).toHaveLength(2);
   tap("button", "Type the range of Strength");
   const dialog = within(screen.getByRole("dialog", { name: "Strength Range" }));
   const type = (label: RegExp, value: string) => fireEvent.change(dialog.getByLabelText(label), { target: { value } });

@@ -17,7 +17,7 @@ import { beholder } from "../strength/strength.ts";
 import { isOut, releaseReminders } from "./releases.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
-import { type Half, passes } from "./war_filters.ts";
+import { type Half, passes, usable } from "./war_filters.ts";
 import { known, membersOf, readFaction, withMembers } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 import { WarUpdates } from "./war_updates.ts";
@@ -128,10 +128,15 @@ export class WarController {
     return smartScore(one, this.warSettings, { ranges: this.attributeRanges, now: this._now });
   }
 
+  /** Of the settings those that have something to go by. */
+  get settingsInForce(): WarSettings {
+    return usable(this.warSettings, this.scouted);
+  }
+
   /** Whom the player sees, in their order, the pinned ones first: cards, attack series, updates and sharing follow it. */
   get shown(): readonly Scouted[] {
     const beside = { playerLocation: this.playerLocation, now: this._now };
-    return this.ordered(this._ofFactionsShown.filter((one) => passes(one, this, this.warSettings, beside)));
+    return this.ordered(this._ofFactionsShown.filter((one) => passes(one, this, this.settingsInForce, beside)));
   }
 
   /** For others to read, in the same order. The switches and ranges are the player's own look at the roster. */

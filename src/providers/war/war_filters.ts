@@ -83,6 +83,12 @@ export const battleStatRanges = Object.keys(battleStats) as BattleStatRange[];
 export const highest = (range: BattleStatRange, members: readonly Scouted[]): number =>
   members.reduce((most, one) => Math.max(most, battleStats[range](one)), 0);
 
+/** A battle stat that is known of nobody filters nobody: its row in the sheet is off, and nothing else would show why. */
+export function usable(settings: WarSettings, members: readonly Scouted[]): WarSettings {
+  const unknown = battleStatRanges.filter((name) => settings[name] && highest(name, members) === 0);
+  return { ...settings, ...Object.fromEntries(unknown.map((name) => [name, null])) };
+}
+
 const ranges = Object.keys(WarSettings.fields).filter((name) => name.endsWith("Range")) as WarRange[];
 
 /** Whether the sheet's settings order by score or can hide somebody. */
