@@ -41,6 +41,8 @@ export function CardGrid<T>({ scroller, items, idOf, apart, children }: Props<T>
     setNear((now) => (now.from === from && now.to === to ? now : { from, to }));
   }, [scroller]);
 
+  const isEmpty = items.length === 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first card that comes is measured
   useLayoutEffect(() => {
     const list = box.current!;
     const measure = () => {
@@ -58,7 +60,7 @@ export function CardGrid<T>({ scroller, items, idOf, apart, children }: Props<T>
       scroller.removeEventListener("scroll", look);
       observer.disconnect();
     };
-  }, [scroller, look]);
+  }, [scroller, look, isEmpty]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another order or layout moves the cards
   useLayoutEffect(() => {
