@@ -17,12 +17,14 @@ test("beside the real game, what has no address is off", () => {
   const path = file({
     game: { api: "https://api.zendra.test/", site: "https://www.zendra.test" },
     services: { ovik: "https://ovik.test/api/" },
+    makers: [5, 8],
   });
   expect(hasRealGame(path)).toBe(true);
   const config = makeConfig(path, null);
   expect(config).toMatchObject({ cloud: null, chat: null, awards: null, localNames: {} });
   expect(config.page).toMatchObject({ localGame: false, localKey: "", gameApi: "https://api.zendra.test" });
   expect(config.page.services).toEqual({ ovik: "https://ovik.test/api" });
+  expect(config.page.makers).toEqual([5, 8]);
 });
 
 test("without a game everything is local, but for what the file gives or switches off; secrets stay in the host", () => {

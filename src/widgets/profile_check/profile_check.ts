@@ -18,12 +18,12 @@ interface Known {
 /** Somebody whose profile or attack page is open, and what the game tells of them. */
 export class ProfileCheck {
   private readonly _page: CheckedPage;
-  /** For an address without the player's number. */
-  private readonly _idInPage: () => number | null;
+  /** For an address without the player's number; without it such a page has no card. */
+  private readonly _idInPage: (() => number | null) | undefined;
   private readonly _stop: () => void;
   private _known: Known | null = null;
 
-  constructor(page: CheckedPage, idInPage: () => number | null = () => null) {
+  constructor(page: CheckedPage, idInPage?: () => number | null) {
     this._page = page;
     this._idInPage = idInPage;
     makeAutoObservable<this, "_page" | "_idInPage" | "_stop" | "_known">(
@@ -48,11 +48,13 @@ export class ProfileCheck {
   get isDue(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
-    return this._page.game?.name === "profile" || (this.isAttack && profileCheckAttackEnabled);
+    const { game } = this._page;
+    if (!game || (game.id === null && !this._idInPage)) return false;
+    return game.name === "profile" || (this.isAttack && profileCheckAttackEnabled);
   }
   /** Null: the page hasn't said yet. */
   get playerId(): number | null {
-    return this.isDue ? (this._page.game?.id ?? this._idInPage()) : null;
+    return this.isDue ? (this._page.game?.id ?? this._idInPage?.() ?? null) : null;
   }
 
   /** Null while it is on its way. */
