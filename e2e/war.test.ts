@@ -1,4 +1,9 @@
-import { expect, inject, onTestFinished, test } from "vitest";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, inject, onTestFinished, test, vi } from "vitest";
+import { startDesktop } from "../host/desktop/testing.ts";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { game } from "./game.ts";
@@ -97,4 +102,40 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   await tap("Close browser");
   // Whom the player has just hit is gone without their asking.
   await first(top);
+});
+
+test("with the page closed, the player hears of an enemy's release just before it", async () => {
+  const desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
+  const desktop = await startDesktop(desk);
+  const settings = { kuvo_showCases: tours, kuvo_chainingCurrentPage: 2 };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(async () => {
+    await app.end();
+    await desktop.end();
+    await rm(desk, { recursive: true, force: true });
+  });
+  const { page } = app;
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await tap("Menu");
+  await page.getByRole("link", { name: "Chaining" }).tap();
+  await tap("Add faction");
+  await page.getByLabel("Insert faction ID").fill(enemies);
+  await page.keyboard.press("Enter");
+  await page.getByText("Added Fox & Thistle").waitFor();
+  await tap("Close");
+
+  const name = (await page.getByRole("article").first().getAttribute("aria-label"))!;
+  await game(app.folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
+  await tap("Update");
+  await tap(`Tap to activate notification release of ${name}`);
+  await page.getByText(`${name}'s hospital release notification set`).waitFor();
+  await page.close();
+  await game(app.folder, "clock", { step: 560 });
+  await new Promise((done) => setTimeout(done, 2000));
+  expect(desktop.notices).toEqual([]);
+  await game(app.folder, "clock", { step: 25 });
+  const body = `${name} is about to be released from hospital!`;
+  await vi.waitFor(() => expect(desktop.notices).toEqual([{ title: "War target", body }]), { timeout: patience });
 });
