@@ -80,7 +80,8 @@ if (place) {
     const reply = await fetch("trade.php");
     show(new DOMParser().parseFromString(await reply.text(), "text/html"));
   };
-  addEventListener("hashchange", () => show(document));
+  // What stood there before stays for a moment.
+  addEventListener("hashchange", () => setTimeout(() => show(document), 500));
   setTimeout(() => show(document), 300);
   setInterval(look, 2000);
 }

@@ -65,6 +65,7 @@ export const settings = {
   kuvo_zendraCalendarLastUpdate: 0,
   kuvo_zendraCalendarOwnStart: 0,
   kuvo_alternativeKeysPlayer: 0,
+  kuvo_vaultSharePlayer: 0,
   kuvo_alternativeFFScouterKey: "",
   kuvo_alternativeOvikKey: "",
   kuvo_alternativeZendraStatsKey: "",

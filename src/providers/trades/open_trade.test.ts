@@ -22,8 +22,13 @@ beforeEach(async () => {
   register("ItemCatalogue", { get: getItems } as never);
   getItems.mockResolvedValue(catalogue);
   http.mockReset();
+  // A trade is left to settle before its site is asked.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 });
-afterEach(() => platform.end());
+afterEach(() => {
+  vi.useRealTimers();
+  return platform.end();
+});
 
 const texts = (...items: string[]): TradeTexts => {
   const none = { money: [], items: [], properties: [], shares: [] };
@@ -53,9 +58,14 @@ const exchange = (quantity: number, price: number) =>
 test("without the items' values there is no total, also not an old one, until the player tries again", async () => {
   the("SettingsProvider").tradePriceProvider = "none";
   getItems.mockResolvedValueOnce(new ApiError({ errorId: 9 }));
-  const { trade } = open(texts("Teapot x2"));
+  const { trade, show } = open(texts("Teapot x2"));
   await vi.waitFor(() => expect(trade.problem).toContain("API disabled"));
   expect(trade.sides).toBeNull();
+  // Money needs none.
+  const { left, right, seller } = texts();
+  show({ left: { ...left, money: ["$5"] }, right, seller });
+  expect([trade.problem, trade.sides?.left.total]).toEqual(["", 5]);
+  show(texts("Teapot x2"));
   trade.readValues();
   await vi.waitFor(() => expect(trade.sides?.right.total).toBe(500));
   expect(http).not.toHaveBeenCalled();
@@ -69,7 +79,7 @@ test("the site is asked once for the same lines; a late answer never covers a ne
   const { trade, show } = open(texts("Teapot x2"));
   await vi.waitFor(() => expect(http).toHaveBeenCalledTimes(1));
   expect(JSON.parse(http.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
-  show(texts("Teapot x2"));
+  show({ ...texts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
   show(texts("Teapot x3"));
   await vi.waitFor(() => expect(trade.siteView?.prices.total).toBe(600));
   late.resolve(exchange(2, 200));
@@ -99,12 +109,28 @@ test.each([
     reply({ items: ["Teapot"], quantities: [2, 3], prices: [1], profit_per_item: [1] }),
     "fit",
   ],
+  ["a price below nothing", exchange(2, -5), "can't be read"],
+  ["more than there is", exchange(20, 200), "more than the trade holds"],
 ])("%s is said, and nothing of it is applied", async (_, answer, problem) => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
   http.mockResolvedValueOnce(answer);
   const { trade } = open(texts("Teapot x2"));
   await vi.waitFor(() => expect(trade.sitePriceProblem).toContain(problem));
   expect([trade.siteView, trade.sides?.right.total]).toEqual([null, 500]);
+  trade.dispose();
+});
+
+test.each([
+  ["no prices", {}, "no prices"],
+  ["a total of its own", { receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: 5 }], total_value: 999 } }, "sum"],
+  ["another item", { receipt: { items: [{ itemId: 9, quantity: 1, priceUsed: 5 }], total_value: 5 } }, null],
+])("a price list with %s is no price list", async (_, list, problem) => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  http.mockImplementation(async ({ url }: { url: string }) => reply(url.endsWith("/marketplace") ? {} : list));
+  const { trade } = open(texts("Teapot x2"));
+  await vi.waitFor(() => expect(trade.siteView ?? trade.sitePriceProblem).not.toBe(""));
+  if (problem) expect(trade.sitePriceProblem).toContain(problem);
+  else expect(trade.siteView).toMatchObject({ isIncomplete: true, left: [{ name: "Teapot", quantity: 2 }] });
   trade.dispose();
 });
 
@@ -118,7 +144,7 @@ test("a price list comes with its receipt, whose prices can be changed", async (
     const changed = { ...line, priceUsed: 300, quantity: 3, totalValue: 900 };
     return reply({ success: true, data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
   });
-  const { trade } = open(texts("Teapot x3"));
+  const { trade, show } = open(texts("Teapot x3"));
   await vi.waitFor(() => expect(trade.siteView?.prices.total).toBe(1000));
   expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
   await trade.editPrices(new Map([[1, 300]]));
@@ -127,5 +153,10 @@ test("a price list comes with its receipt, whose prices can be changed", async (
     body: '{"items":[{"itemId":1,"price":300}]}',
   });
   expect(trade.siteView?.prices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
+
+  // What was changed belongs to a trade that is another one by now.
+  const editing = trade.editPrices(new Map([[1, 400]]));
+  show(texts("Teapot x4"));
+  await expect(editing).rejects.toThrow("changed meanwhile");
   trade.dispose();
 });

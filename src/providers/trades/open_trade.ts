@@ -3,11 +3,21 @@ import { the } from "../../config/registry.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { isIncomplete, type Matched, matchPrices, type Receipt, type SitePrices, withSets } from "./site_prices.ts";
+import {
+  isIncomplete,
+  type Matched,
+  matchPrices,
+  type Receipt,
+  revalued,
+  type SitePrices,
+  withSets,
+} from "./site_prices.ts";
 import {
   exact,
+  hasItems,
   readSide,
   type SideTexts,
+  sumOf,
   TooMuchMoney,
   type TradeItem,
   type TradeSide,
@@ -24,31 +34,45 @@ export interface TradeTexts {
   seller: string;
 }
 
-export interface SiteView {
+interface Sides {
+  left: TradeSide;
+  right: TradeSide;
+}
+
+type SiteRequest = PriceRequest & { site: TradeSiteName };
+
+/** A site's prices beside the lines that it was asked about. */
+interface PricedLines {
   prices: SitePrices;
+  asked: readonly TradeItem[];
+  /** The lines, by what the site says that the market pays. */
+  items: readonly TradeItem[];
   /** Complete sets as one. */
   matched: readonly Matched[];
-  /** Of the other side, what the site doesn't pay for. */
+  /** What the site doesn't pay for. */
   left: readonly TradeItem[];
+}
+export interface SiteView extends PricedLines {
   isIncomplete: boolean;
 }
 
 /** While the other player still adds items, the site isn't asked about each. */
 const settleMs = 700;
 
-const noItems: readonly TradeItem[] = [];
+const noValues: Values = new Map();
 
 /** The trade that one tab shows: what both sides give and what it is worth. Another trade begins with nothing. */
 export class OpenTrade {
   private readonly _texts: () => TradeTexts | null;
   private readonly _tradeId: () => number | null;
-  private _values: Values | null = null;
+  private _marketValues: Values | null = null;
   /** Why there are no market values. */
   private _valuesProblem = "";
-  private _prices: SitePrices | null = null;
+  /** What the site was asked last: only the answer to that counts. */
+  private _asked: SiteRequest | null = null;
+  private _priced: PricedLines | null = null;
   /** Why the site gave no prices. */
   sitePriceProblem = "";
-  isAskingSite = false;
   isChangingReceipt = false;
   private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
@@ -56,9 +80,17 @@ export class OpenTrade {
   constructor(texts: () => TradeTexts | null, tradeId: () => number | null) {
     this._texts = texts;
     this._tradeId = tradeId;
-    makeAutoObservable<OpenTrade, "_texts" | "_tradeId" | "_values" | "_prices" | "_stops" | "_timer">(
+    makeAutoObservable<OpenTrade, "_texts" | "_tradeId" | "_marketValues" | "_asked" | "_priced" | "_stops" | "_timer">(
       this,
-      { _texts: false, _tradeId: false, _values: observableRef, _prices: observableRef, _stops: false, _timer: false },
+      {
+        _texts: false,
+        _tradeId: false,
+        _marketValues: observableRef,
+        _asked: observableRef,
+        _priced: observableRef,
+        _stops: false,
+        _timer: false,
+      },
       { autoBind: true },
     );
     this._stops = [
@@ -67,15 +99,7 @@ export class OpenTrade {
         (isOpen) => isOpen && this.readValues(),
         { fireImmediately: true },
       ),
-      reaction(
-        () => this._request,
-        (request) => {
-          // Prices and receipt were for other items.
-          this._forgetPrices();
-          if (request) this._askSoon(request);
-        },
-        { equals: compareStructural, fireImmediately: true },
-      ),
+      reaction(() => this._request, this.askSite, { equals: compareStructural, fireImmediately: true }),
     ];
   }
 
@@ -95,52 +119,58 @@ export class OpenTrade {
       const items = await the("ItemCatalogue").get();
       runInAction(() => {
         if (items instanceof ApiError) this._valuesProblem = `Market values are missing: ${items.zendraErrorDetails}`;
-        else this._values = valuesOf(items);
+        else this._marketValues = valuesOf(items);
       });
     }, "market values");
   }
 
   /** Null until all of it can be told. */
-  get sides(): { left: TradeSide; right: TradeSide } | null {
-    const read = this._read;
-    return read instanceof Error ? null : read;
+  get sides(): Sides | null {
+    return this._valued instanceof Error ? null : this._valued;
   }
   /** Why there are no sums. */
   get problem(): string {
     if (this._texts() === null) return "";
-    return this._read instanceof Error ? this._read.message : this._values ? "" : this._valuesProblem;
+    return this._valued instanceof Error ? this._valued.message : this._values ? "" : this._valuesProblem;
   }
 
+  /** The site that prices what the other side gives; null: none, or there is nothing to price. */
   get site(): TradeSite | null {
     const name = this._siteName;
-    return name && tradeSites[name];
+    const texts = this._texts();
+    return name && texts && hasItems(texts.right) ? tradeSites[name] : null;
   }
-  /** Null: no site, or it hasn't answered for what the trade holds now. */
+  /** Null: it hasn't answered for what the trade holds now. */
   get siteView(): SiteView | null {
-    const prices = this._prices;
-    if (!prices || !this.sides) return null;
-    const items = this.site?.edit ? withSets(prices.items) : prices.items;
-    const { matched, left } = matchPrices(this.sides.right.items, { ...prices, items });
-    return { prices, matched, left, isIncomplete: isIncomplete(this.sides.right, left, prices) };
+    const { _fitting: priced, sides } = this;
+    return priced && sides && { ...priced, isIncomplete: isIncomplete(sides.right, priced.left, priced.prices) };
+  }
+
+  /** Anew: a receipt that there was is forgotten with its prices. */
+  askSite() {
+    clearTimeout(this._timer);
+    const request = this._request;
+    const asked = request && { ...request, seller: this._texts()?.seller ?? "" };
+    Object.assign(this, { _asked: asked, _priced: null, sitePriceProblem: "" });
+    if (asked) this._timer = setTimeout(() => unawaited(this._ask(asked), "trader's prices"), settleMs);
   }
 
   /** The site's receipt for what the trade holds now; it is made when it is first wanted. */
   async receipt(): Promise<Receipt> {
-    const { site, _prices: prices, _request: request } = this;
-    if (!site || !prices || !request) throw new Error("There is no receipt information available for this trade.");
+    const { site, _asked: asked, _priced: priced } = this;
+    if (!site || !asked || !priced) throw new Error("There is no receipt information available for this trade.");
+    const { prices } = priced;
     if (prices.receipt) return prices.receipt;
     if (!site.receipt) throw new Error(`${site.name} gave no receipt.`);
-    const receipt = await this._whileChanging(() => site.receipt!(request, prices));
-    if (this._prices !== prices) throw new Error("The trade has changed meanwhile, try again.");
-    this._setPrices({ ...prices, receipt });
+    const receipt = await this._whileChanging(() => site.receipt!(asked, prices));
+    this._replacePrices(priced, { ...prices, receipt });
     return receipt;
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
-    const { site, _prices: prices } = this;
-    if (!site?.edit || !prices) return;
-    const changed = await this._whileChanging(() => site.edit!(prices, changes));
-    if (this._prices === prices) this._setPrices(changed);
+    const { site, _priced: priced } = this;
+    if (!site?.edit || !priced) throw new Error("There is no receipt for this trade yet.");
+    this._replacePrices(priced, await this._whileChanging(() => site.edit!(priced.prices, changes)));
   }
 
   private get _siteName(): TradeSiteName | null {
@@ -149,63 +179,53 @@ export class OpenTrade {
     return name;
   }
 
-  private get _read(): { left: TradeSide; right: TradeSide } | TooMuchMoney | null {
+  /** Money and shares tell their worth themselves. */
+  private get _values(): Values | null {
     const texts = this._texts();
-    if (!texts || !this._values) return null;
-    try {
-      const market = this._prices?.market;
-      const right = readSide(texts.right, this._values);
-      return { left: readSide(texts.left, this._values), right: market ? revalued(right, market) : right };
-    } catch (error) {
-      if (error instanceof TooMuchMoney) return error;
-      throw error;
-    }
+    const needsNone = texts && !hasItems(texts.left) && !hasItems(texts.right);
+    return this._marketValues ?? (needsNone ? noValues : null);
+  }
+
+  private get _read(): Sides | TooMuchMoney | null {
+    const { _values: values } = this;
+    const texts = this._texts();
+    if (!texts || !values) return null;
+    return unlessTooMuch(() => ({ left: readSide(texts.left, values), right: readSide(texts.right, values) }));
+  }
+  private get _sides(): Sides | null {
+    return this._read instanceof Error ? null : this._read;
+  }
+  private get _fitting(): PricedLines | null {
+    const priced = this._priced;
+    return priced && compareStructural(priced.asked, this._sides?.right.items) ? priced : null;
+  }
+  private get _valued(): Sides | TooMuchMoney | null {
+    const { _sides: sides, _fitting: priced } = this;
+    if (!sides || !priced) return this._read;
+    return unlessTooMuch(() => ({ ...sides, right: withItems(sides.right, priced.items) }));
   }
 
   /** What the site is asked: the same trade with the same lines isn't asked about again. */
-  private get _request(): (PriceRequest & { site: TradeSiteName }) | null {
-    const site = this._siteName;
-    const texts = this._texts();
-    if (!site || !texts || !this._values) return null;
-    let items = noItems;
-    try {
-      items = readSide(texts.right, this._values).items;
-    } catch {
-      // The player is told by `problem`.
-    }
-    if (items.length === 0) return null;
+  private get _request(): Omit<SiteRequest, "seller"> | null {
+    const { _siteName: site, _sides: sides } = this;
+    if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
-    return { site, playerId, playerName, seller: texts.seller, tradeId: this._tradeId() ?? 0, items };
+    return { site, playerId, playerName, tradeId: this._tradeId() ?? 0, items: sides.right.items };
   }
 
-  private _askSoon(request: PriceRequest & { site: TradeSiteName }) {
-    this.isAskingSite = true;
-    this._timer = setTimeout(() => unawaited(this._ask(request), "trader's prices"), settleMs);
-  }
-
-  private async _ask(request: PriceRequest & { site: TradeSiteName }) {
-    const isWanted = () => compareStructural(this._request, request);
+  private async _ask(asked: SiteRequest) {
+    let news: { _priced: PricedLines } | { sitePriceProblem: string };
     try {
-      const prices = await tradeSites[request.site].prices(request);
-      if (isWanted()) this._setPrices(prices);
+      news = { _priced: pricedLines(asked, await tradeSites[asked.site].prices(asked)) };
     } catch (error) {
-      if (isWanted()) this._failed(errorText(error));
+      news = { sitePriceProblem: errorText(error) };
     }
+    if (this._asked === asked) runInAction(() => Object.assign(this, news));
   }
 
-  private _forgetPrices() {
-    clearTimeout(this._timer);
-    this._prices = null;
-    this.sitePriceProblem = "";
-    this.isAskingSite = false;
-  }
-  private _setPrices(prices: SitePrices) {
-    this._prices = prices;
-    this.isAskingSite = false;
-  }
-  private _failed(problem: string) {
-    this.sitePriceProblem = problem;
-    this.isAskingSite = false;
+  private _replacePrices(before: PricedLines, prices: SitePrices) {
+    if (this._priced !== before || !this._asked) throw new Error("The trade has changed meanwhile, try again.");
+    this._priced = pricedLines(this._asked, prices);
   }
 
   private async _whileChanging<T>(work: () => Promise<T>): Promise<T> {
@@ -221,13 +241,25 @@ export class OpenTrade {
   }
 }
 
-/** By what the trader's site says that the market pays. */
-function revalued(side: TradeSide, market: ReadonlyMap<number, number>): TradeSide {
-  const items = side.items.map((item) => {
-    const unit = market.get(item.id);
-    return unit === undefined ? item : { ...item, unit, total: exact(unit * item.quantity) };
-  });
-  const gained = items.reduce((sum, { total }, place) => exact(sum + total - side.items[place]!.total), 0);
+function unlessTooMuch<T>(work: () => T): T | TooMuchMoney {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof TooMuchMoney) return error;
+    throw error;
+  }
+}
+
+/** Throws when the prices are for something else than the lines. */
+function pricedLines({ site, items: asked }: SiteRequest, prices: SitePrices): PricedLines {
+  const items = revalued(asked, prices.market);
+  const rows = tradeSites[site].edit ? withSets(prices.items) : prices.items;
+  return { prices, asked, items, ...matchPrices(items, { ...prices, items: rows }) };
+}
+
+/** The same side with other values for its items. */
+function withItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
+  const gained = sumOf(items.map(({ total }, place) => total - side.items[place]!.total));
   const unvalued = side.unvalued.filter((name) => !items.some((item) => item.name === name && item.total > 0));
   return { ...side, items, total: exact(side.total + gained), unvalued };
 }

@@ -100,30 +100,57 @@ export interface Matched {
   marketProfit: number | null;
 }
 
-/** The priced rows with what they bring, and the lines of the trade that they leave over. */
+/** The priced rows with what they bring, and the lines of the trade that they leave over. Throws when they don't fit. */
 export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
-  const left = lines.map((line) => ({ ...line }));
-  const take = (line: TradeItem | undefined, quantity: number) => {
-    if (!line) return;
-    line.quantity = Math.max(0, line.quantity - quantity);
-    line.total = exact(line.quantity * line.unit);
+  const rest = lines.map((line) => ({ ...line }));
+  /** What the market pays for them. Null: nobody knows; undefined: the trade has none. */
+  const take = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
+    const fitting = rest.filter((line) => line.quantity > 0 && isIt(line));
+    if (fitting.length === 0) return undefined;
+    let missing = quantity;
+    const worths = fitting.map((line) => {
+      const count = Math.min(line.quantity, missing);
+      missing -= count;
+      line.quantity -= count;
+      line.total = exact(line.quantity * line.unit);
+      return count > 0 && line.unit === 0 ? null : exact(count * line.unit);
+    });
+    if (missing > 0) throw new Error("It has priced more than the trade holds");
+    return allOf(worths);
   };
-  const matched: Matched[] = [];
-  for (const priced of prices.items.filter(({ price }) => price > 0)) {
-    const { quantity, price, total, name } = priced;
-    const set = setOf(name);
-    const covered = set
-      ? set.members.map((member) => left.find((line) => line.name === member))
-      : [left.find((line) => line.quantity > 0 && isSame(priced, line))];
-    const unit =
-      (set && prices.market.get(set.id)) ||
-      (covered.every((line) => line && line.unit > 0) ? sumOf(covered.map((line) => line!.unit)) : null);
-    const count = set ? quantity : Math.min(quantity, covered[0]?.quantity ?? 0);
-    matched.push({ priced, marketProfit: unit === null ? null : exact(unit * count - (set ? total : price * count)) });
-    for (const line of covered) take(line, quantity);
+  const rows = prices.items
+    .filter(({ price }) => price > 0)
+    .map((priced) => {
+      const set = setOf(priced.name);
+      const worth = set
+        ? allOf(set.members.map((member) => take(({ name }) => name === member, priced.quantity)))
+        : take((line) => isSame(priced, line), priced.quantity);
+      const ofSet = set && prices.market.get(set.id);
+      return { priced, worth: ofSet && worth !== undefined ? exact(ofSet * priced.quantity) : worth };
+    });
+  const left = rest.filter(({ quantity }) => quantity > 0);
+  // It may know more kinds of sets than the app: those are made of what is left.
+  if (left.length === 0 && rows.some(({ worth }) => worth === undefined)) {
+    throw new Error("It has priced what isn't in the trade");
   }
-  return { matched, left: left.filter(({ quantity }) => quantity > 0) };
+  const matched = rows.map(
+    ({ priced, worth }): Matched => ({ priced, marketProfit: worth == null ? null : exact(worth - priced.total) }),
+  );
+  return { matched, left };
 }
+
+/** Their sum, unless one of them is unknown. */
+function allOf(amounts: readonly (number | null | undefined)[]): number | null | undefined {
+  const missing = amounts.findIndex((one) => one == null);
+  return missing < 0 ? sumOf(amounts as number[]) : amounts[missing];
+}
+
+/** Lines by what the site says that the market pays. */
+export const revalued = (lines: readonly TradeItem[], market: ReadonlyMap<number, number>): TradeItem[] =>
+  lines.map((line) => {
+    const unit = market.get(line.id) ?? line.unit;
+    return { ...line, unit, total: exact(unit * line.quantity) };
+  });
 
 /** Whether the site's total leaves out something that the other side gives. */
 export const isIncomplete = (side: TradeSide, left: readonly TradeItem[], prices: SitePrices): boolean =>

@@ -48,6 +48,8 @@ const whole = (text: string | undefined) => exact(Number((text ?? "").replaceAll
 const isNothing = (text: string) => text === "" || /^No \w+ in trade$/i.test(text);
 const real = (texts: readonly string[]) => texts.filter((text) => !isNothing(text));
 
+export const hasItems = ({ items }: SideTexts): boolean => real(items).length > 0;
+
 /** Market values by the items' exact names. */
 export type Values = ReadonlyMap<string, { id: number; value: number }>;
 

@@ -26,6 +26,8 @@ export interface TradeSite {
   /** In figures of profit. */
   short: string;
   color: string;
+  /** It says what profit it sees in each item. */
+  tellsProfit: boolean;
   /** Rejects with what to tell the player. */
   prices(request: PriceRequest): Promise<SitePrices>;
   /** Made when the player asks for it; absent: it comes with the prices. */
@@ -56,8 +58,12 @@ async function ask<T>({ service, path, body, totalMs = 15_000 }: Request, read: 
     .catch((error) => {
       throw new Error(isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached");
     });
-  const told = replyText(reply);
-  if (reply.status !== 200) throw new Error(told.slice(0, 300) || reply.reason);
+  const told = replyText(reply).trim();
+  if (reply.status !== 200) {
+    // A page of markup tells the player nothing.
+    const more = told !== "" && told.length < 200 && !told.startsWith("<") ? `: ${told}` : "";
+    throw new Error(`${reply.status} ${reply.reason}${more}`);
+  }
   try {
     return read(readJsonObject(told));
   } catch (error) {
@@ -67,10 +73,15 @@ async function ask<T>({ service, path, body, totalMs = 15_000 }: Request, read: 
 
 // Zendra Exchange
 
+const count: Kind<number> = {
+  ...int,
+  kind: "a number from 0",
+  read: (value) => (Number(int.read(value)) >= 0 ? int.read(value) : undefined),
+};
 const ExchangePrices = record({
   items: needed(listOf(text)),
-  quantities: needed(listOf(int)),
-  prices: needed(listOf(int)),
+  quantities: needed(listOf(count)),
+  prices: needed(listOf(count)),
   profit_per_item: needed(listOf(int)),
 });
 const ExchangeReceipt = record({ receipt_id: needed(text), trade_message: needed(text) });
@@ -88,6 +99,7 @@ const exchange: TradeSite = {
   name: "Zendra Exchange",
   short: "ZE",
   color: "#d186cf",
+  tellsProfit: true,
   async prices({ playerName, seller, tradeId, items }) {
     const body = {
       items: items.map(({ name }) => name),
@@ -171,13 +183,17 @@ const marketLine: Kind<[id: number, price: number]> = {
 };
 const Marketplace = record({ items: or(listOf(marketLine), () => []) });
 
-function lineOf(line: RecordOf<typeof ReceiptLine>, asked?: TradeItem): PricedItem {
-  const quantity = line.quantity >= 1 ? line.quantity : (asked?.quantity ?? 0);
-  const known = quantity >= 1 && line.totalValue >= 1 ? Math.round(line.totalValue / quantity) : 0;
-  const price = line.priceUsed >= 1 ? line.priceUsed : known;
+/** `known`: what the app knows of the same item, for what the line leaves out. */
+function lineOf(
+  line: RecordOf<typeof ReceiptLine>,
+  known?: { id: number; name: string; quantity: number },
+): PricedItem {
+  const quantity = line.quantity >= 1 ? line.quantity : (known?.quantity ?? 0);
+  const share = quantity >= 1 && line.totalValue >= 1 ? Math.round(line.totalValue / quantity) : 0;
+  const price = line.priceUsed >= 1 ? line.priceUsed : share;
   return {
-    itemId: line.itemId >= 1 ? line.itemId : (asked?.id ?? 0),
-    name: line.name || (asked?.name ?? ""),
+    itemId: line.itemId >= 1 ? line.itemId : (known?.id ?? 0),
+    name: line.name || (known?.name ?? ""),
     quantity,
     price,
     total: line.totalValue >= 1 ? exact(line.totalValue) : exact(quantity * price),
@@ -185,16 +201,24 @@ function lineOf(line: RecordOf<typeof ReceiptLine>, asked?: TradeItem): PricedIt
   };
 }
 
+/** What the site adds up must be what it lists, give or take the cents that it may count in. */
+function checkedTotal(total: number, items: readonly PricedItem[]): number {
+  if (Math.abs(exact(total) - sumOf(items.map((item) => item.total))) > items.length) {
+    throw new Error("Its total isn't the sum of its prices");
+  }
+  return total;
+}
+
 function receiptAt(url: string): Receipt | null {
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return null;
-  const id = decodeURIComponent(new URL(url).pathname.split("/").at(-1) ?? "");
-  return { id, url, message: thanks(w3b.name, url) };
+  return { id: new URL(url).pathname.split("/").at(-1) ?? "", url, message: thanks(w3b.name, url) };
 }
 
 const w3b: TradeSite = {
   name: "ZendraW3B",
   short: "W3B",
   color: "#4dd0e1",
+  tellsProfit: false,
   async prices({ playerId, playerName, tradeId, items }) {
     const service = "zendraw3b";
     const body = {
@@ -209,26 +233,37 @@ const w3b: TradeSite = {
       ask({ service, path: `/api/pricelist/${playerId}`, body }, PriceList.fromJson),
     ]);
     const { receipt, receiptURL, warnings } = answer;
+    if (!receipt) throw new Error("Its answer has no prices");
+    const asked = (line: RecordOf<typeof ReceiptLine>, place: number) =>
+      items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
+      // What it doesn't buy has no line.
+      (receipt.items.length === items.length ? items[place] : undefined);
+    const priced = receipt.items.map((line, place) => lineOf(line, asked(line, place)));
     return {
-      total: exact(receipt?.totalValue ?? 0),
+      total: checkedTotal(receipt.totalValue, priced),
       profit: null,
-      items: (receipt?.items ?? []).map((line, place) => lineOf(line, items[place])),
+      items: priced,
       missing: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
       market: new Map(market.filter(([id, price]) => id !== 0 && price > 0)),
       receipt: receiptAt(receiptURL),
     };
   },
   async edit(prices, changes) {
-    const id = encodeURIComponent(prices.receipt?.id ?? "");
+    if (!prices.receipt?.id) throw new Error("Receipt ID not available, unable to edit prices.");
     const items = [...changes].map(([itemId, price]) => ({ itemId, price }));
-    const request = { service: "zendraw3b", path: `/api/updateReceipt/${id}`, body: { items } };
+    const request = { service: "zendraw3b", path: `/api/updateReceipt/${prices.receipt.id}`, body: { items } };
     const { data } = await ask(request, ChangedPriceList.fromJson);
-    const changed = new Map((data?.receipt?.items ?? []).map((line) => [line.itemId, lineOf(line)]));
+    if (!data?.receipt) throw new Error("Its answer has no prices");
+    const lines = [...data.receipt.items];
+    const changed = prices.items.map((item) => {
+      const place = lines.findIndex(({ itemId }) => itemId >= 1 && itemId === item.itemId);
+      return place < 0 ? item : lineOf(lines.splice(place, 1)[0]!, { ...item, id: item.itemId });
+    });
     return {
       ...prices,
-      total: exact(data?.receipt?.totalValue ?? prices.total),
-      items: prices.items.map((item) => changed.get(item.itemId) ?? item),
-      receipt: receiptAt(data?.receiptURL ?? "") ?? prices.receipt,
+      total: checkedTotal(data.receipt.totalValue, changed),
+      items: changed,
+      receipt: receiptAt(data.receiptURL) ?? prices.receipt,
     };
   },
 };

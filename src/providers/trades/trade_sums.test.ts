@@ -82,6 +82,12 @@ test("what the site doesn't pay for is left, and its total says so", () => {
     ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
     ["Teapot x2 $500", "Riddle x1 $0"],
   ]);
+  // The game lists each weapon by itself, a site counts them.
+  const twins = [line("Teapot", 1, 250, 1), line("Teapot", 1, 250, 1)];
+  expect(told(matchPrices(twins, { items: [priced("Teapot", 2, 200, 1)], market: new Map() }))).toEqual([
+    ["Teapot x2 $400 100"],
+    [],
+  ]);
   const prices = { total: 610, profit: null, items, missing: [], market: new Map(), receipt: null };
   expect(isIncomplete(side({}), result.left, prices)).toBe(true);
   expect(isIncomplete(side({}), [], prices)).toBe(false);

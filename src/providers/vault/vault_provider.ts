@@ -1,32 +1,54 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { compareStructural, makeAutoObservable, observableRef, runInAction } from "mobx";
+import { the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { type VaultShares, VaultStatusModel } from "./vault_status.ts";
+import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vault_status.ts";
 
 /** The last known distribution of the vault; every tab follows the same. */
 export class VaultProvider {
-  /** Null: none was set. */
-  shares: VaultShares | null = null;
   isLoaded = false;
+  /** The list of transactions that was followed last, newest first. */
+  seen: readonly VaultTransaction[] = [];
+  private _shares: VaultShares | null = null;
+  /** Whose they are. */
+  private _playerId = 0;
 
   constructor() {
-    makeAutoObservable(this, { shares: observableRef }, { autoBind: true });
+    makeAutoObservable<VaultProvider, "_shares">(
+      this,
+      { seen: observableRef, _shares: observableRef },
+      { autoBind: true },
+    );
     unawaited(this._load(), "vault share");
   }
 
+  /** Null: the player has set none. Another one's stay until this one sets their own. */
+  get shares(): VaultShares | null {
+    return this._playerId === 0 || this._playerId === the("UserController").playerId ? this._shares : null;
+  }
+
   setShares(shares: VaultShares | null) {
-    this.shares = shares;
+    this._shares = shares;
+    this._playerId = the("UserController").playerId;
     const text = shares ? writeJson(VaultStatusModel.toJson({ ...shares, error: false })) : "";
     unawaited(prefs.setVaultShareCurrent(text), "vault share");
+    unawaited(prefs.setVaultSharePlayer(this._playerId), "vault share");
+  }
+
+  /** What the shares have become by these transactions. */
+  follow(shares: VaultShares, transactions: readonly VaultTransaction[]) {
+    this.seen = transactions;
+    if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 
   private async _load() {
-    const text = await prefs.getVaultShareCurrent();
-    const stored = read(text);
+    const shares = read(await prefs.getVaultShareCurrent());
+    const playerId = await prefs.getVaultSharePlayer();
     runInAction(() => {
-      this.shares ??= stored;
+      this._shares = shares;
+      this._playerId = playerId;
       this.isLoaded = true;
     });
   }

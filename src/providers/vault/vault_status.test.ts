@@ -21,12 +21,13 @@ test.each<[string, VaultRowTexts[], [number, number] | null]>([
   ["a sum that doesn't fit", [row(25, 7, "+1,000", "2,001"), known], null],
   ["an amount that can't be read", [row(25, 7, "+a lot", "2,000"), known], null],
   ["the known one has left the list", [row(25, 7, "+1,000", "2,000")], null],
-  ["a page from before", [row(23, 7, "+1", "999")], [600, 400]],
+  ["a page from before the last visit", [row(23, 7, "+1", "999")], [600, 400]],
+  ["another vault", [row(23, 7, "+1", "5,000")], null],
 ])("%s", (_, rows, shares) => {
-  const now = followShares(
-    start,
-    rows.map((one) => readTransaction(one, 7)!),
+  const [list, seen] = [rows, [known, row(23, 7, "+1", "999")]].map((some) =>
+    some.map((one) => readTransaction(one, 7)!),
   );
+  const now = followShares(start, list!, seen);
   expect(now && [now.player, now.spouse]).toEqual(shares);
 });
 

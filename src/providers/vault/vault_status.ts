@@ -63,13 +63,19 @@ export function readTransaction(row: VaultRowTexts, playerId: number): VaultTran
 
 /**
  * The shares after the newest transaction, from those at an earlier one; null: they can't be told any more. The list is
- * short: what lies too far back has left it.
+ * short: what lies too far back has left it. `seen`: the list that led to the saved ones.
  */
-export function followShares(saved: VaultShares, transactions: readonly VaultTransaction[]): VaultShares | null {
+export function followShares(
+  saved: VaultShares,
+  transactions: readonly VaultTransaction[],
+  seen: readonly VaultTransaction[] = [],
+): VaultShares | null {
   const newest = transactions[0];
   if (!newest || newest.balance === null) return null;
-  // A page that was opened before the last visit to the vault.
-  if (newest.date < saved.timestamp) return saved;
+  if (newest.date < saved.timestamp) {
+    // A page from before the last visit to this vault, or one of another vault.
+    return seen.some(({ date, balance }) => date === newest.date && balance === newest.balance) ? saved : null;
+  }
   const known = transactions.findIndex(({ date, balance }) => date === saved.timestamp && balance === saved.total);
   if (known < 0) return null;
   let { player, spouse } = saved;

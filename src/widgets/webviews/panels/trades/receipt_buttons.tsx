@@ -1,6 +1,5 @@
 import { mdiFileDocumentEditOutline, mdiLinkVariant, mdiReceiptText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import type { ReactNode } from "react";
 import { the } from "../../../../config/registry.ts";
 import { platform } from "../../../../platform/platform.ts";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
@@ -14,11 +13,10 @@ import { IconButton } from "../../../common/icon_button.tsx";
 interface Props {
   trade: OpenTrade;
   site: TradeSite;
-  leading: ReactNode;
 }
 
 /** The site's receipt for the trade as it stands: to copy, and where the site allows it to change. */
-export const ReceiptButtons = observer(({ trade, site, leading }: Props) => {
+export const ReceiptButtons = observer(({ trade, site }: Props) => {
   const copy = (what: (receipt: Receipt) => string, said: string) =>
     unawaited(async () => {
       const text = trade.receipt().then(what);
@@ -36,13 +34,12 @@ export const ReceiptButtons = observer(({ trade, site, leading }: Props) => {
       label={label}
       word={word}
       color={site.color}
-      disabled={trade.isChangingReceipt}
+      disabled={!trade.siteView || trade.isChangingReceipt}
       onTap={onTap}
     />
   );
   return (
-    <span className="td-buttons">
-      {leading}
+    <>
       {button(mdiReceiptText, "Receipt", "Copy the receipt's message", () =>
         copy(({ message }) => message, "Receipt copied to clipboard"),
       )}
@@ -53,6 +50,6 @@ export const ReceiptButtons = observer(({ trade, site, leading }: Props) => {
         button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", () =>
           unawaited(the("Navigation").ask("TradeReceiptDialog", { trade }), "receipt"),
         )}
-    </span>
+    </>
   );
 });

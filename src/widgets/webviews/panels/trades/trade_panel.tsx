@@ -1,19 +1,18 @@
 import "./trades.css";
-import { mdiAlert, mdiChartLine, mdiContentCopy, mdiHomeOutline } from "@mdi/js";
+import { mdiAlert, mdiChartLine, mdiHomeOutline, mdiInformationOutline, mdiRefresh } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { platform } from "../../../../platform/platform.ts";
 import type { OpenTrade, SiteView } from "../../../../providers/trades/open_trade.ts";
 import type { Matched } from "../../../../providers/trades/site_prices.ts";
 import { sumOf, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_lines.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { dollars, grouped } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
-import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
+import { CopyButton } from "./copy_button.tsx";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
 
 interface Props {
@@ -34,20 +33,25 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const SiteState = observer(({ trade: { site, siteView, sitePriceProblem, isAskingSite } }: Props) => {
-  if (!site || (!siteView && !sitePriceProblem && !isAskingSite)) return null;
+const SiteState = observer(({ trade: { site, siteView, sitePriceProblem } }: Props) => {
+  if (!site) return null;
   return (
     <span className="td-site">
       <b style={{ color: site.color }}>{site.name.toUpperCase()}</b>
-      {isAskingSite && <span className="k-quiet">...</span>}
-      {siteView && <b className="k-green">SYNC'D</b>}
-      {sitePriceProblem && <b className="k-orange">ERROR</b>}
+      {siteView ? (
+        <b className="k-green">SYNC'D</b>
+      ) : sitePriceProblem ? (
+        <b className="k-orange">ERROR</b>
+      ) : (
+        <span className="k-quiet">...</span>
+      )}
     </span>
   );
 });
 
+/** As high from the start as with all that a site may say: the page below moves once. */
 const Figures = observer(({ trade }: Props) => {
-  const { sides, problem, siteView, site, sitePriceProblem } = trade;
+  const { sides, problem, site } = trade;
   if (problem) {
     return (
       <p className="td-problem k-orange">
@@ -55,100 +59,124 @@ const Figures = observer(({ trade }: Props) => {
       </p>
     );
   }
-  if (!sides) return <p className="td-problem k-quiet">Reading the trade...</p>;
   return (
     <>
-      <div className="td-sides td-totals">
-        <Total side={sides.left} />
-        {site && siteView ? <ListTotal side={sides.right} view={siteView} site={site} /> : <Total side={sides.right} />}
+      <div className="td-sides">
+        <Total side={sides?.left} />
+        {site ? <ListTotal side={sides?.right} trade={trade} site={site} /> : <Total side={sides?.right} />}
       </div>
-      {site && siteView && (
-        <ReceiptButtons trade={trade} site={site} leading={<Copy amount={siteView.prices.total} word="Copy" />} />
-      )}
-      {site && sitePriceProblem && (
-        <p className="td-problem k-orange">
-          There was an error contacting {site.name}. Details: {sitePriceProblem}
-        </p>
-      )}
+      {site && <SiteRow side={sides?.right} trade={trade} site={site} />}
     </>
   );
 });
 
-function copyAmount(amount: number) {
-  const text = grouped(amount);
-  unawaited(async () => {
-    await platform().hand.copy(text);
-    const said = `The trade amount of ${text} was copied to clipboard!`;
-    showBrowserToast({ text: said, color: toastColors.green, seconds: 5 });
-  }, "copy");
+interface TotalProps {
+  /** Absent: it isn't known yet. */
+  side: TradeSide | undefined;
 }
 
-const Copy = ({ amount, word }: { amount: number; word?: string }) => (
-  <IconButton
-    path={mdiContentCopy}
-    label={`Copy ${grouped(amount)}`}
-    word={word}
-    className="k-quiet"
-    onTap={() => copyAmount(amount)}
-  />
+const Total = ({ side }: TotalProps) => (
+  <div>
+    <span className="td-total">
+      <CopyButton amount={side?.total} />
+      <b className="k-green">{side ? dollars(side.total) : "..."}</b>
+      {side && side.properties.length > 0 && (
+        <span className="k-green" title="and property">
+          (+ <Icon path={mdiHomeOutline} size="s" label="property" />)
+        </span>
+      )}
+    </span>
+    <Unvalued side={side} />
+  </div>
 );
 
-function Total({ side: { total, properties, unvalued } }: { side: TradeSide }) {
-  return (
-    <div>
-      <span className="td-total">
-        <Copy amount={total} />
-        <b className="k-green">{dollars(total)}</b>
-        {properties.length > 0 && (
-          <span className="k-green" title="and property">
-            (+ <Icon path={mdiHomeOutline} size="s" label="property" />)
-          </span>
-        )}
-      </span>
-      <Unvalued names={unvalued} />
-    </div>
-  );
-}
-
 /** The sum is right for what it holds, and says what it doesn't. */
-const Unvalued = ({ names }: { names: readonly string[] }) =>
-  names.length > 0 && <small className="k-orange">without {names.join(", ")}: no market value</small>;
+const Unvalued = ({ side }: TotalProps) =>
+  side &&
+  side.unvalued.length > 0 && <small className="k-orange">without {side.unvalued.join(", ")}: no market value</small>;
 
-interface ListTotalProps {
-  side: TradeSide;
-  view: SiteView;
+interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const ListTotal = observer(({ side, view, site }: ListTotalProps) => {
-  const { prices, isIncomplete } = view;
-  const profits = the("SettingsProvider").tradeProfitsShown;
+const ListTotal = observer(({ side, trade: { siteView, sitePriceProblem }, site }: SiteProps) => {
+  const { tradeProfitsShown } = the("SettingsProvider");
+  const market = side ? dollars(side.total) : "...";
+  const list = siteView?.prices.total;
   return (
     <div>
       <small>
-        <b>LIST</b>
+        <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
       </small>
-      <b className="td-total" style={{ color: isIncomplete ? "#ffa726" : site.color }}>
-        {dollars(prices.total)}
-      </b>
-      {isIncomplete && (
+      {sitePriceProblem ? (
+        <b className="td-total k-green">{market}</b>
+      ) : (
+        <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
+          {list === undefined ? "..." : dollars(list)}
+        </b>
+      )}
+      {sitePriceProblem ? (
+        <i className="k-orange">no prices by {site.name}</i>
+      ) : (
+        <i className={list === undefined || list < side!.total ? "k-green" : "k-orange"}>{market} market price</i>
+      )}
+      <Unvalued side={side} />
+      {tradeProfitsShown && (
+        <span className="td-profits" style={{ minHeight: site.tellsProfit ? "2.6em" : "1.3em" }}>
+          {siteView && side && <Profits market={side.total} view={siteView} site={site} />}
+        </span>
+      )}
+    </div>
+  );
+});
+
+function Profits({ market, view, site }: { market: number; view: SiteView; site: TradeSite }) {
+  const { total, profit } = view.prices;
+  if (view.isIncomplete) return <i className="k-orange">Cannot calculate profit!</i>;
+  return (
+    <>
+      {profit !== null && <i>{`${dollars(profit)} profit (${site.short})`}</i>}
+      <i>{dollars(market - total)} profit (market)</i>
+    </>
+  );
+}
+
+const SiteRow = observer(({ side, trade, site }: SiteProps) => {
+  const { siteView, sitePriceProblem } = trade;
+  return (
+    <div className="td-row">
+      {siteView?.isIncomplete && (
         <span className="k-orange td-warning">
           <Icon path={mdiAlert} size="s" />
           EXPAND TO SEE MISSING ITEMS
         </span>
       )}
-      <i className={prices.total < side.total ? "k-green" : "k-orange"}>{dollars(side.total)} market price</i>
-      <Unvalued names={side.unvalued} />
-      {profits && isIncomplete && <i className="k-orange">Cannot calculate profit!</i>}
-      {profits && !isIncomplete && (
-        <>
-          {prices.profit !== null && <i>{`${dollars(prices.profit)} profit (${site.short})`}</i>}
-          <i>{dollars(side.total - prices.total)} profit (market)</i>
-        </>
-      )}
+      <span className="td-buttons">
+        <CopyButton amount={sitePriceProblem ? side?.total : siteView?.prices.total} word="Copy" />
+        {sitePriceProblem ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
+      </span>
     </div>
   );
 });
+
+const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
+  const explain = () => {
+    const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceProblem}`;
+    showBrowserToast({ text, color: toastColors.orange, seconds: 5 });
+  };
+  return (
+    <>
+      <IconButton
+        path={mdiInformationOutline}
+        label="What went wrong"
+        word="Details"
+        className="k-orange"
+        onTap={explain}
+      />
+      <IconButton path={mdiRefresh} label={`Ask ${site.name} again`} word="Try again" onTap={trade.askSite} />
+    </>
+  );
+};
 
 const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { side: TradeSide }) => {
   if (!site || !siteView) return <Details side={side} />;
@@ -163,8 +191,9 @@ const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { si
           <b>PRICED ITEMS</b>
         </small>
       )}
-      {matched.map((one) => (
-        <Priced key={`${one.priced.itemId} ${one.priced.name}`} {...one} site={site} />
+      {matched.map((one, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+        <Priced key={place} {...one} site={site} />
       ))}
       {isOver && (
         <p className="k-orange td-missing">

@@ -32,6 +32,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
       if (value !== price) changes.set(itemId, value);
     }
     if (changes.size === 0) return close();
+    setProblem("");
     try {
       await trade.editPrices(changes);
       showBrowserToast({ text: `${name} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
@@ -60,9 +61,10 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
         creation.
       </p>
       {items.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}
-      {items.map(({ itemId, name, quantity, price }) => (
+      {items.map(({ itemId, name, quantity, price }, place) => (
         <TextField
-          key={`${itemId} ${name}`}
+          // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+          key={place}
           fullWidth
           margin="normal"
           label={`${name} x${grouped(quantity)}: price per item`}

@@ -18,5 +18,19 @@ export function readTrade(): TradeTexts | null | undefined {
   });
   const [left, right] = [texts("left"), texts("right")];
   const isDrawn = [left, right].some((side) => Object.values(side).some((some) => some.length > 0));
-  return isDrawn ? { left, right, seller: heading?.outerHTML.slice(0, 2000) ?? "" } : undefined;
+  if (!isDrawn) return undefined;
+
+  // Another trade is drawn a moment after its address: until then the former one's lines stand there.
+  const page = window as unknown as { __zendrakuvo?: { trade?: { id: string; text: string; untilMs?: number } } };
+  page.__zendrakuvo ??= {};
+  const { trade: last } = page.__zendrakuvo;
+  const [id = ""] = /ID=\d+/.exec(location.href) ?? [];
+  const trade = { left, right, seller: heading?.outerHTML.slice(0, 2000) ?? "" };
+  const text = JSON.stringify(trade);
+  if (last && last.id !== id && last.text === text) {
+    last.untilMs ??= performance.now() + 3000;
+    if (performance.now() < last.untilMs) return undefined;
+  }
+  page.__zendrakuvo.trade = { id, text };
+  return trade;
 }

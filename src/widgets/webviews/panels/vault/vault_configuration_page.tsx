@@ -16,8 +16,10 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   const [asks, setAsks] = useState<"" | "shares" | "reset">("");
   const { state, newest } = vault;
   const { shares: saved, setShares } = the("VaultProvider");
-  const total = newest?.balance;
-  if (!newest || total == null) {
+  // The page may be older than the last visit to the vault.
+  const now = state.is === "known" ? state.shares : newest && { timestamp: newest.date, total: newest.balance };
+  const total = now?.total;
+  if (!now || total == null) {
     return (
       <PageDialog title="Vault configuration">
         <p className="vc k-red">
@@ -29,7 +31,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   }
   const save = (player: number) => {
     setAsks("");
-    setShares({ player, spouse: total - player, timestamp: newest.date, total });
+    setShares({ player, spouse: total - player, timestamp: now.timestamp, total });
     showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
   };
   return (

@@ -14,11 +14,12 @@ export function vaultModule(page: ToolPage): PageModule {
   // Also with the tracker off: its options say whether there is a vault.
   const rows = page.ask({ on, read: readVault });
   const vault = new VaultView(() => rows.answer);
+  const isWanted = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
     on,
     panel: {
       at: "top",
-      View: observer(() => the("SettingsProvider").vaultShareEnabled && vault.isThere && <VaultPanel vault={vault} />),
+      View: observer(() => isWanted() && vault.isThere && <VaultPanel vault={vault} />),
     },
     Icon: observer(() => <OptionsIcon isVaultThere={vault.isThere} />),
     dispose: vault.dispose,
@@ -53,8 +54,9 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
       {state.is === "unreadable" && <p className="k-red">The vault's transactions can't be read</p>}
       {state.is === "lost" && (
         <p className="vs-row k-red">
-          There was an error identifying your last saved transaction, please reenter the current vault distribution
-          again
+          {state.isEarlier
+            ? "This page is older than your last visit to the vault: reload it. If it is another vault, enter its distribution"
+            : "There was an error identifying your last saved transaction, please reenter the current vault distribution again"}
           {configure}
         </p>
       )}

@@ -30,8 +30,8 @@ export function readVault(): VaultRowTexts[] | undefined {
 
 export type VaultState =
   | { is: "loading" | "unset" | "unreadable" }
-  /** The saved distribution doesn't lead to what is there now. */
-  | { is: "lost"; last: VaultShares }
+  /** The saved distribution doesn't lead to what is there now. `isEarlier`: the page tells of a time before it. */
+  | { is: "lost"; last: VaultShares; isEarlier: boolean }
   | { is: "known"; shares: VaultShares };
 
 /** The vault that one tab shows. */
@@ -45,8 +45,10 @@ export class VaultView {
     this._stop = reaction(
       () => this.state,
       (state) => {
-        const { shares, setShares } = the("VaultProvider");
-        if (state.is === "known" && !compareStructural(state.shares, shares)) setShares(state.shares);
+        const { newest, _transactions: transactions } = this;
+        if (state.is === "known" && transactions && newest?.date === state.shares.timestamp) {
+          the("VaultProvider").follow(state.shares, transactions);
+        }
       },
       { equals: compareStructural, fireImmediately: true },
     );
@@ -66,12 +68,14 @@ export class VaultView {
   }
 
   get state(): VaultState {
-    const { isLoaded, shares } = the("VaultProvider");
-    if (!isLoaded || !this.isThere) return { is: "loading" };
-    if (!this._transactions || this.newest?.balance == null) return { is: "unreadable" };
+    const { isLoaded, shares, seen } = the("VaultProvider");
+    // Without a player all transactions would be the spouse's.
+    if (!isLoaded || !this.isThere || the("UserController").playerId === 0) return { is: "loading" };
+    if (!this._transactions || !this.newest || this.newest.balance === null) return { is: "unreadable" };
     if (!shares) return { is: "unset" };
-    const now = followShares(shares, this._transactions);
-    return now ? { is: "known", shares: now } : { is: "lost", last: shares };
+    const now = followShares(shares, this._transactions, seen);
+    if (now) return { is: "known", shares: now };
+    return { is: "lost", last: shares, isEarlier: this.newest.date < shares.timestamp };
   }
 
   private get _transactions(): readonly VaultTransaction[] | null {

@@ -1,0 +1,37 @@
+import { mdiContentCopy } from "@mdi/js";
+import { platform } from "../../../../platform/platform.ts";
+import { grouped } from "../../../../utils/numbers.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+
+function copy(amount: number) {
+  const text = grouped(amount);
+  unawaited(async () => {
+    try {
+      await platform().hand.copy(text);
+      const said = `The trade amount of ${text} was copied to clipboard!`;
+      showBrowserToast({ text: said, color: toastColors.green, seconds: 5 });
+    } catch {
+      const said = "There was an error, no information copied!";
+      showBrowserToast({ text: said, color: toastColors.red, seconds: 5 });
+    }
+  }, "copy");
+}
+
+interface Props {
+  /** Absent: it isn't known yet. */
+  amount: number | undefined;
+  word?: string;
+}
+
+export const CopyButton = ({ amount, word }: Props) => (
+  <IconButton
+    path={mdiContentCopy}
+    label={amount === undefined ? "Copy" : `Copy ${grouped(amount)}`}
+    word={word}
+    className="k-quiet"
+    disabled={amount === undefined}
+    onTap={() => amount !== undefined && copy(amount)}
+  />
+);
