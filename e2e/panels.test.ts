@@ -107,6 +107,7 @@ test("on a walk through the game each page has its own tools, however slowly it 
     if (!from || chance("link", n) < 0.4) await go(place.path, n, () => player.open(place.path));
     else {
       await go(from, n, () => player.open(from));
+      await expect.poll(panels).toEqual(from === "city.php" ? ["City Finder"] : []);
       await go(place.path, n, () => player.tapIn(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from));
     }
     // Sometimes the player is in a hurry.

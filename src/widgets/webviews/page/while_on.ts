@@ -10,6 +10,8 @@ interface Options<A extends unknown[]> {
   onlyGame?: boolean;
   /** Only on these pages of the game. */
   on?: readonly GamePageName[];
+  /** Not only once the page's pictures are there, too: else what the player looks at would change. */
+  early?: boolean;
   /** What the script is given; null: the player has it off. */
   given(): Readonly<NoInfer<A>> | null;
   /** Runs in the page: its text is taken, so it is no method and uses nothing from outside itself. Its signal ends it. */
@@ -18,11 +20,14 @@ interface Options<A extends unknown[]> {
   snippet?: { id: string; version: string };
 }
 
+/** How far a page is then. */
+const documentThere = 80;
+
 type MakeModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runScript">) => PageModule;
 
 /** Something small that runs in pages while a setting is on: from each load on, and in open pages with each change. */
 export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
-  const { name, onlyGame = true, on, given, run, snippet } = options;
+  const { name, onlyGame = true, on, early, given, run, snippet } = options;
   const own = `(${run})(signal, ...given);`;
   if (snippet) RemoteSnippets.register(snippet.id, { version: snippet.version, source: () => own });
   const start = (values: A) => `
@@ -48,11 +53,15 @@ export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
       },
       { equals: compareStructural },
     );
+    const begin = async () => {
+      const values = wanted();
+      if (values) await apply(values);
+    };
     return {
-      async onLoadStop() {
-        const values = wanted();
-        if (values) await apply(values);
+      async onProgress(percent) {
+        if (early && percent >= documentThere && percent < 100) await begin();
       },
+      onLoadStop: begin,
       dispose: stop,
     };
   };

@@ -47,6 +47,7 @@ export const bountiesModule = (): PageModule => ({ on: ["bounties"], panel: { at
 export const bountiesFilterModule = whileOn({
   name: "bountiesFilter",
   on: ["bounties"],
+  early: true,
   given(): [RowFilter] | null {
     const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
     return [

@@ -54,10 +54,11 @@ export class CityFinder {
         () => this._found.answer,
         (ids) => unawaited(this._price(ids), "city finder"),
       ),
+      // Also once the map is there: it may be one from before the app was loaded anew.
       reaction(
-        () => this.isHidden || !this.isOn,
+        () => (this._found.answer ? this.isHidden || !this.isOn : null),
         (hidden) => {
-          if (page.game?.name === "city") unawaited(page.runScript(pageScript(hideCityItems, hidden)), "city finder");
+          if (hidden !== null) unawaited(page.runScript(pageScript(hideCityItems, hidden)), "city finder");
         },
       ),
     ];

@@ -10,6 +10,7 @@ export const jailModule = (): PageModule => ({ on: ["jail"], panel: { at: "top",
 export const jailFilterModule = whileOn({
   name: "jailFilter",
   on: ["jail"],
+  early: true,
   given(): [RowFilter] | null {
     const filter = the("SettingsProvider").jailFilter;
     if (!filter.enabled) return null;
@@ -30,6 +31,7 @@ export const jailFilterModule = whileOn({
 export const quickJailModule = whileOn({
   name: "quickJail",
   on: ["jail"],
+  early: true,
   given() {
     const { bailTicked, bustTicked } = the("SettingsProvider").jailFilter;
     const links = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
