@@ -68,9 +68,8 @@ export const city: Subject = {
   script: `
 // Each card is asked for by itself, as pages do that never learned better.
 const cards = document.querySelector("[data-cards]");
-for (let n = 1; n <= Number(cards?.dataset.cards ?? 0); n++) {
-  fetch("archive.php?card=" + n).then((reply) => reply.json()).then(({ card }) => cards.append(card + " "));
-}`,
+const asked = Array.from({ length: cards?.dataset.cards ?? 0 }, (_, n) => fetch("archive.php?card=" + n));
+Promise.all(asked).then((all) => cards?.append(all.length + " cards"));`,
   map: [
     ["Getting bored", "newspaper.php", "Newspaper"],
     ["Getting bored", "museum.php", "Museum"],

@@ -3,20 +3,32 @@ import type { Tools } from "./tools.ts";
 /** What the document does: its title, the requests of its scripts, what is copied in it, the pointer's shape. */
 export function watch({ tell, focused, isTextField }: Tools) {
   if (window === top) {
+    /** Tells at once, then twice a second at most, the newest last. False: there was nothing to tell. */
+    const seldom = (tellNews: () => boolean) => {
+      let rests = false;
+      let isDue = false;
+      return function act() {
+        isDue = rests;
+        if (rests || !tellNews()) return;
+        rests = true;
+        setTimeout(() => {
+          rests = false;
+          if (isDue) act();
+        }, 500);
+      };
+    };
     let title: string | undefined;
-    let rests = false;
-    /** Twice a second at most, the newest last. */
-    const tellTitle = () => {
+    const tellTitle = seldom(() => {
       const now = document.title.slice(0, 300);
-      if (rests || title === now) return;
+      if (title === now) return false;
       title = now;
       tell({ is: "title", title });
-      rests = true;
-      setTimeout(() => {
-        rests = false;
-        tellTitle();
-      }, 500);
-    };
+      return true;
+    });
+    const tellFetched = seldom(() => {
+      tell({ is: "fetched" });
+      return true;
+    });
     document.addEventListener("DOMContentLoaded", () => {
       tellTitle();
       const changes = { subtree: true, childList: true, characterData: true };
@@ -25,7 +37,7 @@ export function watch({ tell, focused, isTextField }: Tools) {
     new PerformanceObserver((seen) => {
       const asked = ["xmlhttprequest", "fetch"];
       const all = seen.getEntries() as PerformanceResourceTiming[];
-      if (all.some(({ initiatorType }) => asked.includes(initiatorType))) tell({ is: "fetched" });
+      if (all.some(({ initiatorType }) => asked.includes(initiatorType))) tellFetched();
     }).observe({ type: "resource", buffered: true });
   }
 
