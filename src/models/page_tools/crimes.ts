@@ -127,6 +127,10 @@ export const crimes: readonly Crime[] = table.map(([nerve, fullName, shortName, 
   action,
 }));
 
+/** Two kinds of cannabis look the same by their short names. */
+export const labelAmong = (chosen: readonly Crime[], { shortName, fullName }: Crime): string =>
+  chosen.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
+
 /** A chosen one as it is stored. Only its name is read: what is sent to the game stands above, whoever stored it. */
 export const QuickCrime = {
   fromJson: (json: JsonObject): Crime | undefined => crimes.find(({ fullName }) => fullName === json.get("fullName")),

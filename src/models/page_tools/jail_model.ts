@@ -1,3 +1,4 @@
+import type { JsonObject } from "../../utils/exact_json.ts";
 import { bool, lenient, or, type RecordOf, record, text, within } from "../record.ts";
 
 export const mostScore = 250_000;
@@ -25,11 +26,14 @@ export type JailModel = Readonly<RecordOf<typeof fields>>;
 
 export const JailModel = {
   ...fields,
-  /** Two scores that are the same would hide everybody. */
-  fromJson(json: Parameters<typeof fields.fromJson>[0]): JailModel {
+  /** Ranges that nobody is in would hide the whole list. */
+  fromJson(json: JsonObject): JailModel {
     const model = fields.fromJson(json);
-    if (model.scoreMin < model.scoreMax) return model;
-    const scoreMin = Math.min(model.scoreMin, mostScore - 100);
-    return { ...model, scoreMin, scoreMax: scoreMin < model.scoreMin ? mostScore : scoreMin + 1 };
+    const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax } = model;
+    if (levelMin > levelMax) Object.assign(model, { levelMin: levelMax, levelMax: levelMin });
+    if (timeMin > timeMax) Object.assign(model, { timeMin: timeMax, timeMax: timeMin });
+    if (scoreMin >= scoreMax) model.scoreMax = scoreMin + 1;
+    if (model.scoreMax > mostScore) Object.assign(model, { scoreMin: mostScore - 100, scoreMax: mostScore });
+    return model;
   },
 };

@@ -4,9 +4,10 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { crimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
+import { JailModel } from "../../../models/page_tools/jail_model.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
-import { writeJson } from "../../../utils/exact_json.ts";
+import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { runHere, testPage } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
 import { crimesModule } from "./crimes/crimes_module.tsx";
@@ -93,6 +94,24 @@ test.each([
   ["+ 10% maximum life", ""],
   ["+ 10% strength gym gains|More defense gym gains", ""],
 ])("gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
+
+test.each([
+  [
+    { levelMin: 90, levelMax: 10 },
+    { levelMin: 10, levelMax: 90 },
+  ],
+  [
+    { scoreMin: 5000, scoreMax: 5000 },
+    { scoreMin: 5000, scoreMax: 5001 },
+  ],
+  [
+    { scoreMin: 250_000, scoreMax: 250_000 },
+    { scoreMin: 249_900, scoreMax: 250_000 },
+  ],
+  [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.empty()],
+])("a jail filter as somebody may have stored it: %j", (stored, read) =>
+  expect(JailModel.fromJson(readJsonObject(JSON.stringify(stored)))).toMatchObject(read),
+);
 
 test("the jail's scores on their slider", () => {
   const places = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];

@@ -2,7 +2,7 @@ import "./crimes.css";
 import { mdiCog, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { type Crime, crimesCategories } from "../../../../models/page_tools/crimes.ts";
+import { type Crime, crimesCategories, labelAmong } from "../../../../models/page_tools/crimes.ts";
 import { pageScript } from "../../../../utils/page_script.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
@@ -33,12 +33,9 @@ const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
           <Icon path={mdiCog} size="s" />
         </button>
       )}
-      {quickCrimes.map((crime) => {
-        // Two kinds of cannabis look the same by their short names.
-        const isAlone = quickCrimes.filter(({ shortName }) => shortName === crime.shortName).length === 1;
-        const label = isAlone ? crime.shortName : crime.fullName;
-        return <CrimeChip key={crime.action} crime={crime} label={label} page={page} />;
-      })}
+      {quickCrimes.map((crime) => (
+        <CrimeChip key={crime.action} crime={crime} label={labelAmong(quickCrimes, crime)} page={page} />
+      ))}
     </section>
   );
 });

@@ -2,7 +2,7 @@ import "./crimes.css";
 import { mdiDeleteOutline, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { type Crime, crimes, crimesCategories } from "../../../../models/page_tools/crimes.ts";
+import { type Crime, crimes, crimesCategories, labelAmong } from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { SwitchRow } from "../../../common/form.tsx";
 import { Icon } from "../../../common/icon.tsx";
@@ -16,7 +16,7 @@ export default observer(function CrimesOptions() {
   const turn = (crime: Crime, on: boolean) => {
     settings.quickCrimes = crimes.filter((one) => (one === crime ? on : quickCrimes.includes(one)));
   };
-  const chosen = quickCrimes.map(({ shortName, nerve }) => `${shortName} (-${nerve})`);
+  const chosen = quickCrimes.map((crime) => `${labelAmong(quickCrimes, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     settings.quickCrimes = [];
     showBrowserToast({ text: "All crimes deactivated!" });
