@@ -6,7 +6,7 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
 import type { AppSwitchField } from "../../providers/settings_provider.ts";
-import { statsTable, statsText } from "../../providers/war/share_stats.ts";
+import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -17,19 +17,26 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 
 const members = () => the("WarController").toShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
-async function shareText() {
+async function shareText(members: readonly Told[]) {
   const { hand } = platform();
-  const text = statsText(members(), the("SettingsProvider"));
+  const text = statsText(members, the("SettingsProvider"));
   if ((await hand.shareText(text)) !== "unavailable") return;
   await hand.copy(text);
   showToast({ text: "Stats copied to clipboard!", color: toastColors.green });
 }
 
-async function shareTable() {
+async function shareTable(members: readonly Told[]) {
   const { hand } = platform();
-  const file = ["stats.csv", writeCsv(statsTable(members(), the("SettingsProvider"))), "text/csv"] as const;
+  const file = ["stats.csv", writeCsv(statsTable(members, the("SettingsProvider"))), "text/csv"] as const;
   if ((await hand.shareFile(...file)) === "unavailable") await hand.saveFile(...file);
 }
+
+/** Gives what is known to whoever takes it, unless there is nothing. */
+const share = (take: (members: readonly Told[]) => Promise<void>) => async () => {
+  const told = toTell(members(), the("SettingsProvider"));
+  if (told.length === 0) showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
+  else await take(told);
+};
 
 const Choice = observer(({ field, label }: { field: AppSwitchField; label: string }) => {
   const settings = the("SettingsProvider");
@@ -47,20 +54,22 @@ const ShareStatsDialog = observer(() => {
   return (
     <KuvoDialog title="Share stats" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <div className="k-form">
-        <Button
-          variant="outlined"
-          startIcon={<Icon path={mdiShareVariant} />}
-          onClick={() => unawaited(shareText, "share stats")}
-        >
-          Share
-        </Button>
-        <Button
-          variant="outlined"
-          startIcon={<Icon path={mdiTable} />}
-          onClick={() => unawaited(shareTable, "share stats")}
-        >
-          Generate CSV
-        </Button>
+        <div style={{ display: "grid", gridTemplateColumns: "2fr 3fr", gap: 8 }}>
+          <Button
+            variant="outlined"
+            startIcon={<Icon path={mdiShareVariant} />}
+            onClick={() => unawaited(share(shareText), "share stats")}
+          >
+            Share
+          </Button>
+          <Button
+            variant="outlined"
+            startIcon={<Icon path={mdiTable} />}
+            onClick={() => unawaited(share(shareTable), "share stats")}
+          >
+            Generate CSV
+          </Button>
+        </div>
         <FormSection title="OPTIONS">
           <Choice field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
           <Choice field="statsShareShowOnlyTotals" label="Show only totals" />

@@ -6,7 +6,7 @@ import { clock } from "../../utils/clock.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { scout } from "./scouted.ts";
-import { statsTable, statsText } from "./share_stats.ts";
+import { statsTable, statsText, toTell } from "./share_stats.ts";
 
 const day = 86_400;
 let platform: TestPlatform;
@@ -41,8 +41,8 @@ afterEach(async () => {
 const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
   "1",
 )!;
-const members = () =>
-  [
+const members = (choices: Parameters<typeof toTell>[1]) => {
+  const all = [
     { name: "Spied", factionName: 'Fox &amp; Thistle, "F&T"' },
     {
       name: "Judged",
@@ -57,6 +57,8 @@ const members = () =>
   ].map((told: Partial<Member>, place) =>
     scout({ ...blank, ...told, memberId: place + 1 }, { total: 1, prefersScores: false, overrideMonths: 0, now: 0 }),
   );
+  return toTell(all, choices);
+};
 const choices = {
   statsShareShowOnlyTotals: false,
   statsShareShowEstimatesIfNoSpyAvailable: true,
@@ -65,7 +67,7 @@ const choices = {
 };
 
 test("the text tells of each member what is known, and how old it is", () => {
-  expect(statsText(members(), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
+  expect(statsText(members(choices), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
 * Spied stats *
 Strength: 1.5K (1 month old)
 Speed: 900 (1 month old)
@@ -86,19 +88,18 @@ FFScouter battle score: ~12.5M (Updated today)
 FFScouter fair fight: 1.50
 
 `);
-  expect(statsText([], choices)).toBe("No visible war targets with stats available.\n");
 });
 
 test("a spreadsheet gets each name as it is, and nothing that it would run", () => {
   const only = { ...choices, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
-  expect(writeCsv(statsTable(members(), only)).split("\r\n")).toEqual([
+  expect(writeCsv(statsTable(members(only), only)).split("\r\n")).toEqual([
     "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
     'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
     "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
     "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
     "Nobody,4,,Unknown,?,,,,",
   ]);
-  const [titles, spied, judged] = statsTable(members(), choices);
+  const [titles, spied, judged] = statsTable(members(choices), choices);
   expect(titles).toHaveLength(22);
   expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);
   expect(judged!.slice(14, 19)).toEqual(["100", "0", "0", "0", "medium"]);

@@ -24,7 +24,7 @@ const stats = [
 ] as const;
 
 /** What there is to tell of a member. */
-interface Told {
+export interface Told {
   member: Member;
   name: string;
   factionName: string;
@@ -88,17 +88,15 @@ function linesOf(told: Told, choices: Choices): string[] {
   return lines;
 }
 
-const chosen = (members: readonly Scouted[], choices: Choices) =>
+/** Whom there is something to tell of, or everybody when the player wants that. */
+export const toTell = (members: readonly Scouted[], choices: Choices): Told[] =>
   members
     .map((one) => tell(one, choices))
     .filter((told) => choices.statsShareIncludeTargetsWithNoStatsAvailable || isKnown(told));
 
 /** One paragraph a member. */
-export function statsText(members: readonly Scouted[], choices: Choices): string {
-  const told = chosen(members, choices);
-  if (told.length === 0) return "No visible war targets with stats available.\n";
-  return told.map((one) => `${linesOf(one, choices).join("\n")}\n\n`).join("");
-}
+export const statsText = (members: readonly Told[], choices: Choices): string =>
+  members.map((told) => `${linesOf(told, choices).join("\n")}\n\n`).join("");
 
 type Column = readonly [title: string, value: (told: Told) => string];
 
@@ -139,15 +137,12 @@ const scores: Column[] = [
 ];
 
 /** One row a member, below the titles. */
-export function statsTable(members: readonly Scouted[], choices: Choices): string[][] {
+export function statsTable(members: readonly Told[], choices: Choices): string[][] {
   const columns = [
     ...who,
     ...(choices.statsShareShowOnlyTotals ? totals : [...single, ...totals, ...uses]),
     ...scores,
     ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", fairFight] as Column] : []),
   ];
-  return [
-    columns.map(([title]) => title),
-    ...chosen(members, choices).map((told) => columns.map(([, value]) => value(told))),
-  ];
+  return [columns.map(([title]) => title), ...members.map((told) => columns.map(([, value]) => value(told)))];
 }
