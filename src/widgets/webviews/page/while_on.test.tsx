@@ -22,7 +22,7 @@ test("a page does what a setting asks for from its load on, and follows each cha
   const module = make(page);
   const clicked = () => {
     document.title = "";
-    document.dispatchEvent(new MouseEvent("click"));
+    document.body.dispatchEvent(new MouseEvent("click", { bubbles: true }));
     return document.title;
   };
   const change = (mark: string) => runInAction(() => Object.assign(setting, { mark }));
