@@ -58,7 +58,7 @@ summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer
 :is(.row___s1, .itemsHeader___s1) > :nth-child(2) { flex: 1; }
 .itemsHeader___s1 > :first-child { width: 36px; }
 .itemsHeader___s1 > :last-child { width: 100px; }
-.row___s1 button { padding: 2px; min-height: 40px; }
+.row___s1 button { padding: 2px; min-height: 40px; min-width: 36px; }
 [class*=buyPanel___s1] input { width: 90px; }
 [class*=buyPanel___s1], .show-item-info, #travel-home-panel, .add-items, .new-thread, .thread { display: none; }
 .open > [class*=buyPanel___s1], .known > .show-item-info, .open:is(#travel-home-panel, .add-items, .new-thread, .thread) { display: block; }

@@ -62,8 +62,15 @@ interface Props {
 
 function Wastes({ groups, onOpen, onClose }: Props) {
   const disable = () => {
-    for (const field of switches) the("SettingsProvider").turn(field, false);
+    const settings = the("SettingsProvider");
+    const before = switches.filter((field) => settings[field]);
+    const turn = (on: boolean) => {
+      for (const field of before) settings.turn(field, on);
+    };
+    turn(false);
     onClose();
+    const undo = { text: "Undo", run: () => turn(true) };
+    showBrowserToast({ text: "All travel warnings are off.", seconds: 5, action: undo });
   };
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: its button does the same
