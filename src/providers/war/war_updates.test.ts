@@ -93,6 +93,20 @@ test("who was hospitalised again within seconds shows the new time; who has join
   await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
+test("who has joined or left is found every ten minutes without anybody asking, but not without a key", async () => {
+  const read = vi.spyOn(ApiCallsV1, "getFaction");
+  const checked = async () => {
+    read.mockClear();
+    await war.updates.check();
+    return read.mock.calls.length;
+  };
+  expect(await checked()).toBe(0);
+  register("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true } as never);
+  expect([await checked(), await checked()]).toEqual([1, 0]);
+  clock.step(600_000);
+  expect(await checked()).toBe(1);
+});
+
 test("an answer that is older than what is known changes nothing", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
   const { getFaction } = ApiCallsV1;
