@@ -108,7 +108,9 @@ test("another service gets its own key only while that is switched on", async ()
   expect(user.alternativeOvikKey).toBe(key);
 });
 
-test("keys entered for other services come back with their player and never serve another one", async () => {
+test("keys and fights come back with their player and never serve another one", async () => {
+  const forgetFights = vi.fn();
+  register("WarController", { forgetFights } as never);
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
@@ -116,8 +118,10 @@ test("keys entered for other services come back with their player and never serv
   user.removeUser();
   user.setUserDetails(profile({}));
   expect(user.alternativeOvikKey).toBe("own ovik key");
+  expect(forgetFights).not.toHaveBeenCalled();
   user.removeUser();
   user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
   expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
   await vi.waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
+  expect(forgetFights).toHaveBeenCalledTimes(1);
 });

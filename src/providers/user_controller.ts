@@ -162,6 +162,8 @@ export class UserController {
     const settings = find("SettingsProvider");
     if (settings) settings.ffScouterEnabledStatus = -1;
     unawaited(() => find("FFScouterCacheController")?.clearCache(), "battle scores");
+    unawaited(async () => find("TargetsProvider")?.forgetFights(), "fights with targets");
+    unawaited(async () => find("WarController")?.forgetFights(), "fights at war");
     // The other one's faction shared them with its own members only.
     find("SpiesController")?.deleteSpies();
   }

@@ -8,6 +8,9 @@ export interface Fights {
   userWonOrDefended: boolean;
 }
 
+/** Nobody has fought them yet. */
+export const noFights: Fights = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
+
 interface Opponent {
   playerId: number | null;
   level: number | null;

@@ -15,7 +15,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { noColor } from "../notes/player_note.ts";
 import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
-import { bountyIn, judgeFights } from "./fights.ts";
+import { bountyIn, judgeFights, noFights } from "./fights.ts";
 import { TargetChoices } from "./target_choices.ts";
 import { passes } from "./target_filters.ts";
 import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
@@ -197,6 +197,13 @@ export class TargetsProvider {
   async deleteTargetById(targetId: string) {
     await this.loaded;
     this._set(this.targets.filter(({ playerId }) => String(playerId) !== targetId));
+    await this._writer.now();
+  }
+
+  /** How they went is each player's own; the targets stay. */
+  async forgetFights() {
+    await this.loaded;
+    this._set(this.targets.map((target) => ({ ...target, ...noFights })));
     await this._writer.now();
   }
 

@@ -14,6 +14,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { beholder } from "../strength/strength.ts";
+import { noFights } from "../targets/fights.ts";
 import { isOut, releaseReminders } from "./releases.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
@@ -252,6 +253,14 @@ export class WarController {
     this.setOkayRedFilter(0);
     this.setTravelingFilterStatus(0);
     this.setCountryFilterActive(false);
+  }
+
+  /** How fights went and how the player compares is each player's own; the factions stay. */
+  async forgetFights() {
+    await this.loaded;
+    const forget = (member: Member) => ({ ...member, ...noFights, statsComparisonSuccess: false });
+    this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), forget])));
+    await this._writer.now();
   }
 
   // What the updates change
