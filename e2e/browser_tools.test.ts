@@ -16,7 +16,7 @@ test("a held link becomes a shortcut, a held image and a file are saved, the flo
   };
 
   await player.goTo("City");
-  await player.fingers.hold(await player.twin.place("a[href='newspaper.php']", "city.php"));
+  await player.fingers.hold(await player.placeIn("a[href='newspaper.php']", "city.php"));
   await item("Add as shortcut").click();
   await page.getByRole("textbox", { name: "Name" }).fill("Gazette");
   await player.button("Add").click();
@@ -30,7 +30,7 @@ test("a held link becomes a shortcut, a held image and a file are saved, the flo
   await player.goTo("City");
   await player.tapIn("a[href='museum.php']", "city.php");
   await player.sees("Museum");
-  await player.fingers.hold(await player.twin.place("img[alt='Exhibit 1']", "museum.php"));
+  await player.fingers.hold(await player.placeIn("img[alt='Exhibit 1']", "museum.php"));
   const exhibit = await saves(() => item("Download image").click());
   expect(exhibit.name).toBe("1.png");
   expect(exhibit.content.subarray(1, 4).toString()).toBe("PNG");

@@ -35,6 +35,7 @@ meter { width: 45%; height: 12px; }
 .status { border-left: 4px solid #5fa55a; padding: 6px 10px; background: #24241f; }
 .status.red { border-color: #c7483c; }
 .status.blue { border-color: #4a90c2; }
+.street { display: grid; grid-template-columns: 1fr 1fr; column-gap: 12px; }
 #map { position: relative; height: 260px; background: #2a2c27; border-radius: 4px; }
 .note { padding: 10px 12px; background: #3a3420; border: 1px solid var(--gold); border-radius: 4px; }
 .unread { font-weight: 700; }

@@ -34,7 +34,7 @@ function cityMap(view: View) {
   const places = world.subjects.flatMap(({ map = [] }) => map);
   return html`${streets.map(
     (street) =>
-      html`<h5>${street}</h5><ul>${places
+      html`<h5>${street}</h5><ul class="street">${places
         .filter(([where]) => where === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
   )}${itemMap(view)}`;
