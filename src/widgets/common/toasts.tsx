@@ -59,8 +59,10 @@ export function drawToast(request: ToastRequest): () => void {
           }
           onClick={() => closesOnTap && toast.dismiss(own)}
         >
-          {title && <b>{title}</b>}
-          {text}
+          <p>
+            {title && <b>{title}</b>}
+            {text}
+          </p>
           {action && (
             <button type="button" className="k-tap k-toast-action" onClick={action.run}>
               {action.text}
