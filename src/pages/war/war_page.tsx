@@ -60,9 +60,12 @@ const WarPage = observer(() => {
   const isInFront = useIsInFront();
   useEffect(() => {
     if (!isInFront) return;
-    unawaited(page.show, "war roster");
+    const leave = page.follow();
     const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
-    return () => window.clearTimeout(timer);
+    return () => {
+      leave();
+      window.clearTimeout(timer);
+    };
   }, [isInFront, page]);
   useEffect(() => war.updates.stop, [war]);
   const close = () => open("");

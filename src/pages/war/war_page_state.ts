@@ -3,12 +3,14 @@ import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
 import { warSorts } from "../../providers/war/war_order.ts";
-import { clock } from "../../utils/clock.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Who comes back within this time sees what they left. */
 const freshSeconds = 30;
+/** Who watches the roster sees it change by itself. */
+const watchedSeconds = 60;
 /** Who tries one switch after the other doesn't use up the calls that the game allows in a minute. */
 const stillTrueSeconds = 10;
 /** From here on a full update takes more than half a minute. */
@@ -16,9 +18,11 @@ const manyMembers = 60;
 /** They go by what only a full update brings. */
 const sortsOfDetails: readonly WarSortType[] = ["lifeDes", "lifeAsc", "bounty"];
 
+const isSortedByDetails = () => sortsOfDetails.includes(the("WarController").currentSort);
+
 function hintForSort(): string {
   const { currentSort } = the("WarController");
-  if (!sortsOfDetails.includes(currentSort)) return "";
+  if (!isSortedByDetails()) return "";
   const label = warSorts.find(([sort]) => sort === currentSort)![1];
   return `Your current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`;
 }
@@ -48,6 +52,17 @@ export class WarPageState {
       showToast({ text: hint, color: toastColors.orange, seconds: 5 });
   }
 
+  /** Keeps what the player watches up to date, until the returned function is called. */
+  follow(): () => void {
+    unawaited(this.show, "war roster");
+    return ticker.every(1, this._look);
+  }
+  private _look() {
+    const isDue = clock.seconds() - this._updatedAt >= watchedSeconds && the("WarController").factions.length > 0;
+    // A quick update would take away what the roster is sorted by.
+    if (isDue && !isSortedByDetails()) unawaited(this._updateBeside(), "war roster");
+  }
+
   async updateQuickly() {
     const updated = await this._update();
     const [text, color] = this.problem
@@ -73,6 +88,7 @@ export class WarPageState {
       showToast({ text, color: toastColors.green });
     }
     const { updated, failed, total, done, isStopped } = await war.updates.full();
+    this._updatedAt = clock.seconds();
     if (updated > 0) this._tell(null);
     const [text, color] = isStopped
       ? [`Stopped after ${done} of ${total} war targets`, toastColors.grey]

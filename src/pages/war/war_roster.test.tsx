@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -97,6 +98,26 @@ test("whom the player pins stands apart above the others, whom they hide is gone
   fireEvent.click(screen.getAllByText("Hide")[1]!);
   expect([names(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
+});
+
+test("a roster that the player watches follows the game each minute, unless it is sorted by what only a full update tells", async () => {
+  const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError());
+  for (const call of ["getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
+  const page = new WarPageState();
+  const leave = page.follow();
+  const after = async (seconds: number) => {
+    clock.step(seconds * 1000);
+    ticker.beat();
+    await vi.waitFor(() => expect(war.updates.isQuickRunning).toBe(false));
+    return asked.mock.calls.length;
+  };
+  expect([await after(0), await after(59), await after(1)]).toEqual([1, 1, 2]);
+  war.sortTargets("bounty");
+  expect(await after(60)).toBe(2);
+  war.sortTargets("levelDes");
+  leave();
+  expect(await after(60)).toBe(2);
 });
 
 test("whom the hospital lets go can be hit from that moment on, before the game says so", () => {
