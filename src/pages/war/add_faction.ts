@@ -8,7 +8,7 @@ export const failed = (text: string): ToastRequest => ({ text, color: toastColor
 export async function addFaction(id: string): Promise<ToastRequest> {
   const added = await the("WarController").addFaction(id);
   if (added.success) {
-    const more = "A full update (long press) brings their life and stats.";
+    const more = "A long press on the War page's update button brings their life and stats, too.";
     const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
     return { text, color: toastColors.green, seconds: 5 };
   }

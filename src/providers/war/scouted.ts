@@ -2,6 +2,7 @@ import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { countryCheck } from "../../services/places.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import type { Spy } from "../spies/spy.ts";
 import { type Beholder, estimateValue, fairFightOf, type Strength, strengthOf } from "../strength/strength.ts";
@@ -69,7 +70,7 @@ export function memberFigures(member: Member): PublicFigures {
     cans: member.myCans,
   };
   return {
-    factionName,
+    factionName: HtmlParser.fix(factionName),
     lastAction: lastAction.relative ?? "",
     estimate,
     training: hasCounts ? compareUses(theirs, own) : null,
