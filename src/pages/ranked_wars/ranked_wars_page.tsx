@@ -127,10 +127,11 @@ const tabs = [
 ] as const;
 
 const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { status, search, show, listOf } = state;
+  const { status, search, show, listOf, begunBy } = state;
   const swipe = useTabSwipe(warStatuses, status, show);
-  const minute = useOnClock((now) => Math.floor(now / 60_000));
-  const { own, others } = listOf(the("UserController").factionId, minute * 60);
+  // Drawn anew when one begins.
+  useOnClock((now) => begunBy(now / 1000));
+  const { own, others } = listOf(the("UserController").factionId, clock.seconds());
   return (
     <>
       <div className="rw-tabs">

@@ -105,6 +105,11 @@ export class RankedWarsState {
     this.search = text;
   }
 
+  /** How many wars have begun. */
+  begunBy(now: number): number {
+    return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= now).length;
+  }
+
   /** The war of the player's own faction, and the others in order. */
   listOf(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
     const { status, search } = this;
