@@ -110,6 +110,14 @@ export class RankedWarsState {
     return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= now).length;
   }
 
+  /** Whom the player's faction fights, or soon will. */
+  enemyOf(ownFaction: number, now: number): { id: string; name: string } | undefined {
+    const isOn = (war: RankedWar) => ["active", "upcoming"].includes(statusOf(war, now) ?? "");
+    const own = [...(this.wars?.values() ?? [])].find((war) => war.factions?.has(String(ownFaction)) && isOn(war));
+    const [id, faction] = [...(own?.factions ?? [])].find(([one]) => one !== String(ownFaction)) ?? [];
+    return id && faction ? { id, name: HtmlParser.fix(faction.name ?? "") } : undefined;
+  }
+
   /** The war of the player's own faction, and the others in order. */
   listOf(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
     const { status, search } = this;

@@ -1,12 +1,17 @@
-import { mdiFilterVariant, mdiShieldPlus } from "@mdi/js";
+import { mdiFilterVariant, mdiShieldPlus, mdiSwordCross } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useDeferredValue } from "react";
+import { useDeferredValue, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { clock } from "../../utils/clock.ts";
 import { counted } from "../../utils/numbers.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { CardGrid } from "../../widgets/player_card/card_grid.tsx";
+import { RankedWarsState } from "../ranked_wars/ranked_wars_state.ts";
+import { addFaction } from "./add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
 function showAll() {
@@ -16,6 +21,20 @@ function showAll() {
   war.setCountryFilterActive(false);
   war.setTravelingFilterStatus(0);
 }
+
+/** A player at war needn't look for the enemy's id. */
+const RankedEnemy = observer(() => {
+  const [ranked] = useState(() => new RankedWarsState());
+  useEffect(() => unawaited(ranked.load, "ranked wars"), [ranked]);
+  const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
+  if (!enemy) return null;
+  const add = async () => showToast(await addFaction(enemy.id));
+  return (
+    <Button variant="outlined" startIcon={<Icon path={mdiSwordCross} />} onClick={() => unawaited(add, "new enemy")}>
+      Add {enemy.name} from your ranked war
+    </Button>
+  );
+});
 
 interface Props {
   scroller: HTMLElement;
@@ -33,6 +52,7 @@ export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
         <Button variant="contained" startIcon={<Icon path={mdiShieldPlus} />} onClick={onAddFaction}>
           Add faction
         </Button>
+        <RankedEnemy />
       </Empty>
     );
   }
