@@ -1,4 +1,5 @@
 /** Orders lists of other players. What an order looks at is read once for each of them, not once a comparison. */
+import type { Status } from "../models/profile/shared_blocks.ts";
 
 type Value = number | string;
 
@@ -25,6 +26,10 @@ interface Rank {
   direction: 1 | -1;
   name: string;
 }
+
+/** What the hospital orders go by, in seconds since the epoch; 0: not in hospital. */
+export const hospitalEndOf = (status: Status | null): number =>
+  status?.state === "Hospital" ? (status.until ?? 0) : 0;
 
 export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort === "hospitalDes";
 

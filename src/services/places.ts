@@ -3,7 +3,8 @@ import { errorText, log } from "../utils/log.ts";
 
 export type TravelDirection = "none" | "outbound" | "returning";
 
-const home = "Zendra";
+/** The city where everybody starts from. */
+export const home = "Zendra";
 
 /** Hospitals abroad by the word that names them: "In a Swiss hospital for 5 minutes". */
 const hospitals: Record<string, string> = {

@@ -5,6 +5,8 @@ import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { attackInTurn } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { fairFightOf } from "../../providers/strength/strength.ts";
+import { noFights } from "../../providers/targets/fights.ts";
+import { releaseOf } from "../../providers/war/releases.ts";
 import { clock } from "../../utils/clock.ts";
 import { two } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,8 +20,6 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
-const unknown = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
-
 /** Whoever can still be hit back follows, down the list. */
 function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
   const open = the("RetalsController").openAt(clock.now());
@@ -31,8 +31,9 @@ function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   const { playerId, name, expiry, told } = retal;
   const { profile } = told ?? {};
-  const fights = told?.fights ?? unknown;
-  const state = profile?.statusState;
+  const fights = told?.fights ?? noFights;
+  const status = profile ? OtherProfileKuvo.statusOf(profile) : null;
+  const state = status?.state;
   return (
     <PlayerCard name={name} isPanic={isPanicTarget(playerId)}>
       <CardRow place="first">
@@ -50,7 +51,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         <LifeBar
           current={profile?.lifeCurrent}
           maximum={profile?.lifeMaximum}
-          release={state === "Hospital" || state === "Jail" ? (profile?.statusUntil ?? 0) : 0}
+          release={status ? releaseOf({ status }) : 0}
           isJailed={state === "Jail"}
           isAway={state === "Traveling" || state === "Abroad"}
         />
@@ -58,7 +59,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
       <CardRow>
         <StatsLine known={{ playerId, playerName: name }} figures={told?.figures} />
         <span className="pc-end">
-          <PlaceMark status={profile ? OtherProfileKuvo.statusOf(profile) : null} />
+          <PlaceMark status={status} />
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
         </span>
       </CardRow>

@@ -14,6 +14,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { noColor } from "../notes/player_note.ts";
+import { hospitalEndOf } from "../player_order.ts";
 import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { bountyIn, judgeFights, noFights } from "./fights.ts";
 import { TargetChoices } from "./target_choices.ts";
@@ -47,7 +48,6 @@ const paceOf = (count: number, most: number) => ({ everyMs: count > most ? 1000 
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
 const known = ({ playerId }: TargetModel) => playerId ?? 0;
-const releaseOf = ({ status }: TargetModel) => (status?.state === "Hospital" ? (status.until ?? 0) : 0);
 
 /** The written form of a record never changes: a change is another record. */
 const written = new WeakMap<TargetModel, string>();
@@ -386,7 +386,7 @@ function completed(fresh: TargetModel, attacks: Attacks, before?: TargetModel): 
     ...kept,
     ...(attacks instanceof ApiError ? {} : judgeFights(attacks, fresh, before)),
     hasFaction: (fresh.faction?.factionId ?? 0) !== 0,
-    hospitalSort: releaseOf(fresh),
+    hospitalSort: hospitalEndOf(fresh.status),
     lastUpdated: clock.date(),
     bountyAmount: bountyIn(fresh.basicicons?.icon13),
   };

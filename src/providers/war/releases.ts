@@ -1,6 +1,7 @@
 import { compareStructural, reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
+import type { Status } from "../../models/profile/shared_blocks.ts";
 import { rareChannelOf } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -16,7 +17,7 @@ interface Roster {
 }
 
 /** When hospital or jail lets them go, in seconds since the epoch; 0: they are free. */
-export const releaseOf = ({ status: { state, until } }: Member): number =>
+export const releaseOf = ({ status: { state, until } }: { status: Status }): number =>
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** The game takes a moment to let somebody go. */

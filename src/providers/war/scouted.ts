@@ -1,6 +1,6 @@
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
-import { countryCheck } from "../../services/places.ts";
+import { countryCheck, home } from "../../services/places.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
@@ -43,7 +43,6 @@ export function scout(member: Member, by: Beholder): Scouted {
 export const hospitalSeconds = ({ status: { state, until } }: Member, now: number): number =>
   state === "Hospital" ? Math.max(0, (until ?? 0) - now) : 0;
 
-const home = "Zendra";
 /** Longer than any flight: nobody knows where they are. */
 const unknownMinutes = 9999;
 

@@ -1,6 +1,6 @@
 import { inRange } from "../../models/chaining/range.ts";
 import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
-import { isTraveling } from "../../services/places.ts";
+import { home, isTraveling } from "../../services/places.ts";
 import { estimateBands } from "../strength/strength.ts";
 import { isOut } from "./releases.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
@@ -20,7 +20,6 @@ export interface QuickFilters {
   travelingFilterStatus: Half;
 }
 
-const home = "Zendra";
 /** Nobody can attack them any more. */
 const isLost = (state: string | null) => state !== null && (state.includes("Federal") || state.includes("Fallen"));
 

@@ -7,10 +7,9 @@ import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
+import { hospitalEndOf } from "../player_order.ts";
 import { estimateOf, ownUses, usesOf } from "../strength/training.ts";
 import { bountyIn, judgeFights } from "../targets/fights.ts";
-
-const releaseOf = ({ state, until }: Member["status"]) => (state === "Hospital" ? (until ?? 0) : 0);
 
 /** Each member knows its faction: cards show one without the other. */
 export function withMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
@@ -45,7 +44,14 @@ export const known =
     const before = find("TargetsProvider")?.targetOf(playerId) ?? member;
     const fights = attacks instanceof ApiError ? {} : judgeFights(attacks, { playerId, level }, before);
     const { respectGain, fairFight } = before;
-    return { ...member, respectGain, fairFight, ...fights, hospitalSort: releaseOf(status), lastUpdated: clock.date() };
+    return {
+      ...member,
+      respectGain,
+      fairFight,
+      ...fights,
+      hospitalSort: hospitalEndOf(status),
+      lastUpdated: clock.date(),
+    };
   };
 
 const fightsOf = (member: Member, attacks: AttackModel | ApiError) =>
@@ -65,7 +71,7 @@ export function quickly(before: Member, fresh: Member, attacks: AttackModel | Ap
     overrideEasyLife: false,
     bounty: "",
     bountyAmount: null,
-    hospitalSort: releaseOf(status),
+    hospitalSort: hospitalEndOf(status),
     lastUpdated: clock.date(),
     ...fightsOf(before, attacks),
   };
@@ -103,7 +109,7 @@ export function fully(
     status,
     bounty: profile.bountyText ?? "",
     bountyAmount: bountyIn(profile.bountyText),
-    hospitalSort: releaseOf(status),
+    hospitalSort: hospitalEndOf(status),
     lastUpdated: clock.date(),
     statsEstimated: estimateOf(profile),
     statsComparisonSuccess: theirs !== null && own !== null,

@@ -1,13 +1,12 @@
 import { mdiAirplane, mdiCity, mdiEarth } from "@mdi/js";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { countryCheck, getTravelDirection, isAtLocation } from "../../services/places.ts";
+import { countryCheck, getTravelDirection, home, isAtLocation } from "../../services/places.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { Flag, flownFrom, hasFlag } from "../travel/flag.tsx";
 
 /** The plane flies off to the left, comes home upright and stands to the right. */
 const turns = { returning: 0, outbound: 270, none: 90 };
-const home = "Zendra";
 
 /** Where somebody is or flies to, unless that is the home city; a tap says it in the game's words. */
 export function PlaceMark({ status }: { status: Status | null }) {
