@@ -49,6 +49,8 @@ beforeEach(async () => {
   document.cookie = "rfc_v=abc";
 });
 afterEach(async () => {
+  // Its clicks would reach it in the next file's document, too.
+  Reflect.get(window, "__zendrakuvo")?.itemPicker?.abort();
   for (const end of ends) end();
   vi.unstubAllGlobals();
   setToaster(undefined);
