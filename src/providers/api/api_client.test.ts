@@ -230,6 +230,17 @@ test.each<[string, typeof answer, number, string, string, string | null]>([
   expect(told.filter((line) => line.startsWith("crash"))).toEqual([]);
 });
 
+test("only a broken line is called one", async () => {
+  const said = async () => {
+    const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserVirus_v2()];
+    return errors.map((error) => (error as ApiError).zendraErrorDetails);
+  };
+  answer = fails("network");
+  expect(await said()).toEqual(["no connection", "no connection"]);
+  answer = () => ({ body: "<p>The city sleeps" });
+  expect(await said()).toEqual(["the game gave no usable answer", "the game gave no usable answer"]);
+});
+
 test.each<[string, typeof answer, number | null, string, string | null]>([
   [
     "a game error",

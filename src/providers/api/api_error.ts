@@ -23,6 +23,9 @@ const texts: Record<number, string> = {
   999: "API key not set yet",
 };
 
+/** Something came, so the player needn't look for a fault of their line. */
+export const unusableReply = "the game gave no usable answer";
+
 /** What every query of the game gives in place of its record when it fails. Returned, never thrown. */
 export class ApiError {
   /** The game's code (1 to 18), 100 for a time-out, 101 for a reply that can't be read, 999 without a key, else 0. */
@@ -37,6 +40,7 @@ export class ApiError {
     this.errorId = errorId;
     this.kuvoErrorDetails = kuvoErrorDetails;
     this.rawZendraErrorDetails = zendraErrorDetails;
-    this.zendraErrorDetails = texts[errorId] ?? (zendraErrorDetails || "unkown");
+    const text = errorId === 0 && zendraErrorDetails ? undefined : texts[errorId];
+    this.zendraErrorDetails = text ?? (zendraErrorDetails || "unkown");
   }
 }

@@ -4,7 +4,7 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
-import { ApiError } from "./api_error.ts";
+import { ApiError, unusableReply } from "./api_error.ts";
 import { describe, type Recorder, readable, replyLimitMs, runningVersion, short } from "./failures.ts";
 import { type ApiSelection_v1, selections } from "./selections.ts";
 
@@ -84,6 +84,7 @@ function statusFailure(status: number, body: string, value: string, record: Reco
   record(`HTTP Error Code: ${status}`, readable(body));
   return new ApiError({
     errorId: /^-?\d+$/.test(code) ? Number(code) : 0,
+    zendraErrorDetails: unusableReply,
     kuvoErrorDetails: `API STATUS ERROR\n[${status}: ${readable(body)}]`,
   });
 }
@@ -97,5 +98,5 @@ function unreadable(error: unknown, body: string, record: Recorder): ApiError {
     readable(body) ||
     "Zendra API is returning empty information, please try again in a while. You can check if there are issues with " +
       `the API directly in Zendra, by visiting ${platform().config.gameApi} and trying a request with your API key`;
-  return new ApiError({ kuvoErrorDetails: `API REPLY ERROR\n[Reply: ${shown}]` });
+  return new ApiError({ zendraErrorDetails: unusableReply, kuvoErrorDetails: `API REPLY ERROR\n[Reply: ${shown}]` });
 }

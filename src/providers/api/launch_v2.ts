@@ -2,7 +2,7 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
-import { ApiError } from "./api_error.ts";
+import { ApiError, unusableReply } from "./api_error.ts";
 import { describe, type Recorder, readable, runningVersion, short } from "./failures.ts";
 import { type ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 
@@ -52,5 +52,6 @@ function failure(error: unknown, status: number | undefined, record: Recorder): 
   log(`API v2 Kuvo CALL ERROR: [${text}], trace: ${trace}`);
   analytics.event("api_v2_call_error", { error: `${runningVersion()}: ${short(text)}` });
   record(`HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`, readable(text));
-  return new ApiError({ kuvoErrorDetails: `API CALL ERROR\n[${readable(text)}]` });
+  const zendraErrorDetails = status === undefined ? "" : unusableReply;
+  return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${readable(text)}]` });
 }
