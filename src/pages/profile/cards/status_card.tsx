@@ -79,15 +79,17 @@ const War = observer(({ page }: CardProps) => {
   const { rankedWar, profile, launchBrowser } = page;
   const shown = the("SettingsProvider").rankedWarsInProfile;
   const phase = useOnClock((now) => warPhase(rankedWar, now));
-  if (!rankedWar || !shown || phase === "over") return null;
+  if (!shown || !profile?.faction?.factionId) return null;
+  // A war comes late and goes: its place stays, so that nothing moves under a finger.
+  if (!rankedWar || phase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
       <LinkButton launch={launchBrowser} path="factions.php?step=your#/war/rank" label="Open the ranked war">
         <RankedWarMini
           war={rankedWar}
           phase={phase}
-          name={profile?.faction?.factionName ?? ""}
-          tag={profile?.faction?.factionTag ?? ""}
+          name={profile.faction.factionName ?? ""}
+          tag={profile.faction.factionTag ?? ""}
         />
       </LinkButton>
       {phase === "upcoming" && <AlertButton page={page} event="rankedWar" />}
