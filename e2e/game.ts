@@ -1,12 +1,22 @@
 import { lastGamePort } from "../host/small_game.ts";
+import type { Visit } from "../sandbox/control.ts";
+
+const control = async (folder: string, call: string) =>
+  `http://127.0.0.1:${await lastGamePort(folder)}/control/${call}`;
 
 /** Changes the small game of an app that runs on this folder: `await game(folder, "clock", { step: 60 })`. */
 export async function game(folder: string, call: string, body: unknown): Promise<unknown> {
-  const reply = await fetch(`http://127.0.0.1:${await lastGamePort(folder)}/control/${call}`, {
+  const reply = await fetch(await control(folder, call), {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(body),
   });
   if (!reply.ok) throw new Error(`control/${call}: ${reply.status} ${await reply.text()}`);
   return reply.json();
+}
+
+/** What it was asked, by the app and by pages. */
+export async function gameLog(folder: string): Promise<Visit[]> {
+  const { visits } = await (await fetch(await control(folder, "log"))).json();
+  return visits;
 }

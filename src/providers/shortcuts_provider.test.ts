@@ -100,7 +100,8 @@ test("a stored shortcut that can't be read or found costs only itself", async ()
 });
 
 test("addresses follow the app to another game, but for those that the player changed", async () => {
-  const old = "https://old.example";
+  // As a local game has them.
+  const old = "http://old.example";
   const stock = (originalName: string, url: string) =>
     writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${old}/shipped.php` });
   register("UserController", new UserController());
@@ -111,7 +112,7 @@ test("addresses follow the app to another game, but for those that the player ch
   );
   expect(provider.activeShortcuts.map(provider.addressOf)).toEqual([
     `${platform.config.gameSite}/gym.php`,
-    `${old}/changed.php`,
+    "https://old.example/changed.php",
     "https://forum.example/new",
   ]);
 });

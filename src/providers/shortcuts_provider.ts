@@ -192,8 +192,9 @@ function configureStockShortcuts(): Shortcut[] {
 function readShortcut(text: string): Shortcut {
   const stored = Shortcut.fromJson(readJsonObject(text));
   if (stored.isCustom === null) throw new Error("A stored shortcut doesn't say whether the player made it");
-  // Older versions stored addresses as they were typed.
-  return { ...stored, url: typedAddress(stored.url) ?? "" };
+  // Older versions stored addresses as they were typed. Both become whole, or one would pass for changed.
+  const [url, originalUrl] = [stored.url, stored.originalUrl].map((address) => typedAddress(address) ?? "");
+  return { ...stored, url: url!, originalUrl: originalUrl! };
 }
 
 /** The stored shortcut, or the app's own with what the player changed of it. */

@@ -1,0 +1,97 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, inject, onTestFinished, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+import { gameLog } from "./game.ts";
+import { toursSeen } from "./player.ts";
+
+const tours = [...toursSeen, "profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+
+async function go(page: Page, section: string) {
+  await button(page, "Menu").tap();
+  await page.getByRole("link", { name: section }).tap();
+}
+
+async function enterKey(page: Page, key: string) {
+  await page.getByLabel("API key", { exact: true }).fill(key);
+  await button(page, "Load").tap();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+}
+
+test("an outside service gets the player's own key or the game's, and never a former player's", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: tours } });
+  onTestFinished(app.end);
+  const { page } = app;
+  /** Whose key the stats history was asked with; the game writes names in place of its keys. */
+  const askedFor = async () =>
+    (await gameLog(app.folder)).flatMap(({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? []);
+  const service = page.getByRole("textbox", { name: "ZENDRA STATS key" });
+
+  await enterKey(page, "KuvoLocalPlayer1");
+  await button(page, "Alternative API keys").tap();
+  await page.getByRole("switch", { name: "Alternative key enabled" }).nth(1).tap();
+  await service.waitFor();
+  await button(page, "Back").tap();
+  await go(page, "Profile");
+  await expect.poll(askedFor).toEqual(["MaraQuill"]);
+
+  await go(page, "Settings");
+  await button(page, "Alternative API keys").tap();
+  await service.fill("KuvoLocalPlayer3");
+  await button(page, "Back").tap();
+  await button(page, "Show details").tap();
+  await button(page, "Remove the key").tap();
+  await enterKey(page, "KuvoLocalPlayer2");
+  await go(page, "Profile");
+  await expect.poll(askedFor).toEqual(["MaraQuill", "TobiasFenn"]);
+  await go(page, "Settings");
+  await button(page, "Alternative API keys").tap();
+  expect(await service.inputValue()).toBe("");
+  await expect
+    .poll(() => readFile(settingsFile(app), "utf8"))
+    .toMatch(/"kuvo_alternativeZendraStatsKey".*"value":""}\n/);
+});
+
+test("after a damage of the settings and a move to another game the player has all that could be read", async () => {
+  const settings = { kuvo_showCases: tours, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  await enterKey(page, "KuvoLocalPlayer1");
+  await button(page, "Configure shortcuts").tap();
+  await button(page, "Add Gym").tap();
+  await button(page, "Add City").tap();
+  await button(page, "Edit City").focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "URL" }).fill("https://own.test/city");
+  await button(page, "Save").tap();
+  await expect.poll(() => readFile(settingsFile(app), "utf8")).toContain("own.test");
+
+  await page.goto("about:blank");
+  await app.kill();
+  const path = settingsFile(app);
+  const damaged =
+    '{"key":"kuvo_theme","store":"app_prefer\u0000\n{"key":"kuvo_defaultTimeFormat","store":"app_preferences","value":[7]}\n';
+  await writeFile(path, (await readFile(path, "utf8")) + damaged);
+  const other = { api: "http://127.0.0.1:9", site: "https://other.test" };
+  await writeFile(join(app.folder, "kuvo.config.json"), JSON.stringify({ game: other }));
+  await app.start();
+  await page.goto(app.url);
+
+  await page.getByText("Some of your stored data was damaged").waitFor();
+  await page.getByText(`${path}.damaged`).waitFor();
+  await button(page, "OK").tap();
+  await page.evaluate(() => {
+    window.open = (address) => Object.assign(window, { name: address });
+  });
+  const leadsTo = (name: string) => async () => {
+    // A tap that follows another at once counts as the same.
+    await page.getByLabel("Shortcuts").getByRole("button", { name }).tap();
+    return page.evaluate(() => window.name);
+  };
+  await expect.poll(leadsTo("Gym")).toBe("https://other.test/gym.php");
+  await expect.poll(leadsTo("City")).toBe("https://own.test/city");
+});
