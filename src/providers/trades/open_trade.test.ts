@@ -30,6 +30,12 @@ afterEach(() => {
   return platform.end();
 });
 
+const soon = (check: () => void) =>
+  vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(700);
+    check();
+  });
+
 const texts = (...items: string[]): TradeTexts => {
   const none = { money: [], items: [], properties: [], shares: [] };
   return { left: none, right: { ...none, items }, seller: "<b>Ann</b>" };
@@ -59,7 +65,7 @@ test("without the items' values there is no total, also not an old one, until th
   the("SettingsProvider").tradePriceProvider = "none";
   getItems.mockResolvedValueOnce(new ApiError({ errorId: 9 }));
   const { trade, show } = open(texts("Teapot x2"));
-  await vi.waitFor(() => expect(trade.problem).toContain("API disabled"));
+  await soon(() => expect(trade.problem).toContain("API disabled"));
   expect(trade.sides).toBeNull();
   // Money needs none.
   const { left, right, seller } = texts();
@@ -67,7 +73,7 @@ test("without the items' values there is no total, also not an old one, until th
   expect([trade.problem, trade.sides?.left.total]).toEqual(["", 5]);
   show(texts("Teapot x2"));
   trade.readValues();
-  await vi.waitFor(() => expect(trade.sides?.right.total).toBe(500));
+  await soon(() => expect(trade.sides?.right.total).toBe(500));
   expect(http).not.toHaveBeenCalled();
   trade.dispose();
 });
@@ -77,11 +83,11 @@ test("the site is asked once for the same lines; a late answer never covers a ne
   const late = Promise.withResolvers<unknown>();
   http.mockReturnValueOnce(late.promise).mockResolvedValueOnce(exchange(3, 200));
   const { trade, show } = open(texts("Teapot x2"));
-  await vi.waitFor(() => expect(http).toHaveBeenCalledTimes(1));
+  await soon(() => expect(http).toHaveBeenCalledTimes(1));
   expect(JSON.parse(http.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
   show({ ...texts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
   show(texts("Teapot x3"));
-  await vi.waitFor(() => expect(trade.siteView?.prices.total).toBe(600));
+  await soon(() => expect(trade.siteView?.prices.total).toBe(600));
   late.resolve(exchange(2, 200));
   await Promise.resolve();
   expect(trade.siteView?.prices.total).toBe(600);
@@ -115,7 +121,7 @@ test.each([
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
   http.mockResolvedValueOnce(answer);
   const { trade } = open(texts("Teapot x2"));
-  await vi.waitFor(() => expect(trade.sitePriceProblem).toContain(problem));
+  await soon(() => expect(trade.sitePriceProblem).toContain(problem));
   expect([trade.siteView, trade.sides?.right.total]).toEqual([null, 500]);
   trade.dispose();
 });
@@ -128,7 +134,7 @@ test.each([
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   http.mockImplementation(async ({ url }: { url: string }) => reply(url.endsWith("/marketplace") ? {} : list));
   const { trade } = open(texts("Teapot x2"));
-  await vi.waitFor(() => expect(trade.siteView ?? trade.sitePriceProblem).not.toBe(""));
+  await soon(() => expect(trade.siteView ?? trade.sitePriceProblem).not.toBe(""));
   if (problem) expect(trade.sitePriceProblem).toContain(problem);
   else expect(trade.siteView).toMatchObject({ isIncomplete: true, left: [{ name: "Teapot", quantity: 2 }] });
   trade.dispose();
@@ -142,10 +148,10 @@ test("a price list comes with its receipt, whose prices can be changed", async (
     if (url.endsWith("/api/marketplace")) throw new PlatformError("network", "x");
     if (url.endsWith("/api/pricelist/7")) return reply({ ...list, warnings: { notFound: ["Riddle"] } });
     const changed = { ...line, priceUsed: 300, quantity: 3, totalValue: 900 };
-    return reply({ success: true, data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
+    return reply({ data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
   });
   const { trade, show } = open(texts("Teapot x3"));
-  await vi.waitFor(() => expect(trade.siteView?.prices.total).toBe(1000));
+  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
   expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
   await trade.editPrices(new Map([[1, 300]]));
   expect(http.mock.lastCall![0]).toMatchObject({
@@ -156,7 +162,11 @@ test("a price list comes with its receipt, whose prices can be changed", async (
 
   // What was changed belongs to a trade that is another one by now.
   const editing = trade.editPrices(new Map([[1, 400]]));
-  show(texts("Teapot x4"));
+  show(texts("Teapot x3", "Riddle"));
   await expect(editing).rejects.toThrow("changed meanwhile");
+  // The player's price holds when something comes in, but in no other trade.
+  await soon(() => expect(trade.siteView?.prices.total).toBe(900));
+  show(texts("Teapot x3"), 2);
+  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
   trade.dispose();
 });

@@ -56,6 +56,8 @@ export interface SiteView extends PricedLines {
   isIncomplete: boolean;
 }
 
+type Private = "_texts" | "_tradeId" | "_marketValues" | "_asked" | "_priced" | "_own" | "_stops" | "_timer";
+
 /** While the other player still adds items, the site isn't asked about each. */
 const settleMs = 700;
 
@@ -74,13 +76,15 @@ export class OpenTrade {
   /** Why the site gave no prices. */
   sitePriceProblem = "";
   isChangingReceipt = false;
+  /** What the player pays for items of this trade, by their ids: it holds when more comes in, too. */
+  private _own: { tradeId: number; prices: ReadonlyMap<number, number> } = { tradeId: 0, prices: new Map() };
   private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(texts: () => TradeTexts | null, tradeId: () => number | null) {
     this._texts = texts;
     this._tradeId = tradeId;
-    makeAutoObservable<OpenTrade, "_texts" | "_tradeId" | "_marketValues" | "_asked" | "_priced" | "_stops" | "_timer">(
+    makeAutoObservable<OpenTrade, Private>(
       this,
       {
         _texts: false,
@@ -88,6 +92,7 @@ export class OpenTrade {
         _marketValues: observableRef,
         _asked: observableRef,
         _priced: observableRef,
+        _own: false,
         _stops: false,
         _timer: false,
       },
@@ -168,9 +173,10 @@ export class OpenTrade {
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
-    const { site, _priced: priced } = this;
-    if (!site?.edit || !priced) throw new Error("There is no receipt for this trade yet.");
+    const { site, _priced: priced, _asked: asked } = this;
+    if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
     this._replacePrices(priced, await this._whileChanging(() => site.edit!(priced.prices, changes)));
+    this._own = { tradeId: asked.tradeId, prices: new Map([...this._ownPrices(asked), ...changes]) };
   }
 
   private get _siteName(): TradeSiteName | null {
@@ -216,11 +222,20 @@ export class OpenTrade {
   private async _ask(asked: SiteRequest) {
     let news: { _priced: PricedLines } | { sitePriceProblem: string };
     try {
-      news = { _priced: pricedLines(asked, await tradeSites[asked.site].prices(asked)) };
+      const site = tradeSites[asked.site];
+      const prices = await site.prices(asked);
+      const own = [...this._ownPrices(asked)].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
+      news = {
+        _priced: pricedLines(asked, site.edit && own.length > 0 ? await site.edit(prices, new Map(own)) : prices),
+      };
     } catch (error) {
       news = { sitePriceProblem: errorText(error) };
     }
     if (this._asked === asked) runInAction(() => Object.assign(this, news));
+  }
+
+  private _ownPrices({ tradeId }: SiteRequest): ReadonlyMap<number, number> {
+    return this._own.tradeId === tradeId ? this._own.prices : new Map();
   }
 
   private _replacePrices(before: PricedLines, prices: SitePrices) {

@@ -61,7 +61,7 @@ const Figures = observer(({ trade }: Props) => {
   }
   return (
     <>
-      <div className="td-sides">
+      <div className="td-sides td-totals">
         <Total side={sides?.left} />
         {site ? <ListTotal side={sides?.right} trade={trade} site={site} /> : <Total side={sides?.right} />}
       </div>

@@ -70,7 +70,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
           label={`${name} x${grouped(quantity)}: price per item`}
           disabled={itemId < 1}
           helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
-          value={typed.get(itemId) ?? String(price)}
+          value={typed.get(itemId) ?? grouped(price)}
           onChange={(event) => setTyped(new Map(typed).set(itemId, event.target.value))}
           slotProps={{ htmlInput: { inputMode: "numeric" } }}
         />
