@@ -4,7 +4,8 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarRange } from "../../models/chaining/war_settings.ts";
 import { estimateBands } from "../../providers/strength/strength.ts";
-import { type BattleStatRange, battleStatRanges, highest } from "../../providers/war/war_filters.ts";
+import { type BattleStatRange, battleStatRanges, highest, unknownTo } from "../../providers/war/war_filters.ts";
+import { counted } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Fold } from "../../widgets/list_sheet/fold.tsx";
@@ -75,10 +76,12 @@ export const FiltersTab = observer(() => {
 });
 
 const Row = observer(({ name, label, scale }: { name: WarRange; label: string; scale: Scale }) => {
-  const { warSettings, changeSettings } = the("WarController");
+  const { warSettings, changeSettings, scouted } = the("WarController");
+  const unknown = warSettings[name] ? unknownTo(name, scouted) : 0;
   return (
     <RangeRow
       label={label}
+      help={unknown > 0 ? `Leaves out ${counted(unknown, "target")} of whom it isn't known yet` : undefined}
       scale={scale}
       range={warSettings[name]}
       onChange={(range) => changeSettings({ [name]: range })}

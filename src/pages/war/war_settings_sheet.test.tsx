@@ -65,6 +65,9 @@ test("a weight says what it does, ranks the preview at once and is stored", asyn
 test("bounds that are typed lie within the roster's figures, whichever comes first", async () => {
   tap("tab", "Filters");
   tap("switch", "Enable Filters");
+  tap("switch", "Fair Fight (max: 3)");
+  screen.getByText("Leaves out 2 targets of whom it isn't known yet");
+  tap("switch", "Fair Fight (max: 3)");
   tap("button", "Stats Filter");
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
   // It was set when somebody's speed was known.

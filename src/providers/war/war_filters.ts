@@ -67,6 +67,14 @@ export function passesRanges(one: Scouted, settings: WarSettings, now: number): 
   );
 }
 
+const everything = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_INFINITY };
+
+/** How many a range leaves out only because the app doesn't know how they stand to it. */
+export function unknownTo(range: WarRange, members: readonly Scouted[]): number {
+  const settings = { ...WarSettings.empty(), filtersEnabled: true, [range]: everything };
+  return members.filter((one) => !passesRanges(one, settings, 0)).length;
+}
+
 /** Ranges whose end depends on whom the player is at war with. */
 const battleStats = {
   statsRange: ({ total }: Scouted) => total,
