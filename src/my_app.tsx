@@ -131,7 +131,7 @@ const Layout = observer(() => {
       >
         <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
           {/* What the section lifts above its own content stays below the pages over it. */}
-          <div style={{ height: "100%", isolation: "isolate" }}>
+          <div style={{ height: "100%", isolation: "isolate" }} inert={!the("Navigation").currentRouteHasDrawer}>
             <DrawerPage />
           </div>
           <OpenPages />

@@ -1,5 +1,6 @@
 import "./targets.css";
 import { mdiAccount, mdiAccountMultiple, mdiRefresh, mdiSortVariant } from "@mdi/js";
+import Button from "@mui/material/Button";
 import Menu from "@mui/material/Menu";
 import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
@@ -7,13 +8,17 @@ import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { attackSorts } from "../../providers/targets/attacks_provider.ts";
+import { ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { useIsInFront } from "../chaining/in_front.ts";
 import { AttackCard } from "./attack_card.tsx";
+
+const retrySeconds = 30;
 
 async function refresh() {
   const attacks = the("AttacksProvider");
@@ -29,6 +34,12 @@ const AttacksPage = observer(() => {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => unawaited(attacks.load(), "attacks"), [attacks, playerId]);
+  const isInFront = useIsInFront();
+  const hasFailed = attacks.apiErrorReason !== "";
+  useEffect(
+    () => (isInFront && hasFailed ? ticker.every(retrySeconds, attacks.load) : undefined),
+    [isInFront, hasFailed, attacks],
+  );
   const filter = () => {
     setHidesTargets(!hidesTargets);
     const text = hidesTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";
@@ -68,7 +79,11 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { isLoaded, apiErrorReason, attacks, shown } = the("AttacksProvider");
   if (!isLoaded) {
     return apiErrorReason ? (
-      <Problem title="API ERROR" text={apiErrorReason} />
+      <Problem title="API ERROR" text={apiErrorReason}>
+        <Button variant="outlined" onClick={() => unawaited(refresh, "attacks")}>
+          Try again
+        </Button>
+      </Problem>
     ) : (
       <Loading text="Getting last attacks..." />
     );

@@ -1,8 +1,9 @@
-import { cleanup, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
 import { registerPage } from "../../config/pages.ts";
-import { clearRegistry } from "../../config/registry.ts";
-import { pageComponent } from "./open_pages.tsx";
+import { clearRegistry, register } from "../../config/registry.ts";
+import { Navigation } from "../../providers/navigation.ts";
+import { OpenPages, pageComponent } from "./open_pages.tsx";
 
 afterEach(cleanup);
 
@@ -17,4 +18,33 @@ test("after a fresh start a page's name leads to what is registered now, and to 
     await screen.findByText(text);
     cleanup();
   }
+});
+
+test("the keyboard goes into a page that opens and back to where it was, unless it is needed elsewhere", async () => {
+  clearRegistry();
+  registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
+  const navigation = register("Navigation", new Navigation());
+  render(
+    <>
+      <button type="button">Opener</button>
+      <input />
+      <OpenPages />
+    </>,
+  );
+  const opener = screen.getByRole("button");
+  const open = async () => {
+    opener.focus();
+    act(() => void navigation.open("AlternativeKeysPage", {}));
+    const text = await screen.findByText("The page");
+    expect(document.activeElement?.contains(text)).toBe(true);
+    expect(document.activeElement).not.toBe(document.body);
+  };
+  await open();
+  act(() => navigation.close());
+  await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+
+  await open();
+  screen.getByRole("textbox").focus();
+  act(() => navigation.close());
+  expect(document.activeElement).toBe(screen.getByRole("textbox"));
 });

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { type ComponentType, useMemo } from "react";
+import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { loadPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { OpenPage } from "../../providers/navigation.ts";
@@ -28,15 +28,35 @@ export function pageComponent(name: string): Page | undefined {
 export const OpenPages = observer(() => {
   const { pages, close } = the("Navigation");
   return pages.map((page, place) => (
-    <div
-      key={page.id}
-      style={{ position: "absolute", inset: 0, display: place === pages.length - 1 ? "block" : "none" }}
-      data-page={page.name}
-    >
+    <Layer key={page.id} name={page.name} isOnTop={place === pages.length - 1}>
       <One page={page} close={close} isDialog={false} />
-    </div>
+    </Layer>
   ));
 });
+
+/** Takes the keyboard with it, also when its file doesn't come, and brings it back to where it was. */
+function Layer({ name, isOnTop, children }: { name: string; isOnTop: boolean; children: ReactNode }) {
+  const layer = useRef<HTMLDivElement>(null);
+  // What lies below loses it as soon as this is there.
+  const [opener] = useState(() => document.activeElement);
+  useEffect(() => {
+    if (!layer.current?.contains(document.activeElement)) layer.current?.focus({ preventScroll: true });
+    return () => {
+      if (opener instanceof HTMLElement && document.activeElement === document.body)
+        opener.focus({ preventScroll: true });
+    };
+  }, [opener]);
+  return (
+    <div
+      ref={layer}
+      tabIndex={-1}
+      style={{ position: "absolute", inset: 0, display: isOnTop ? "block" : "none", outline: "none" }}
+      data-page={name}
+    >
+      {children}
+    </div>
+  );
+}
 
 /** Dialogs that classes asked for. */
 export const OpenDialogs = observer(() => {
