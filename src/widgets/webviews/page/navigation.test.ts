@@ -4,6 +4,8 @@ import { provide, register, the } from "../../../config/registry.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
+import { clock } from "../../../utils/clock.ts";
+import { setToaster } from "../../../utils/toasts.ts";
 import { PageNavigation } from "./navigation.ts";
 import { Visits } from "./visits.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
@@ -67,4 +69,26 @@ test("a fully locked tab keeps to its page while it is on screen", () => {
   expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(refused)).toEqual([true, true, true]);
   browser.isTabUidActive = () => false;
   expect(refused("https://a.test/")).toBe(false);
+});
+
+test("a fully locked tab warns at once, and again after 3 seconds, whatever the game's clock does", () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  const toasts: string[] = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  register("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true } as never);
+  const tab = { isLocked: true, isLockFull: true };
+  register("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true } as never);
+  page.currentUrl = city;
+  const warnings = [0, 2_100, 899, 1].map((wait) => {
+    vi.advanceTimersByTime(wait);
+    clock.step(wait === 2_100 ? 900 : -60_000);
+    navigation.isLockedAgainst(gym);
+    return toasts.length;
+  });
+  setToaster(undefined);
+  vi.useRealTimers();
+  expect(warnings).toEqual([1, 1, 1, 2]);
 });

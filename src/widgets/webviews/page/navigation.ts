@@ -2,7 +2,6 @@ import { find, the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
-import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -18,7 +17,7 @@ const newTabEveryMs = 3000;
 export class PageNavigation {
   private readonly _page: WebViewFullState;
   private _lockOverride = false;
-  private _lastLockedNewTabMs = 0;
+  private _lastLockedNewTabMs = -newTabEveryMs;
 
   constructor(page: WebViewFullState) {
     this._page = page;
@@ -119,8 +118,9 @@ export class PageNavigation {
     if (isException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
     if (isSamePlace(page.currentUrl, target)) return false;
 
-    const now = clock.now();
-    if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? 0) >= warnEveryMs) {
+    // By the machine's own time: the game's may jump in between.
+    const now = performance.now();
+    if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? -warnEveryMs) >= warnEveryMs) {
       browser.lastLockWarningTime = now;
       this._warn(target);
     }
