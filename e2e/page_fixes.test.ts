@@ -62,12 +62,19 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
     })
     .toBe(before - 100 * price);
 
+  // A page on which nothing stands in the way of the places above.
+  await player.open("shops.php?step=candy");
+  await expect.poll(amount).toBe("100");
   await player.button("Close browser").tap();
   await player.button("Advanced browser settings").tap();
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
   await player.button("Browser").last().tap();
   await player.sees("Sweet Shop");
-  expect(await amount()).toBe("1");
+  await fingers.tap(field);
+  await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
+  await page.keyboard.type("7");
+  await expect.poll(() => player.typed).toContain("7");
+  expect(await amount()).toContain("7");
 });
 
 test("money for a trade is fetched from a vault, and the bar's first button leads back to the trade", async () => {
