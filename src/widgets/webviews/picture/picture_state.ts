@@ -193,11 +193,8 @@ export class PictureState {
   }
 
   private _wasDrawn(picture: Drawn) {
-    const style = this._canvas?.style;
-    if (style && (this._drawn?.width !== picture.width || this._drawn.height !== picture.height)) {
-      style.width = `${picture.width}px`;
-      style.height = `${picture.height}px`;
-    }
+    // Its height follows from the picture's own shape: that comes to the screen at another moment than this.
+    if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._drawn = picture;
     this.drawnOnce = true;
   }
