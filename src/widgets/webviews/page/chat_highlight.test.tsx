@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { highlightChat } from "./chat_highlight.ts";
+import { pageKit } from "./page_kit.ts";
 
 test("messages that hold a word stand out, the player's own have an outline, also those that come later", async () => {
   document.body.innerHTML = `<div id="chatRoot"><div class="chat-box-body__a"></div></div>`;
@@ -11,17 +12,18 @@ test("messages that hold a word stand out, the player's own have an outline, als
   };
   const marks = () =>
     Array.from(document.querySelectorAll("p"), ({ className }) => className.replace(/.*__a ?|kuvo-chat-/g, ""));
+  const drawn = () => new Promise((done) => setTimeout(done, 10));
   const on = new AbortController();
   say("Mara: hello");
   say("Otter: hi mara, a CATastrophe");
   say("Mara Otter: a dog: nothing");
-  highlightChat(on.signal, ["Mara", "cat"], "red", "red");
+  highlightChat(pageKit(on.signal), ["Mara", "cat"], "red", "red");
   expect(marks()).toEqual(["outline", "highlight", ""]);
   say("Fox: cat?");
-  await new Promise((done) => setTimeout(done));
+  await drawn();
   expect(marks()).toEqual(["outline", "highlight", "", "highlight"]);
   on.abort();
   say("Fox: cat!");
-  await new Promise((done) => setTimeout(done));
+  await drawn();
   expect(marks().at(-1)).toBe("");
 });

@@ -1,16 +1,17 @@
 import { the } from "../../../config/registry.ts";
 import { cssColor } from "../../../utils/stored_color.ts";
+import { type PageKit, withKit } from "./page_kit.ts";
 import { whileOn } from "./while_on.ts";
 
 /** Runs in the game's pages. The first word is the player's own name: their messages get an outline. */
-export function highlightChat(signal: AbortSignal, words: string[], background: string, outline: string) {
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync(`.kuvo-chat-highlight { background-color: ${background} !important }
+export function highlightChat(kit: PageKit, words: string[], background: string, outline: string) {
+  kit.dress(`.kuvo-chat-highlight { background-color: ${background} !important }
     .kuvo-chat-outline { box-shadow: 0 0 0 1px ${outline} }`);
-  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
   const wanted = words.map((word) => word.toLowerCase());
-  const mark = () => {
-    for (const box of document.querySelectorAll("[class*='chat-box-body__'] [class*='chat-box-message__box__']")) {
+  const messages = "#chatRoot [class*='chat-box-body__'] [class*='chat-box-message__box__']";
+  // The game brings its chat some time after the page.
+  kit.keep(() => {
+    for (const box of document.querySelectorAll(messages)) {
       const whole = (box.firstElementChild?.tagName === "DIV" ? box.lastElementChild : box)?.textContent ?? "";
       const text = whole.toLowerCase();
       const end = text.indexOf(":");
@@ -21,24 +22,6 @@ export function highlightChat(signal: AbortSignal, words: string[], background: 
         wanted.some((word) => said.includes(word)),
       );
     }
-  };
-  const messages = new MutationObserver(mark);
-  // The game brings its chat some time after the page.
-  let looks = 0;
-  const look = () => {
-    const chat = document.querySelector("#chatRoot");
-    if (!chat && ++looks < 22) return;
-    clearInterval(timer);
-    if (!chat) return;
-    mark();
-    messages.observe(chat, { childList: true, subtree: true });
-  };
-  const timer = setInterval(look, 500);
-  look();
-  signal.addEventListener("abort", () => {
-    clearInterval(timer);
-    messages.disconnect();
-    sheet.replaceSync("");
   });
 }
 
@@ -52,5 +35,5 @@ export const chatHighlightModule = whileOn({
     const color = settings.highlightColor;
     return [[playerName, ...settings.highlightWordList], cssColor(color), cssColor((color | 0xff000000) >>> 0)];
   },
-  run: highlightChat,
+  run: withKit(highlightChat),
 });

@@ -22,19 +22,20 @@ export function pageKit(signal: AbortSignal) {
       });
     },
 
-    /** Does it now, and again whenever the page has drawn something more. */
+    /** Does it now, and again before the screen shows what the page has drawn since. */
     keep(work: () => void) {
-      let isDue = false;
+      let frame = 0;
       const changes = new MutationObserver(() => {
-        if (isDue) return;
-        isDue = true;
-        setTimeout(() => {
-          isDue = false;
-          if (!signal.aborted) work();
-        }, 50);
+        frame ||= requestAnimationFrame(() => {
+          frame = 0;
+          work();
+        });
       });
       changes.observe(document.body, { childList: true, subtree: true });
-      atEnd(() => changes.disconnect());
+      atEnd(() => {
+        changes.disconnect();
+        cancelAnimationFrame(frame);
+      });
       work();
     },
 

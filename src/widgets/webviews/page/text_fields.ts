@@ -1,4 +1,5 @@
 import { the } from "../../../config/registry.ts";
+import { withKit } from "./page_kit.ts";
 import { whileOn } from "./while_on.ts";
 
 /** A field that is being edited moves to the middle, away from the keyboard. */
@@ -29,11 +30,6 @@ export const roomForKeyboardModule = whileOn({
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  run: (signal) => {
-    const sheet = new CSSStyleSheet();
-    document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-    // What the page fills by itself stays as long as it is.
-    sheet.replaceSync("body { min-height: 150vh !important }");
-    signal.addEventListener("abort", () => sheet.replaceSync(""));
-  },
+  // What the page fills by itself stays as long as it is.
+  run: withKit((kit) => kit.dress("body { min-height: 150vh !important }")),
 });

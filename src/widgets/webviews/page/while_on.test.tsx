@@ -40,3 +40,14 @@ test("a page does what a setting asks for from its load on, and follows each cha
   change("d");
   expect(clicked()).toBe("c");
 });
+
+test("what belongs to some of the game's pages is there before their pictures, and on no other page", async () => {
+  const { page, ran } = testPage({ game: { name: "jail", id: null } });
+  const progress = async (on: "jail" | "gym") => {
+    const module = whileOn({ name: "marks", on: [on], given: () => [], run: () => {} })(page);
+    for (const percent of [10, 90]) await module.onProgress?.(percent);
+    module.dispose?.();
+    return ran.splice(0).length;
+  };
+  expect([await progress("jail"), await progress("gym")]).toEqual([1, 0]);
+});

@@ -8,10 +8,8 @@ interface Options<A extends unknown[]> {
   name: string;
   /** False: on all pages, not only on the game's. */
   onlyGame?: boolean;
-  /** Only on these pages of the game. */
+  /** Only on these pages of the game, and there before their pictures: else what the player looks at would change. */
   on?: readonly GamePageName[];
-  /** Not only once the page's pictures are there, too: else what the player looks at would change. */
-  early?: boolean;
   /** What the script is given; null: the player has it off. */
   given(): Readonly<NoInfer<A>> | null;
   /** Runs in the page: its text is taken, so it is no method and uses nothing from outside itself. Its signal ends it. */
@@ -27,7 +25,7 @@ type MakeModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runS
 
 /** Something small that runs in pages while a setting is on: from each load on, and in open pages with each change. */
 export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
-  const { name, onlyGame = true, on, early, given, run, snippet } = options;
+  const { name, onlyGame = true, on, given, run, snippet } = options;
   const own = `(${run})(signal, ...given);`;
   if (snippet) RemoteSnippets.register(snippet.id, { version: snippet.version, source: () => own });
   const start = (values: A) => `
@@ -59,7 +57,7 @@ export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
     };
     return {
       async onProgress(percent) {
-        if (early && percent >= documentThere && percent < 100) await begin();
+        if (on && percent >= documentThere && percent < 100) await begin();
       },
       onLoadStop: begin,
       dispose: stop,

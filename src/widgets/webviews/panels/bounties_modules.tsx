@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
+import { withKit } from "../page/page_kit.ts";
 import type { PageModule } from "../page/page_module.ts";
 import { whileOn } from "../page/while_on.ts";
 import { filterRows, type RowFilter } from "./filter_rows.ts";
@@ -47,7 +48,6 @@ export const bountiesModule = (): PageModule => ({ on: ["bounties"], panel: { at
 export const bountiesFilterModule = whileOn({
   name: "bountiesFilter",
   on: ["bounties"],
-  early: true,
   given(): [RowFilter] | null {
     const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
     return [
@@ -58,5 +58,5 @@ export const bountiesFilterModule = whileOn({
       },
     ];
   },
-  run: filterRows,
+  run: withKit(filterRows),
 });

@@ -1,3 +1,5 @@
+import type { PageKit } from "../page/page_kit.ts";
+
 type Range = readonly [least: number, most: number];
 
 export interface RowFilter {
@@ -17,7 +19,7 @@ export interface RowFilter {
  * Runs in the game's pages: shows only some rows of a list, also of those that come later. What a row doesn't tell
  * never hides it.
  */
-export function filterRows(signal: AbortSignal, { rows, levels, hours, scores, spared, unwanted }: RowFilter) {
+export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, unwanted }: RowFilter) {
   const all = () => document.querySelectorAll<HTMLElement>(rows);
   const isOut = (value: number, [least, most]: Range = [0, Number.POSITIVE_INFINITY]) => value < least || value > most;
   const isWanted = (row: HTMLElement) => {
@@ -30,14 +32,10 @@ export function filterRows(signal: AbortSignal, { rows, levels, hours, scores, s
     if (isOut(level, levels) || isOut(seconds / 3600, hours) || isOut((level * seconds) / 60, scores)) return false;
     return !unwanted || !row.querySelector(unwanted);
   };
-  const filter = () => {
+  kit.keep(() => {
     for (const row of all()) row.style.display = isWanted(row) ? "" : "none";
-  };
-  filter();
-  const changes = new MutationObserver(filter);
-  changes.observe(document.body, { childList: true, subtree: true });
-  signal.addEventListener("abort", () => {
-    changes.disconnect();
+  });
+  kit.atEnd(() => {
     for (const row of all()) row.style.display = "";
   });
 }

@@ -1,9 +1,8 @@
 import { the } from "../../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
-import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../../providers/api/api_error.ts";
 import { onArrival } from "../page/on_arrival.ts";
 import type { ToolPage } from "../page/page_module.ts";
+import { ownStatus } from "./own_status.ts";
 
 /** Why the player may not want to use up their energy now. */
 export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
@@ -26,10 +25,8 @@ export function gymWarningsModule(page: ToolPage) {
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     everyMs: 2000,
     async act() {
-      const { apiKey } = the("UserController");
-      const status = apiKey === "" ? undefined : await ApiCallsV1.getBarsAndPlayerStatus();
-      if (!status || status instanceof ApiError || apiKey !== the("UserController").apiKey) return;
-      const caution = energyCaution(status);
+      const status = await ownStatus();
+      const caution = status && energyCaution(status);
       if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
     },
   });

@@ -1,13 +1,12 @@
 import "./travel_warnings.css";
 import { when } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../../providers/api/api_error.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { onArrival } from "../page/on_arrival.ts";
 import type { ToolPage } from "../page/page_module.ts";
+import { ownStatus } from "./own_status.ts";
 import { readTravelPlace } from "./travel_place.ts";
 import { type Waste, wastesOf } from "./wastes.ts";
 
@@ -30,11 +29,9 @@ export function travelWarningsModule(page: ToolPage) {
     isThere,
     everyMs: 30_000,
     async act() {
-      const { apiKey } = the("UserController");
-      const status = apiKey === "" ? undefined : await ApiCallsV1.getBarsAndPlayerStatus();
-      if (!status || status instanceof ApiError || apiKey !== the("UserController").apiKey) return;
+      const status = await ownStatus();
       // Meanwhile they may have flown.
-      if (!page.isSeen || !isThere() || status.travel?.timeLeft) return;
+      if (!status || !page.isSeen || !isThere() || status.travel?.timeLeft) return;
       const groups = wastesOf(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return;
       const close = showWastes(page, groups);

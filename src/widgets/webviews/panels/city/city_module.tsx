@@ -2,6 +2,7 @@ import "./city.css";
 import { mdiCityVariantOutline, mdiEye, mdiEyeOff } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
+import { dollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
@@ -27,8 +28,6 @@ const CityIcon = () => (
     onTap={() => unawaited(the("Navigation").ask("CityOptions", {}), "city finder")}
   />
 );
-
-const dollars = (amount: number) => `$${amount.toLocaleString("en-US")}`;
 
 const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
   const { items, isOn } = finder;

@@ -7,7 +7,7 @@ export default observer(function CityOptions() {
   const settings = the("SettingsProvider");
   return (
     <PageDialog title="City Finder">
-      <div style={{ padding: "12px 16px" }}>
+      <div className="k-form">
         <SwitchRow
           label="Use city finder"
           help="Consider deactivating the city finder if it impacts performance or you just simply would not prefer to use it"

@@ -27,7 +27,6 @@ export default observer(function CrimesOptions() {
       actions={<IconButton path={mdiDeleteOutline} label="Deactivate all crimes" onTap={deactivateAll} />}
     >
       <div className="crimes">
-        <p>{chosen.length > 0 ? `Active crimes: ${chosen.join(", ")}` : "No active crimes"}</p>
         {Object.entries(crimesCategories).map(([nerve, category]) => (
           <details key={nerve} className="k-card">
             <summary>
@@ -49,6 +48,8 @@ export default observer(function CrimesOptions() {
               })}
           </details>
         ))}
+        {/* Below: as it grows, no row moves from under the finger. */}
+        <p>{chosen.length > 0 ? `Active crimes: ${chosen.join(", ")}` : "No active crimes"}</p>
       </div>
     </PageDialog>
   );

@@ -1,4 +1,5 @@
 import { the } from "../../../../config/registry.ts";
+import { withKit } from "../../page/page_kit.ts";
 import type { PageModule } from "../../page/page_module.ts";
 import { whileOn } from "../../page/while_on.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
@@ -10,7 +11,6 @@ export const jailModule = (): PageModule => ({ on: ["jail"], panel: { at: "top",
 export const jailFilterModule = whileOn({
   name: "jailFilter",
   on: ["jail"],
-  early: true,
   given(): [RowFilter] | null {
     const filter = the("SettingsProvider").jailFilter;
     if (!filter.enabled) return null;
@@ -25,17 +25,16 @@ export const jailFilterModule = whileOn({
       },
     ];
   },
-  run: filterRows,
+  run: withKit(filterRows),
 });
 
 export const quickJailModule = whileOn({
   name: "quickJail",
   on: ["jail"],
-  early: true,
   given() {
     const { bailTicked, bustTicked } = the("SettingsProvider").jailFilter;
     const links = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return links.length > 0 ? [`.users-list > li :is(${links})`] : null;
   },
-  run: quickLinks,
+  run: withKit(quickLinks),
 });

@@ -2,13 +2,12 @@ import { mdiAccountEdit } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { JailModel } from "../../../../models/page_tools/jail_model.ts";
+import { grouped } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "../panel_rows.tsx";
 import { positionOf, scoreAt } from "./score_scale.ts";
-
-const amount = (score: number) => score.toLocaleString("en-US");
 
 function change(part: Partial<JailModel>) {
   const settings = the("SettingsProvider");
@@ -47,7 +46,7 @@ export const JailPanel = observer(() => {
           <br />
           Level: <b>{`${levelMin}-${levelMax}`}</b>
           <br />
-          Score: <b>{`${amount(scoreMin)} - ${amount(scoreMax)}`}</b>
+          Score: <b>{`${grouped(scoreMin)} - ${grouped(scoreMax)}`}</b>
         </>
       }
     >
@@ -77,13 +76,13 @@ export const JailPanel = observer(() => {
         min={0}
         max={1}
         step={0.01}
-        shown={(position) => amount(scoreAt(position))}
+        shown={(position) => grouped(scoreAt(position))}
         beside={
           <>
             <span className="pp-score">
-              Min <b>{amount(scoreMin)}</b>
+              Min <b>{grouped(scoreMin)}</b>
               <br />
-              Max <b>{amount(scoreMax)}</b>
+              Max <b>{grouped(scoreMax)}</b>
             </span>
             <IconButton
               path={mdiAccountEdit}
