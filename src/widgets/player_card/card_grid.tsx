@@ -24,7 +24,7 @@ interface Props<T> {
  */
 export function CardGrid<T>({ scroller, items, idOf, apart, children }: Props<T>) {
   const box = useRef<HTMLDivElement>(null);
-  const [size, setSize] = useState({ width: 0, height: usualHeight });
+  const [size, setSize] = useState({ width: 0, height: usualHeight, rem: 16 });
   /** The list's own height at which the screen begins, roughly for drawing and exactly for what has to stay there. */
   const [near, setNear] = useState({ from: 0, to: 0 });
   const view = useRef(0);
@@ -48,7 +48,10 @@ export function CardGrid<T>({ scroller, items, idOf, apart, children }: Props<T>
     const measure = () => {
       const height = list.querySelector("article")?.offsetHeight || usualHeight;
       const width = list.clientWidth;
-      setSize((now) => (now.width === width && now.height === height ? now : { width, height }));
+      const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
+      setSize((now) =>
+        now.width === width && now.height === height && now.rem === rem ? now : { width, height, rem },
+      );
       look();
     };
     measure();

@@ -1,6 +1,7 @@
 const gap = 8;
 const edge = 8;
-const leastWidth = 344;
+/** In rem: large text needs wider cards. */
+const leastWidth = 21.5;
 const dividerHeight = 28;
 
 export interface CardPlace {
@@ -18,9 +19,9 @@ export class CardPlaces {
   private readonly _height: number;
   private readonly _apart: number;
 
-  constructor(count: number, apart: number, size: { width: number; height: number }) {
+  constructor(count: number, apart: number, size: { width: number; height: number; rem: number }) {
     const room = size.width - 2 * edge + gap;
-    this._columns = Math.max(1, Math.floor(room / (leastWidth + gap)));
+    this._columns = Math.max(1, Math.floor(room / (leastWidth * size.rem + gap)));
     this.width = room / this._columns - gap;
     this._height = size.height + gap;
     this._apart = apart < count ? apart : 0;
