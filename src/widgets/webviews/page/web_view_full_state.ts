@@ -353,9 +353,9 @@ export class WebViewFullState implements ToolPage {
   }
 
   private _onProgress(percent: number) {
-    // The bar never runs back, except right after a start.
+    // The bar never runs back, except when the page sets out for another one: the player's tap shows before that answers.
     const next = percent / 100;
-    if (next >= this.progress || this.progress <= 0.1) this.progress = next;
+    if (next >= this.progress || next <= 0.1 || this.progress <= 0.1) this.progress = next;
     this._each((module) => module.onProgress?.(percent));
   }
 
