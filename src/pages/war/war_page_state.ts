@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
 import { warSorts } from "../../providers/war/war_order.ts";
+import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,11 +19,9 @@ const manyMembers = 60;
 /** They go by what only a full update brings. */
 const sortsOfDetails: readonly WarSortType[] = ["lifeDes", "lifeAsc", "bounty"];
 
-const isSortedByDetails = () => sortsOfDetails.includes(the("WarController").currentSort);
-
 function hintForSort(): string {
   const { currentSort } = the("WarController");
-  if (!isSortedByDetails()) return "";
+  if (!sortsOfDetails.includes(currentSort)) return "";
   const label = warSorts.find(([sort]) => sort === currentSort)![1];
   return `Your current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`;
 }
@@ -59,12 +58,11 @@ export class WarPageState {
   }
   private _look() {
     const isDue = clock.seconds() - this._updatedAt >= watchedSeconds && the("WarController").factions.length > 0;
-    // A quick update would take away what the roster is sorted by.
-    if (isDue && !isSortedByDetails()) unawaited(this._updateBeside(), "war roster");
+    if (isDue) unawaited(this._updateBeside(), "war roster");
   }
 
   async updateQuickly() {
-    const updated = await this._update();
+    const updated = await this._update(the("WarController").updates.quick);
     const [text, color] = this.problem
       ? updated > 0
         ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
@@ -110,12 +108,13 @@ export class WarPageState {
 
   /** What the player hasn't asked for doesn't end a full update that they have. */
   private async _updateBeside() {
-    if (!the("WarController").updates.running) await this._update();
+    const { running, follow } = the("WarController").updates;
+    if (!running) await this._update(follow);
   }
 
-  private async _update(): Promise<number> {
+  private async _update(ask: WarUpdates["quick"]): Promise<number> {
     this._updatedAt = clock.seconds();
-    const { updated, error } = await the("WarController").updates.quick();
+    const { updated, error } = await ask();
     this._tell(error);
     return updated;
   }

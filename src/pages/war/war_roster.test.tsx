@@ -100,7 +100,7 @@ test("whom the player pins stands apart above the others, whom they hide is gone
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
 });
 
-test("a roster that the player watches follows the game each minute, unless it is sorted by what only a full update tells", async () => {
+test("a roster that the player watches follows the game each minute", async () => {
   const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError());
   for (const call of ["getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
@@ -113,9 +113,6 @@ test("a roster that the player watches follows the game each minute, unless it i
     return asked.mock.calls.length;
   };
   expect([await after(0), await after(59), await after(1)]).toEqual([1, 1, 2]);
-  war.sortTargets("bounty");
-  expect(await after(60)).toBe(2);
-  war.sortTargets("levelDes");
   leave();
   expect(await after(60)).toBe(2);
 });

@@ -58,8 +58,10 @@ const fightsOf = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError ? {} : judgeFights(attacks, { playerId: member.memberId, level: member.level }, member);
 
 /** What a faction's reply tells of a member; what it doesn't stays. */
-export function quickly(before: Member, fresh: Member, attacks: AttackModel | ApiError): Member {
+export function quickly(before: Member, fresh: Member, attacks: AttackModel | ApiError, keepsDetails = false): Member {
   const { name, level, position, status, lastAction } = fresh;
+  // A fight or a stay in hospital changes life and bounty.
+  const isAsBefore = keepsDetails && status.state === before.status.state;
   return {
     ...before,
     name,
@@ -67,10 +69,7 @@ export function quickly(before: Member, fresh: Member, attacks: AttackModel | Ap
     position,
     status,
     lastAction,
-    // Its own figures of life and bounty may be over by now.
-    overrideEasyLife: false,
-    bounty: "",
-    bountyAmount: null,
+    ...(isAsBefore ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
     hospitalSort: hospitalEndOf(status),
     lastUpdated: clock.date(),
     ...fightsOf(before, attacks),

@@ -93,6 +93,17 @@ test("who was hospitalised again within seconds shows the new time; who has join
   await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
+test("following the roster keeps what a full update told, until the member's state changes", async () => {
+  const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
+  for (const { memberId } of [first!, second!]) await war.updates.one(memberId);
+  await hit(second!.name!, 600);
+  await war.updates.follow();
+  const knows = (member: typeof first) => war.memberOf(member!.memberId)!.overrideEasyLife;
+  expect([knows(first), knows(second)]).toEqual([true, false]);
+  await war.updates.quick();
+  expect(knows(first)).toBe(false);
+});
+
 test("who has joined or left is found every ten minutes without anybody asking, but not without a key", async () => {
   const read = vi.spyOn(ApiCallsV1, "getFaction");
   const checked = async () => {

@@ -108,6 +108,11 @@ export class WarUpdates {
     return this._read();
   }
 
+  /** The same while the player just watches: no card tells of it, and what a full update brought stays. */
+  follow(): Promise<QuickUpdate> {
+    return this._read(true);
+  }
+
   /** All whom the player sees, in their order, with all that the game tells. One run at a time. */
   full(): Promise<RefreshRun> {
     this._full ??= this._updateFully().finally(() => {
@@ -135,7 +140,7 @@ export class WarUpdates {
     await this._war.loaded;
     const age = clock.now() - (await prefs.getWarIntegrityCheckTime());
     const isDue = isForced || age < 0 || age >= longestUncheckedMs;
-    if (isDue && this._war.factions.length > 0 && find("UserController")?.isApiKeyValid) await this._read();
+    if (isDue && this._war.factions.length > 0 && find("UserController")?.isApiKeyValid) await this._read(true);
   }
 
   askForScores(playerIds = this._war.members.map(({ memberId }) => memberId)) {
@@ -143,9 +148,9 @@ export class WarUpdates {
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
 
-  private _read(): Promise<QuickUpdate> {
+  private _read(isQuiet = false): Promise<QuickUpdate> {
     if (this._quick) return this._quick;
-    const quick = this._readFactions().finally(() =>
+    const quick = this._readFactions(isQuiet).finally(() =>
       runInAction(() => {
         if (this._quick === quick) this._quick = null;
       }),
@@ -154,7 +159,7 @@ export class WarUpdates {
     return quick;
   }
 
-  private async _readFactions(): Promise<QuickUpdate> {
+  private async _readFactions(isQuiet: boolean): Promise<QuickUpdate> {
     await this._war.loaded;
     const { factions } = this._war;
     const question = ++this._questions;
@@ -181,11 +186,11 @@ export class WarUpdates {
           const before = this._war.memberOf(memberId);
           (before ? updated : newcomers).push(memberId);
           if (!before) return known(attacks)(fresh);
-          return this._isNews(memberId, question) ? quickly(before, fresh, attacks) : before;
+          return this._isNews(memberId, question) ? quickly(before, fresh, attacks, isQuiet) : before;
         });
         this._war.setFactionMembers(ID!, members);
       });
-      this._war.refresh.touched(updated);
+      if (!isQuiet) this._war.refresh.touched(updated);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
     this.askForScores();
