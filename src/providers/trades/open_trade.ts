@@ -182,7 +182,8 @@ export class OpenTrade {
   private get _siteName(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: mayExchange } = the("SettingsProvider");
     if (name === "none" || !hasTradeSite(name) || (name === "zendraExchange" && !mayExchange)) return null;
-    return name;
+    // A site's prices are a player's own.
+    return the("UserController").playerId === 0 ? null : name;
   }
 
   /** Money and shares tell their worth themselves. */

@@ -1,0 +1,56 @@
+import { observable, runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../../host/testing.ts";
+import { register, the } from "../../../../config/registry.ts";
+import { UserController } from "../../../../providers/user_controller.ts";
+import { VaultProvider } from "../../../../providers/vault/vault_provider.ts";
+import type { VaultRowTexts } from "../../../../providers/vault/vault_status.ts";
+import { VaultView } from "./vault_view.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  register("UserController", new UserController()).playerId = 7;
+  register("VaultProvider", new VaultProvider());
+  await vi.waitFor(() => expect(the("VaultProvider").isLoaded).toBe(true));
+});
+afterEach(() => platform.end());
+
+const row = (day: number, who: number, amount: number, balance: number): VaultRowTexts => ({
+  date: `${day}/12/26`,
+  time: "09:00:00",
+  who: `Somebody [${who}]`,
+  type: "Deposit",
+  amount: `+$${amount}`,
+  balance: `$${balance}`,
+});
+/** A tab that lists these. */
+function open(...first: VaultRowTexts[]) {
+  const page = observable({ rows: first }, {}, { deep: false });
+  const vault = new VaultView(() => page.rows);
+  const shown = () =>
+    vault.state.is === "known" ? [vault.state.shares.player, vault.state.shares.spouse] : vault.state.is;
+  return { shown, list: (...rows: VaultRowTexts[]) => runInAction(() => Object.assign(page, { rows })) };
+}
+const signIn = (playerId: number) => runInAction(() => Object.assign(the("UserController"), { playerId }));
+
+test("shares are the player's who set them, and stand still while nobody is signed in", async () => {
+  const rows = [row(24, 7, 5, 1000)];
+  const tab = open(...rows);
+  expect(tab.shown()).toBe("unset");
+  the("VaultProvider").setShares({ player: 600, spouse: 400, total: 1000, timestamp: Date.UTC(2026, 11, 24, 9) });
+  signIn(0);
+  tab.list(row(25, 7, 100, 1100), ...rows);
+  expect(tab.shown()).toBe("loading");
+  signIn(8);
+  expect(tab.shown()).toBe("unset");
+  signIn(7);
+  expect(tab.shown()).toEqual([700, 400]);
+
+  // A tab from before follows, another vault doesn't.
+  expect([open(...rows).shown(), open(row(23, 7, 5, 50)).shown()]).toEqual([[700, 400], "lost"]);
+
+  await vi.waitFor(async () => expect(await platform.settings.get("kuvo_vaultSharePlayer")).toBe(7));
+  const next = register("VaultProvider", new VaultProvider());
+  await vi.waitFor(() => expect(next.shares).toMatchObject({ player: 700, spouse: 400, total: 1100 }));
+});
