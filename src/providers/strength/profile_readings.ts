@@ -31,37 +31,38 @@ const isKept = (asked: Asked<unknown> | undefined, ms: number) => asked && clock
 
 /** Reads players whom the player looks at in the browser; what was just read isn't asked again. */
 export class ProfileReadings {
-  private readonly _readings = new Map<number, Asked<ProfileReading | ApiError>>();
+  private readonly _profiles = new Map<number, Asked<OtherProfileKuvo | ApiError>>();
   private _own: Asked<OwnPersonalStatsModel | null> | undefined;
   /** Who compares themselves. */
   private _reader = 0;
 
-  get(playerId: number): Promise<ProfileReading | ApiError> {
+  async get(playerId: number): Promise<ProfileReading | ApiError> {
     const reader = the("UserController").playerId;
     if (reader !== this._reader) {
-      this._readings.clear();
+      this._profiles.clear();
       this._own = undefined;
       this._reader = reader;
     }
-    for (const [id, asked] of this._readings) if (!isKept(asked, keptMs)) this._readings.delete(id);
-    const known = this._readings.get(playerId);
-    if (known) return known.answer;
-    const asked = { atMs: clock.now(), answer: this._read(playerId) };
-    this._readings.set(playerId, asked);
-    unawaited(async () => {
-      const hasFailed = (await asked.answer) instanceof ApiError;
-      if (hasFailed && this._readings.get(playerId) === asked) this._readings.delete(playerId);
-    }, "profile");
-    return asked.answer;
-  }
-
-  private async _read(playerId: number): Promise<ProfileReading | ApiError> {
-    const asked = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
+    const asked = this._profile(playerId);
     const own = inTime(this._ownCounts(), ownPatienceMs, new Error("late")).catch(() => null);
     const profile = await asked;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
     return { profile, figures: publicFiguresOf(profile, await own) };
+  }
+
+  private _profile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
+    for (const [id, asked] of this._profiles) if (!isKept(asked, keptMs)) this._profiles.delete(id);
+    const known = this._profiles.get(playerId);
+    if (known) return known.answer;
+    const asked = { atMs: clock.now(), answer: ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) }) };
+    this._profiles.set(playerId, asked);
+    unawaited(async () => {
+      const profile = await asked.answer;
+      const hasFailed = profile instanceof ApiError || profile.playerId !== playerId;
+      if (hasFailed && this._profiles.get(playerId) === asked) this._profiles.delete(playerId);
+    }, "profile");
+    return asked.answer;
   }
 
   private _ownCounts(): Promise<OwnPersonalStatsModel | null> {

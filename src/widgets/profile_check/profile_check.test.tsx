@@ -2,7 +2,7 @@ import { act, cleanup, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { register, the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
@@ -103,6 +103,17 @@ test("without an answer the card says so and asks again; another player's key as
   act(() => runInAction(() => Object.assign(user, { playerId: 2 })));
   expect(about()).toEqual([]);
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(3);
+});
+
+test("a comparison that failed comes with the next look, and the player isn't read again for it", async () => {
+  const look = async () => {
+    const reading = the("ProfileReadings").get(7);
+    answers.get(7)!.resolve(profileOf(7));
+    await reading;
+    return vi.mocked(ApiCallsV1.getOwnPersonalStats).mock.calls.length;
+  };
+  expect([await look(), await look()]).toEqual([1, 2]);
+  expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledOnce();
 });
 
 test.each<[string, Partial<OtherProfileKuvo>, string[]]>([

@@ -31,15 +31,19 @@ export function gymModule(page: ToolPage): PageModule {
   let known = 0;
   /** Whose gym it is; 0: another page. */
   const visitor = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
+  let hasFailed = false;
+  const learn = async () => {
+    const player = visitor();
+    const perks = await ApiCallsV1.getUserPerks();
+    if (player !== visitor()) return;
+    hasFailed = perks instanceof ApiError;
+    if (!(perks instanceof ApiError)) runInAction(() => gains.set(gymGains(perks.factionPerks ?? [])));
+  };
   const stop = reaction(visitor, (player) => {
     if (player === 0) return;
     if (player !== known) gains.set("");
     known = player;
-    unawaited(async () => {
-      const perks = await ApiCallsV1.getUserPerks();
-      if (perks instanceof ApiError || player !== visitor()) return;
-      runInAction(() => gains.set(gymGains(perks.factionPerks ?? [])));
-    }, "gym gains");
+    unawaited(learn, "gym gains");
   });
   return {
     on: ["gym"],
@@ -54,6 +58,8 @@ export function gymModule(page: ToolPage): PageModule {
           ),
       ),
     },
+    // The player's next try.
+    onLoadStop: () => (hasFailed && visitor() !== 0 ? learn() : undefined),
     dispose: stop,
   };
 }

@@ -5,13 +5,14 @@ import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { crimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
 import { JailModel } from "../../../models/page_tools/jail_model.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { runHere, testPage } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
 import { crimesModule } from "./crimes/crimes_module.tsx";
-import { gymGains } from "./gym_module.tsx";
+import { gymGains, gymModule } from "./gym_module.tsx";
 import { positionOf, scoreAt } from "./jail/score_scale.ts";
 
 let platform: TestPlatform;
@@ -94,6 +95,23 @@ test.each([
   ["+ 10% maximum life", ""],
   ["+ 10% strength gym gains|More defense gym gains", ""],
 ])("gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
+
+test("gym gains that the game didn't tell are asked for again when the page is loaded anew", async () => {
+  register("UserController", { playerId: 7 } as never);
+  const perks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
+  perks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
+  const { page } = testPage();
+  const module = gymModule(page);
+  runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
+  await perks.mock.results[0]!.value;
+  for (const _ of [1, 2]) await module.onLoadStop?.("");
+  expect(perks).toHaveBeenCalledTimes(2);
+  const Panel = module.panel!.View;
+  render(<Panel />);
+  expect(screen.getByLabelText("Gym gains").textContent).toBe("Steadfast: STR 8%, DEF 0%, SPD 0%, DEX 0%");
+  module.dispose?.();
+  perks.mockRestore();
+});
 
 test.each([
   [
