@@ -29,7 +29,7 @@ test("a chain about to break opens the panic browser on the first target who can
   await page.getByRole("link", { name: "Chaining" }).click();
   await button("Panic mode").click();
 
-  await title.getByText("PietNovice").waitFor({ timeout: 20_000 });
+  await title.getByText("PietNovice").waitFor();
   await page.getByText(/^Skipped OdetteMarsh,/).waitFor();
   // The game's page then stands where it does in a tab.
   await button("Chain panel").click();
@@ -40,9 +40,9 @@ test("a chain about to break opens the panic browser on the first target who can
         status: { state: "Hospital" },
       });
     },
-    { timeout: 15_000, interval: 1000 },
+    { interval: 1000 },
   );
-}, 60_000);
+});
 
 test("a tap on a target's name leads past those in hospital to the three others, with the player's notes", async () => {
   const targets = [2_423_757, 2_431_676, 2_439_595, 2_415_838, 2_447_514];
@@ -88,4 +88,4 @@ test("a tap on a target's name leads past those in hospital to the three others,
   await player.sees("Target 5");
   await button("End the series").click();
   await player.sees("Attacking");
-}, 60_000);
+});

@@ -41,7 +41,7 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   // The line under the game's head.
   const gold = () => player.hasColor(216, 179, 90);
   await chooseTheme("Dark");
-  expect(await gold()).toBe(true);
+  await expect.poll(gold).toBe(true);
   await chooseTheme("Light");
   await expect.poll(gold).toBe(false);
 });

@@ -38,7 +38,7 @@ test("the chain watcher alarms while the host is away, and goes on when the page
   expect(await heard).toContain("blob:");
   await expect.poll(pulse).toBe("#ff9800");
 
-  const anew = page.waitForEvent("load", { timeout: 20_000 });
+  const anew = page.waitForEvent("load");
   await app.start();
   await anew;
   await watcher.and(page.locator("[aria-pressed=true]")).waitFor();

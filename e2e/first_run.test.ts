@@ -49,15 +49,15 @@ test.each([
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
   // A game that doesn't answer takes nobody's key away, one that refuses it does.
-  const sectionsAfter = async (answer: object) => {
+  const sectionsAfter = async (answer: object, says: string) => {
     await game(folder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();
-    await page.getByText("NO USER LOADED").waitFor();
+    await page.getByText(says).waitFor();
     if (name === "phone") await openMenu(page);
     return page.getByRole("link").allInnerTexts();
   };
-  expect(await sectionsAfter({ answer: "502" })).toContain("Profile");
-  expect(await sectionsAfter({ answer: "error", code: 2 })).not.toContain("Profile");
+  expect(await sectionsAfter({ answer: "502" }, "Your key is kept")).toContain("Profile");
+  expect(await sectionsAfter({ answer: "error", code: 2 }, "NO USER LOADED")).not.toContain("Profile");
 });

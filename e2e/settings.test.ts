@@ -235,8 +235,9 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   };
   const fingers = await Fingers.on(page);
   const [from, to] = [await at("Tips"), await at("Profile")];
+  const dragged = page.getByRole("button", { name: "Move Tips", pressed: true });
   await fingers.touch("touchStart", from);
-  await page.waitForTimeout(400);
+  await dragged.waitFor();
   for (let step = 1; step <= 10; step++) {
     await fingers.touch("touchMove", { x: from.x, y: from.y + ((to.y - from.y) * step) / 10 });
     await page.waitForTimeout(20);
@@ -246,9 +247,10 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
 
   await button(page, "Move Tips").focus();
   await page.keyboard.press("Space");
-  await page.waitForTimeout(100);
+  await dragged.waitFor();
   await page.keyboard.press("ArrowDown");
-  await page.waitForTimeout(300);
+  // As it is said to those who can't see it.
+  await page.getByText(/was moved over droppable area profile/).waitFor({ state: "attached" });
   await page.keyboard.press("Space");
   await expect.poll(async () => (await order()).slice(0, 2)).toEqual([first[0], "Move Tips"]);
 
