@@ -19,7 +19,10 @@ export default observer(function CrimesOptions() {
   const chosen = quickCrimes.map((crime) => `${labelAmong(quickCrimes, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     settings.quickCrimes = [];
-    showBrowserToast({ text: "All crimes deactivated!" });
+    const run = () => {
+      settings.quickCrimes = quickCrimes;
+    };
+    showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
   return (
     <PageDialog
