@@ -1,0 +1,50 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
+
+/** Each with something that only the game can tell. */
+const screens = [
+  { section: "Profile", shows: "Cooldowns" },
+  { section: "Ranked Wars", shows: "Upcoming" },
+  { section: "Chaining", tab: "Attacks", shows: "Last results:" },
+  { section: "Chaining", tab: "Retaliation", shows: /^EXPIRES IN|^No retaliation targets found/ },
+];
+
+test("whatever the game refuses, each screen says so, and comes back by itself", async () => {
+  const settings = {
+    kuvo_rankedWarsInMenu: true,
+    kuvo_showCases: [
+      ...toursSeen,
+      "webview_playPauseChain",
+      "profile_bars",
+      "profile_clock",
+      "profile_kuvoBrowserButton",
+    ],
+  };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page, folder } = app;
+  await page.getByRole("button", { name: "Use the local game's key" }).tap();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  const open = async ({ section, tab }: (typeof screens)[number]) => {
+    await page.getByRole("button", { name: "Menu", exact: true }).tap();
+    await page.getByRole("link", { name: section }).tap();
+    if (tab) await page.getByRole("tab", { name: tab }).tap();
+  };
+
+  await game(folder, "fault", { on: "api/", times: 1000, answer: "empty" });
+  await page.reload();
+  const isSaid = page.getByRole("alert").getByText("the game gave no usable answer").locator("visible=true");
+  for (const screen of screens) {
+    await open(screen);
+    await isSaid.waitFor();
+  }
+  await game(folder, "fault", { on: "api/", times: 0 });
+  for (const screen of screens) {
+    await open(screen);
+    await game(folder, "clock", { step: 61 });
+    await page.getByText(screen.shows).locator("visible=true").first().waitFor();
+    expect(await isSaid.count()).toBe(0);
+  }
+});
