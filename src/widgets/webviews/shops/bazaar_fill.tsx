@@ -34,7 +34,7 @@ export function bazaarFillModule(page: ToolPage): PageModule {
       type="button"
       className="k-tap k-ib"
       aria-pressed={fill.isOn}
-      style={{ fontSize: 12, fontWeight: 700, color: fill.isOn ? "#ffc107" : undefined }}
+      style={{ fontSize: "0.75rem", fontWeight: 700, color: fill.isOn ? "#ffe082" : undefined }}
       onClick={toggle}
     >
       FILL
