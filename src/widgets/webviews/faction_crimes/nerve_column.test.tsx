@@ -10,7 +10,7 @@ test("each member's natural nerve stands before the last column, and the player'
     <li><ul class="item"></ul><div class="organize-wrap"><div class="details-wrap"><ul>
       <li><ul><li>Member</li><li class="stat">Status</li></ul></li>${member(7)}${member(8)}</ul></div></div></li>
     <li><ul class="item"></ul><div class="plans-wrap"><div class="plans-list">
-      <ul><li>Member</li><li class="act">Select</li></ul>${planned(9)}</div></div></li></ul>`;
+      <ul><li>Member</li><li class="act">Select</li></ul>${planned(9)}${planned(7)}</div></div></li></ul>`;
   const before = document.body.textContent;
   const on = new AbortController();
   showNerves(pageKit(on.signal), { 7: 37, 9: 5 }, 7);
@@ -21,6 +21,7 @@ test("each member's natural nerve stands before the last column, and the player'
     "xunkok",
     "MemberNNBSelect",
     "x5+",
+    "x37+",
   ]);
   const standsOut = () => [...document.querySelectorAll(".item")].map((one) => one.matches(".kuvo-highlight-row"));
   expect(standsOut()).toEqual([true, false]);

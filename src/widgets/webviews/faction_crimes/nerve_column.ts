@@ -18,25 +18,30 @@ export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number
     cell.textContent = value;
     row.insertBefore(cell, row.querySelector(`:scope > ${before}`));
   };
-  const addColumn = (rows: Iterable<Element>, mark: string, before: string, kind: string) => {
-    [...rows].forEach((row, place) => {
+  const memberIn = (row: Element) => {
+    const link = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
+    return /XID=(\d+)/.exec(link?.href ?? "")?.[1];
+  };
+  const addColumn = (rows: readonly Element[], mark: string, before: string, kind: string) => {
+    rows.forEach((row, place) => {
       if (row.querySelector(":scope > .kuvo-nnb")) return;
       row.classList.add(mark);
-      const link = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
-      const id = /XID=(\d+)/.exec(link?.href ?? "")?.[1];
+      const id = memberIn(row);
       if (id !== undefined) addCell(row, before, kind, String(nerves[id] ?? "unk"));
       else if (place === 0) addCell(row, before, kind, "NNB");
-      if (Number(id) !== playerId) return;
-      row.closest("ul.crimes-list > li")?.querySelector(":scope > ul.item")?.classList.add("kuvo-highlight-row");
     });
   };
 
   kit.keep(() => {
     for (const table of document.querySelectorAll("ul.crimes-list > li :is(.details-wrap, .plans-wrap)")) {
       if (table.closest(".organize-wrap")) {
-        addColumn(table.querySelectorAll(":scope > ul > li > ul"), "kuvo-table-row", "li.stat", "stat");
+        const rows = [...table.querySelectorAll(":scope > ul > li > ul")];
+        addColumn(rows, "kuvo-table-row", "li.stat", "stat");
+        if (!rows.some((row) => Number(memberIn(row)) === playerId)) continue;
+        table.closest("ul.crimes-list > li")?.querySelector(":scope > ul.item")?.classList.add("kuvo-highlight-row");
       } else {
-        const rows = table.querySelectorAll("div.plans-list > ul, ul.plans-list > li");
+        // Whoever could still be chosen: the player is in all of these.
+        const rows = [...table.querySelectorAll("div.plans-list > ul, ul.plans-list > li")];
         addColumn(rows, "kuvo-table-row-planning", "li.act", "kuvo-nnb-planning");
       }
     }
