@@ -32,8 +32,10 @@ export const JailModel = {
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax } = model;
     if (levelMin > levelMax) Object.assign(model, { levelMin: levelMax, levelMax: levelMin });
     if (timeMin > timeMax) Object.assign(model, { timeMin: timeMax, timeMax: timeMin });
-    if (scoreMin >= scoreMax) model.scoreMax = scoreMin + 1;
-    if (model.scoreMax > mostScore) Object.assign(model, { scoreMin: mostScore - 100, scoreMax: mostScore });
+    if (scoreMin >= scoreMax) {
+      const least = mostScore - 100;
+      Object.assign(model, scoreMin > least ? { scoreMin: least, scoreMax: mostScore } : { scoreMax: scoreMin + 1 });
+    }
     return model;
   },
 };

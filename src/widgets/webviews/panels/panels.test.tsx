@@ -9,8 +9,10 @@ import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
+import { pageScript } from "../../../utils/page_script.ts";
 import { runHere, testPage } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
+import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
 import { gymGains, gymModule } from "./gym_module.tsx";
 import { positionOf, scoreAt } from "./jail/score_scale.ts";
@@ -38,6 +40,14 @@ test("each quick crime sends what its row says, whatever a stored one claims", a
     expect(data).toBe(`nervetake=${nerve}&crime=${action}`);
     expect(url).toMatch(nerve > 3 ? /^crimes\.php\?step=docrime4&/ : /^crimes\.php\?step=docrime2&/);
   }
+});
+
+test("a crime that the page can't send yet leaves the page as it is", async () => {
+  vi.stubGlobal("ajaxWrapper", undefined);
+  document.body.innerHTML = '<div class="content-wrapper">Still loading</div>';
+  expect(await runHere(pageScript(commitCrime, "hobo", 5))).toBe(false);
+  expect(document.body.textContent).toBe("Still loading");
+  document.body.replaceChildren();
 });
 
 test("the city finder waits for the map, adds up what lies there and hides its rings on demand", async () => {
@@ -123,7 +133,7 @@ test.each([
     { scoreMin: 5000, scoreMax: 5001 },
   ],
   [
-    { scoreMin: 250_000, scoreMax: 250_000 },
+    { scoreMin: 249_950, scoreMax: 249_950 },
     { scoreMin: 249_900, scoreMax: 250_000 },
   ],
   [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.empty()],

@@ -6,8 +6,13 @@ interface Request {
   onerror(): void;
 }
 
-/** Runs in the crimes page: sends what its own form would, and shows what the game answers. */
-export function commitCrime(crime: string, nerve: number) {
+/**
+ * Runs in the crimes page: sends what its own form would, and shows what the game answers. False: the page can't send
+ * anything, perhaps as it is still loading.
+ */
+export function commitCrime(crime: string, nerve: number): boolean {
+  const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: Request): void };
+  if (!ajaxWrapper) return false;
   const show = (content: string) => {
     const page = document.querySelector(".content-wrapper");
     if (page) page.innerHTML = content;
@@ -15,11 +20,12 @@ export function commitCrime(crime: string, nerve: number) {
   const title = '<div class="content-title"><h4>Crimes</h4></div>';
   location.hash = "#";
   show(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
-  (window as unknown as { ajaxWrapper(request: Request): void }).ajaxWrapper({
+  ajaxWrapper({
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crime}`,
     oncomplete: ({ responseText }) => show(responseText),
     onerror: () => show(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`),
   });
+  return true;
 }

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { type Crime, crimesCategories, labelAmong } from "../../../../models/page_tools/crimes.ts";
 import { pageScript } from "../../../../utils/page_script.ts";
-import { showBrowserToast } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
@@ -49,10 +49,15 @@ interface ChipProps {
 function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
+  const commit = async () => {
+    const isSent = await page.runScript(pageScript(commitCrime, action, nerve));
+    if (isSent !== false) return;
+    showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
+  };
   return (
     <Chip
       title={title}
-      onTap={() => unawaited(page.runScript(pageScript(commitCrime, action, nerve)), "quick crime")}
+      onTap={() => unawaited(commit, "quick crime")}
       onLongPress={() => showBrowserToast({ text: title })}
     >
       <b className={`pp-nerve k-${tone}`}>{nerve}</b>

@@ -19,8 +19,9 @@ export default observer(function CrimesOptions() {
   const chosen = quickCrimes.map((crime) => `${labelAmong(quickCrimes, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     settings.quickCrimes = [];
+    // Beside what was chosen since.
     const run = () => {
-      settings.quickCrimes = quickCrimes;
+      settings.quickCrimes = crimes.filter((one) => [...quickCrimes, ...settings.quickCrimes].includes(one));
     };
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
