@@ -3,7 +3,7 @@ import { find } from "../../config/registry.ts";
 import { battleStats, type Spy } from "../../providers/spies/spy.ts";
 import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
 import { strengthOf } from "../../providers/strength/strength.ts";
-import { toneOf } from "../../services/strength_tone.ts";
+import { toneOfStat } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
@@ -54,7 +54,11 @@ function SpiedStats({ spy }: { spy: Spy }) {
         return (
           <span key={stat}>
             {short[stat]}{" "}
-            {value === -1 ? "?" : <b className={`k-${toneOf(value, UserHelper[stat])}`}>{formatBigNumbers(value)}</b>}
+            {value === -1 ? (
+              "?"
+            ) : (
+              <b className={`k-${toneOfStat(value, UserHelper[stat])}`}>{formatBigNumbers(value)}</b>
+            )}
           </span>
         );
       })}
