@@ -43,11 +43,12 @@ export const known =
     const { memberId: playerId, level, status } = member;
     const before = find("TargetsProvider")?.targetOf(playerId) ?? member;
     const fights = attacks instanceof ApiError ? {} : judgeFights(attacks, { playerId, level }, before);
-    const { respectGain, fairFight } = before;
+    const { respectGain, fairFight, userWonOrDefended } = before;
     return {
       ...member,
       respectGain,
       fairFight,
+      userWonOrDefended,
       ...fights,
       hospitalSort: hospitalEndOf(status),
       lastUpdated: clock.date(),

@@ -16,6 +16,7 @@ import { SettingsProvider } from "../settings_provider.ts";
 import { WarController } from "./war_controller.ts";
 
 const enemies = "9533";
+const otherEnemies = "27010";
 let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
@@ -91,6 +92,16 @@ test("who was hospitalised again within seconds shows the new time; who has join
   const { updated } = await war.updates.quick();
   expect([updated, war.members.length, war.memberOf(9)]).toEqual([99, 100, undefined]);
   await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
+});
+
+test("whom the player has pinned stays so when they go from one enemy to another", async () => {
+  expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
+  const [first, second] = war.factions.map(({ members }) => [...members.values()]);
+  const [gone, ...others] = second!;
+  war.setFactionMembers(Number(otherEnemies), others);
+  war.setFactionMembers(Number(enemies), [...first!, { ...gone!, pinned: true }]);
+  await war.updates.follow();
+  expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
 });
 
 test("following the roster keeps what a full update told, until the member's state changes", async () => {

@@ -173,6 +173,8 @@ export class WarUpdates {
     let error = own instanceof ApiError ? own : null;
     runInAction(() => {
       if (question <= this._firstValid) return;
+      // Somebody may have gone from one enemy to another.
+      const former = new Map(this._war.members.map((member) => [member.memberId, member]));
       if (!(own instanceof ApiError))
         this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
       factions.forEach(({ ID }, place) => {
@@ -183,7 +185,7 @@ export class WarUpdates {
         }
         const members = membersOf(answer).map((fresh) => {
           const { memberId } = fresh;
-          const before = this._war.memberOf(memberId);
+          const before = former.get(memberId);
           (before ? updated : newcomers).push(memberId);
           if (!before) return known(attacks)(fresh);
           return this._isNews(memberId, question) ? quickly(before, fresh, attacks, isQuiet) : before;
@@ -241,6 +243,7 @@ export class WarUpdates {
     this._quick = null;
     this._own = null;
     this._firstValid = this._questions;
+    this._war.setPlayerLocation("");
     if (playerId) unawaited(this.check, "war roster");
   }
 
