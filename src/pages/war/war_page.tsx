@@ -73,7 +73,10 @@ const WarPage = observer(() => {
     <PageFrame
       title="War"
       scrollRef={setScroller}
-      fixed={page.problem && <Stale text={`The roster isn't up to date: ${page.problem.zendraErrorDetails}`} />}
+      fixed={
+        page.problem &&
+        war.factions.length > 0 && <Stale text={`The roster isn't up to date: ${page.problem.zendraErrorDetails}`} />
+      }
       actions={
         <>
           <span id="war-add">

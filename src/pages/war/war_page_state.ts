@@ -2,7 +2,6 @@ import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
-import { warSorts } from "../../providers/war/war_order.ts";
 import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -17,13 +16,17 @@ const stillTrueSeconds = 10;
 /** From here on a full update takes more than half a minute. */
 const manyMembers = 60;
 /** They go by what only a full update brings. */
-const sortsOfDetails: readonly WarSortType[] = ["lifeDes", "lifeAsc", "bounty"];
+const sortsOfDetails: Partial<Record<WarSortType, string>> = {
+  lifeDes: "Life Descending",
+  lifeAsc: "Life Ascending",
+  bounty: "Bounty Amount",
+};
 
 function hintForSort(): string {
-  const { currentSort } = the("WarController");
-  if (!sortsOfDetails.includes(currentSort)) return "";
-  const label = warSorts.find(([sort]) => sort === currentSort)![1];
-  return `Your current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`;
+  const label = sortsOfDetails[the("WarController").currentSort];
+  return label
+    ? `current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`
+    : "";
 }
 
 /** Brings the roster up to date as the player comes, taps and filters, and tells them how it went. */
@@ -48,7 +51,7 @@ export class WarPageState {
     await this._updateBeside();
     const hint = hintForSort();
     if (isFirst && hint !== "" && the("WarController").members.length > 0)
-      showToast({ text: hint, color: toastColors.orange, seconds: 5 });
+      showToast({ text: `Your ${hint}`, color: toastColors.orange, seconds: 5 });
   }
 
   /** Keeps what the player watches up to date, until the returned function is called. */
@@ -63,15 +66,19 @@ export class WarPageState {
 
   async updateQuickly() {
     const updated = await this._update(the("WarController").updates.quick);
-    const [text, color] = this.problem
-      ? updated > 0
-        ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
-        : ["There was a problem getting information from the API, please try again later!", toastColors.orange]
-      : updated > 0
-        ? [`Successfully updated ${updated} war targets (only state and online status)!`, toastColors.green]
-        : ["No targets to update!", toastColors.orange];
-    const hint = updated > 0 ? hintForSort() : "";
-    showToast({ text: hint ? `${text}\n\nNOTE: ${hint}` : text, color, seconds: hint ? 5 : 3 });
+    if (updated === 0) {
+      const text = this.problem
+        ? "There was a problem getting information from the API, please try again later!"
+        : "No targets to update!";
+      showToast({ text, color: toastColors.orange, seconds: 5 });
+      return;
+    }
+    const [result, color] = this.problem
+      ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
+      : [`Successfully updated ${updated} war targets!`, toastColors.green];
+    const hint = hintForSort();
+    const text = `${result}\n\nA quick update was performed (only stats, state and online status).`;
+    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, color, seconds: 5 });
   }
 
   async updateFully() {
@@ -82,7 +89,7 @@ export class WarPageState {
       return;
     }
     if (count > manyMembers) {
-      const text = `Updating ${count} war targets, this might take a while.`;
+      const text = `Updating ${count} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
       showToast({ text, color: toastColors.green });
     }
     const { updated, failed, total, done, isStopped } = await war.updates.full();

@@ -117,6 +117,18 @@ test("a roster that the player watches follows the game each minute", async () =
   expect(await after(60)).toBe(2);
 });
 
+test("who sees nobody gets everybody back with one tap, whatever left them out", () => {
+  war.setOnlineFilter(2);
+  war.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);
+  screen.getByText("None of 4 members passes your filters.");
+  fireEvent.click(screen.getByRole("button", { name: "Show all" }));
+  expect(names()).toHaveLength(4);
+  // Where the player is hasn't been told yet.
+  act(() => war.setCountryFilterActive(true));
+  expect(names()).toHaveLength(4);
+});
+
 test("whom the hospital lets go can be hit from that moment on, before the game says so", () => {
   war.setOkayRedFilter(1);
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);

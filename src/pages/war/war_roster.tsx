@@ -1,4 +1,4 @@
-import { mdiFilterVariant, mdiShieldPlus, mdiSwordCross } from "@mdi/js";
+import { mdiEyeOffOutline, mdiFilterVariant, mdiShieldPlus, mdiSwordCross } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useDeferredValue, useEffect, useState } from "react";
@@ -20,6 +20,7 @@ function showAll() {
   war.setOkayRedFilter(0);
   war.setCountryFilterActive(false);
   war.setTravelingFilterStatus(0);
+  war.changeSettings({ filtersEnabled: false });
 }
 
 /** A player at war needn't look for the enemy's id. */
@@ -43,7 +44,7 @@ interface Props {
 
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
-  const { factions, members, shown: current, activeFilters } = the("WarController");
+  const { factions, members, shown: current, activeFilters, warSettings } = the("WarController");
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
   if (factions.length === 0) {
@@ -57,9 +58,11 @@ export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
     );
   }
   if (current.length === 0) {
+    if (activeFilters.length === 0 && !warSettings.filtersEnabled)
+      return <Empty icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
     return (
       <Empty icon={mdiFilterVariant} text={`None of ${counted(members.length, "member")} passes your filters.`}>
-        {activeFilters.length > 0 && <Button onClick={showAll}>Show all</Button>}
+        <Button onClick={showAll}>Show all</Button>
       </Empty>
     );
   }

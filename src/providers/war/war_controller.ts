@@ -62,7 +62,7 @@ export class WarController {
   /** Words for the switches that are on, in the order they were switched on. */
   activeFilters: readonly string[] = [];
   showChainWidget = true;
-  /** Where the player is, as of the last quick update. */
+  /** Where the player is, as of the last quick update; empty before the first. */
   playerLocation = "";
   readonly refresh = new PacedRefresh();
   readonly updates = new WarUpdates(this);

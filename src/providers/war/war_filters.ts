@@ -14,7 +14,7 @@ export interface QuickFilters {
   onlineFilterStatus: Half;
   /** 1: who isn't in hospital or jail, 2: who is. */
   okayRedFilterStatus: Half;
-  /** Only who is where the player is, not who is still on the way there. */
+  /** Only who is where the player is, not who is still on the way there. Nobody is left out until that is known. */
   countryFilterActive: boolean;
   /** 1: abroad or on the way, 2: at home. */
   travelingFilterStatus: Half;
@@ -37,7 +37,7 @@ function passesSwitches(
   return (
     (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
     (okayRedFilterStatus === 0 || isHurt === (okayRedFilterStatus === 2)) &&
-    (!countryFilterActive || (place === playerLocation && !isFlying)) &&
+    (!countryFilterActive || playerLocation === "" || (place === playerLocation && !isFlying)) &&
     (travelingFilterStatus === 0 || isAway === (travelingFilterStatus === 1))
   );
 }
@@ -96,7 +96,10 @@ export function usable(settings: WarSettings, members: readonly Scouted[]): WarS
   return { ...settings, ...Object.fromEntries(unknown.map((name) => [name, null])) };
 }
 
-const ranges = Object.keys(WarSettings.fields).filter((name) => name.endsWith("Range")) as WarRange[];
+/** `lastActionRange` is only stored. */
+const ranges = Object.keys(WarSettings.fields).filter(
+  (name) => name.endsWith("Range") && name !== "lastActionRange",
+) as WarRange[];
 
 /** Whether the sheet's settings order by score or can hide somebody. */
 export const areInForce = (settings: WarSettings, sort: WarSortType): boolean =>
