@@ -29,6 +29,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
+  openBrowserPreference.mockReset();
   await platform.end();
   stopLog();
 });
@@ -40,15 +41,17 @@ const retal = (playerId: number, left: number): Retal => ({
   told: null,
 });
 
-test("an attack leads from that player on through all who can still be hit back", async () => {
-  const open = [retal(7, 200), retal(8, 100), retal(9, 50)];
-  register("RetalsController", { openAt: () => open } as never);
-  render(<RetalCard retal={open[1]!} />);
+test.each([
+  ["through all who can still be hit back", [7, 8, 9], ["8", "9"]],
+  ["to nobody else when their time has just run out", [7, 9], ["8"]],
+])("an attack leads from that player on %s", async (_, open, attackIdList) => {
+  register("RetalsController", { openAt: () => open.map((playerId) => retal(playerId, 100)) } as never);
+  render(<RetalCard retal={retal(8, 100)} />);
   fireEvent.click(screen.getByText("P8"));
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
   expect(openBrowserPreference.mock.lastCall![2]).toMatchObject({
     isChainingBrowser: true,
-    chainingPayload: { attackIdList: ["8", "9"], attackNameList: ["P8", "P9"], warMembers: true },
+    chainingPayload: { attackIdList, attackNameList: attackIdList.map((id) => `P${id}`), warMembers: true },
   });
 });
 

@@ -21,10 +21,11 @@ import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 /** Whoever can still be hit back follows, down the list. */
-function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
+function attackFrom(retal: Retal, tap: "chainShort" | "chainLong") {
   const open = the("RetalsController").openAt(clock.now());
-  const first = open.findIndex((retal) => retal.playerId === playerId);
-  return attackInTurn(open.slice(Math.max(0, first)), { tap, warMembers: true });
+  const first = open.findIndex(({ playerId }) => playerId === retal.playerId);
+  // Their time may have run out under the player's finger.
+  return attackInTurn(first === -1 ? [retal] : open.slice(first), { tap, warMembers: true });
 }
 
 /** Somebody to hit back, and how long that pays. */
@@ -37,7 +38,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   return (
     <PlayerCard name={name} isPanic={isPanicTarget(playerId)}>
       <CardRow place="first">
-        <AttackName name={name} state={state} onAttack={(tap) => unawaited(attackFrom(playerId, tap), "attack")} />
+        <AttackName name={name} state={state} onAttack={(tap) => unawaited(attackFrom(retal, tap), "attack")} />
         {profile?.factionName && (
           <FactionName name={name} factionName={profile.factionName} position={profile.factionPosition} />
         )}

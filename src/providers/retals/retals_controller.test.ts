@@ -2,6 +2,7 @@ import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
+import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -129,6 +130,25 @@ test("what a former player's key was told is never shown to the next", async () 
   answer(attacks("7 > 1, 1"));
   expect(await first).toBe(true);
   expect(open()).toEqual([8]);
+});
+
+test("how a former player fared against somebody is never shown to the next", async () => {
+  profile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}')));
+  let answer!: (attacks: AttackModel) => void;
+  vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValueOnce(
+    new Promise((done) => {
+      answer = done;
+    }),
+  );
+  await retals.update();
+  signIn("second");
+  await retals.update();
+  await vi.waitFor(() => expect(retals.retals[0]!.told).not.toBeNull());
+  answer(
+    AttackModel.fromJson(readJsonObject('{"attacks":{"1":{"defender_id":7,"respect_gain":3,"result":"Mugged"}}}')),
+  );
+  await new Promise((done) => setTimeout(done));
+  expect(retals.retals[0]!.told!.fights).toBeNull();
 });
 
 test("somebody stays in the list although the game won't tell more of them, and keeps what it told before", async () => {

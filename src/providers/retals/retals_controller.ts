@@ -41,7 +41,7 @@ export class RetalsController {
   /** In milliseconds; 0: not yet. */
   private _readAt = 0;
   private _updating: Promise<boolean> | null = null;
-  private readonly _profiles = new PacedRefresh();
+  private _profiles = new PacedRefresh();
 
   constructor() {
     makeAutoObservable<this, "_updating" | "_profiles">(
@@ -114,10 +114,13 @@ export class RetalsController {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
     const own = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
+    const profiles = this._profiles;
     const ask: RefreshOne = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       const [attacks, counts] = await own;
+      // How they compare is each player's own.
+      if (profiles !== this._profiles) return null;
       this._tell(playerId, {
         profile,
         figures: publicFiguresOf(profile, counts instanceof ApiError ? null : counts),
@@ -125,7 +128,7 @@ export class RetalsController {
       });
       return null;
     };
-    for (const playerId of playerIds) unawaited(this._profiles.one(playerId, ask), "retaliation");
+    for (const playerId of playerIds) unawaited(profiles.one(playerId, ask), "retaliation");
   }
 
   private _tell(playerId: number, told: Told) {
@@ -137,5 +140,6 @@ export class RetalsController {
     this.isLoaded = false;
     this.error = null;
     this._readAt = 0;
+    this._profiles = new PacedRefresh();
   }
 }
