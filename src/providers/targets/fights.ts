@@ -22,7 +22,7 @@ const respectOf = (fairFight: number, level: number) => fairFight * 0.25 * (Math
 export function judgeFights(
   { attacks }: AttackModel,
   { playerId, level }: Opponent,
-  before: Pick<Fights, "respectGain" | "fairFight"> = { respectGain: -1, fairFight: -1 },
+  before: Fights = noFights,
 ): Fights {
   let [respectGain, fairFight] = [-1, -1];
   let first: boolean | undefined;
@@ -41,7 +41,7 @@ export function judgeFights(
   return {
     respectGain: respectGain === -1 ? before.respectGain : respectGain,
     fairFight: fairFight === -1 ? before.fairFight : fairFight,
-    userWonOrDefended: first ?? true,
+    userWonOrDefended: first ?? before.userWonOrDefended,
   };
 }
 

@@ -13,14 +13,15 @@ const fight = (attacker: number, result: string, gain: Writable = 0, fairFight =
 };
 
 test.each<[string, object[], [number, number, boolean]]>([
-  ["no fight: what was known stays", [{ ...fight(me, "Lost"), defender_id: 8 }], [5, 2, true]],
+  ["no fight: what was known stays", [{ ...fight(me, "Lost"), defender_id: 8 }], [5, 2, false]],
   ["a fight for respect", [fight(me, "Hospitalized", 3.5, 3)], [2.9968, 3, true]],
   ["only lost ones", [fight(me, "Lost"), fight(me, "Stalemate")], [0, 1, false]],
   ["held off", [fight(them, "Lost")], [0, 1, true]],
   ["beaten by them, after an older win", [fight(them, "Mugged"), fight(me, "Mugged", "1.5", 2)], [1.9979, 2, false]],
 ])("%s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
   const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
-  const judged = judgeFights(attacks, { playerId: them, level: 20 }, { respectGain: 5, fairFight: 2 });
+  const before = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
+  const judged = judgeFights(attacks, { playerId: them, level: 20 }, before);
   expect(judged).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
 });
 

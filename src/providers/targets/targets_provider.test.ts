@@ -88,13 +88,14 @@ test.each<[string, AttackModel | ApiError, string]>([
 });
 
 test("a refresh keeps what only the app knows", async () => {
-  const own = { timeAdded: 12, noteBackup: "x", respectGain: 2.5, fairFight: 3.1, personalNote: "old" };
+  const fights = { respectGain: 0, fairFight: 1, userWonOrDefended: true };
+  const own = { timeAdded: 12, noteBackup: "x", personalNote: "old", ...fights };
   const targets = await start(stored(5, own));
   const status = { state: "Hospital", until: 99 };
   const basicicons = { icon13: "Bounty - On this person's head for $1,250,000" };
   getTarget.mockResolvedValue(made(5, { status, basicicons, faction: { faction_id: 3 } }));
   expect(await targets.updateTarget(5)).toBe(true);
-  const known = { ...own, hospitalSort: 99, bountyAmount: 1_250_000, hasFaction: true, userWonOrDefended: true };
+  const known = { ...own, hospitalSort: 99, bountyAmount: 1_250_000, hasFaction: true };
   expect(targets.targets).toMatchObject([known]);
   getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
   expect(await targets.updateTarget(5)).toBe(false);
