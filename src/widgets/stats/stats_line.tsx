@@ -28,7 +28,7 @@ export const StatsLine = observer(({ known, figures }: Props) => {
   return (
     <span className="st-line k-t12">
       <StrengthText strength={strength} />
-      {from !== "spy" && from !== "nowhere" && figures?.training && <TrainingMarks training={figures.training} short />}
+      {from !== "spy" && figures?.training && <TrainingMarks training={figures.training} short />}
       <StatsButton playerId={playerId} playerName={playerName ?? ""} figures={figures} tone={tone} />
     </span>
   );
