@@ -48,7 +48,7 @@ const ShareStatsDialog = observer(() => {
   const { close } = useOpenPage();
   useEffect(() => {
     // Browsers let a page share only soon after a tap: what is still to be asked can't wait for it.
-    const ids = members().map(({ member }) => member.memberId);
+    const ids = the("WarController").members.map(({ memberId }) => memberId);
     unawaited(async () => find("FFScouterCacheController")?.ensureFresh(ids), "battle scores to share");
   }, []);
   return (

@@ -15,7 +15,7 @@ beforeEach(async () => {
   clock.stopAt(1_900_000_000_000);
   const at = clock.seconds() - 40 * day;
   const spied = (value: number) => ({ value, at });
-  const unseen = { value: -1, at: null };
+  const unseen = { value: -1, at };
   const spy = {
     strength: spied(1500),
     speed: spied(900),

@@ -5,7 +5,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import type { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controller.ts";
 import type { SettingsProvider } from "../settings_provider.ts";
 import { statsOld } from "../spies/spies_controller.ts";
-import type { Spy } from "../spies/spy.ts";
+import type { SpiedValue, Spy } from "../spies/spy.ts";
 import type { Scouted } from "./scouted.ts";
 
 type Choices = Pick<
@@ -49,6 +49,8 @@ const isKnown = ({ spy, estimate, score }: Told) => spy !== undefined || estimat
 
 const figure = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 const aged = (at: number | null) => (at === null ? "" : ` (${statsOld(at)})`);
+/** One site dates also what nobody saw. */
+const seenAt = ({ value, at }: SpiedValue) => (value === -1 ? null : at);
 const fairFight = ({ score }: Told) => score?.fairFight?.toFixed(2) ?? "";
 
 /** How likely they train in the gym that is closed to who takes many drugs. */
@@ -65,7 +67,7 @@ function linesOf(told: Told, choices: Choices): string[] {
   if (spy) {
     if (!onlyTotals) {
       lines.push("* Spied stats *");
-      for (const [title, stat] of stats) lines.push(`${title}: ${figure(spy[stat].value)}${aged(spy[stat].at)}`);
+      for (const [title, stat] of stats) lines.push(`${title}: ${figure(spy[stat].value)}${aged(seenAt(spy[stat]))}`);
     }
     lines.push(`Total: ${figure(spy.total.value)}${aged(spy.updated)}`);
   } else if (estimate && onlyTotals) {
@@ -103,7 +105,7 @@ type Column = readonly [title: string, value: (told: Told) => string];
 const age = (at: number | null | undefined) => (at ? statsOld(at) : "");
 const single = stats.flatMap(([title, stat]): Column[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
-  [`${title} Updated`, ({ spy }) => age(spy?.[stat].at)],
+  [`${title} Updated`, ({ spy }) => (spy ? age(seenAt(spy[stat])) : "")],
 ]);
 /** Only of whom the app has made an estimate. */
 const counted = (title: string, value: (member: Member) => string | number): Column => [
