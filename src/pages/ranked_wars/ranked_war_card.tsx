@@ -8,12 +8,13 @@ import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { grouped } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { addFaction } from "../war/add_faction.ts";
+import { removeFaction } from "../war/remove_faction.ts";
 import { type ListedWar, progressOf, type WarStatus } from "./ranked_wars_state.ts";
 
 interface Props {
@@ -111,27 +112,23 @@ const Side = observer(({ id, side, ahead, isLeft }: SideProps) => {
 
 /** Takes the faction into the war roster, or out of it. */
 const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
-  const { isInRoster, removeFaction } = the("WarController");
+  const enemy = the("WarController").factions.find(({ ID }) => ID === Number(id));
   const [isBusy, setIsBusy] = useState(false);
-  const isThere = isInRoster(Number(id));
-  const change = async () => {
+  const add = async () => {
     setIsBusy(true);
     try {
-      if (isThere) {
-        await removeFaction(Number(id));
-        showToast({ text: `Removed ${name} from War page!`, color: toastColors.green });
-      } else showToast(await addFaction(id));
+      showToast(await addFaction(id));
     } finally {
       setIsBusy(false);
     }
   };
   return (
     <IconButton
-      path={isThere ? mdiMinusCircleOutline : mdiPlusCircleOutline}
-      label={isThere ? `Remove ${name} from War page` : `Add ${name} to War page`}
-      className={`${isThere ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
+      path={enemy ? mdiMinusCircleOutline : mdiPlusCircleOutline}
+      label={enemy ? `Remove ${name} from War page` : `Add ${name} to War page`}
+      className={`${enemy ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
       disabled={isBusy}
-      onTap={() => unawaited(change, "enemy faction")}
+      onTap={() => (enemy ? removeFaction(enemy) : unawaited(add, "enemy faction"))}
     />
   );
 });

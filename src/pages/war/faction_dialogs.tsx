@@ -22,10 +22,12 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { addFaction, failed } from "./add_faction.ts";
+import { removeFaction } from "./remove_faction.ts";
 
 async function addFactionOf(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);
-  if (player instanceof ApiError || player.playerId === null) return failed("Can't locate the given target!");
+  if (player instanceof ApiError) return failed(`Can't locate the given target: ${player.zendraErrorDetails}`);
+  if (player.playerId === null) return failed("Can't locate the given target!");
   if (!player.faction?.factionId) return failed(`${player.name} does not belong to a faction!`);
   return addFaction(String(player.faction.factionId));
 }
@@ -74,7 +76,8 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
         </>
       }
     >
-      <div className="k-line" style={{ alignItems: "flex-start" }}>
+      <p className="k-help">Press the icon to the right to switch between faction ID or player ID input</p>
+      <div className="k-line" style={{ alignItems: "flex-start", marginTop: 16 }}>
         <PlayerIdField
           focused
           label={byPlayer ? "Insert user ID" : "Insert faction ID"}
@@ -101,17 +104,6 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
   );
 });
 
-function remove(faction: FactionModel) {
-  const war = the("WarController");
-  unawaited(war.removeFaction(faction.ID!), "remove faction");
-  showToast({
-    text: `Removed ${HtmlParser.fix(faction.name ?? "")}`,
-    color: toastColors.orange,
-    seconds: 5,
-    action: { text: "Undo", run: () => unawaited(war.putBack(faction), "bring faction back") },
-  });
-}
-
 function FactionRow({ faction }: { faction: FactionModel }) {
   const { ID: id, hidden } = faction;
   const name = HtmlParser.fix(faction.name ?? "");
@@ -130,7 +122,7 @@ function FactionRow({ faction }: { faction: FactionModel }) {
         path={mdiDeleteForeverOutline}
         label={`Remove ${name}`}
         className="k-red"
-        onTap={() => remove(faction)}
+        onTap={() => removeFaction(faction)}
       />
     </div>
   );

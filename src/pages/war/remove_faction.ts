@@ -1,0 +1,17 @@
+import { the } from "../../config/registry.ts";
+import type { FactionModel } from "../../models/faction/faction_model.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+/** Takes a faction out of the war roster. By mistake: one tap brings it back, with all that was known of its members. */
+export function removeFaction(faction: FactionModel) {
+  const war = the("WarController");
+  unawaited(war.removeFaction(faction.ID!), "remove faction");
+  showToast({
+    text: `Removed ${HtmlParser.fix(faction.name ?? "")} from War page!`,
+    color: toastColors.orange,
+    seconds: 5,
+    action: { text: "Undo", run: () => unawaited(war.putBack(faction), "bring faction back") },
+  });
+}
