@@ -86,6 +86,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
       <p>
         Target: {name} [{playerId}]
       </p>
+      {known.length > 0 && <p className="k-help">Select what to include in the message:</p>}
       {known.map(([one, text]) => (
         <SwitchRow key={one} label={text} value={told.includes(one)} onChange={(on) => tick(one, on)} />
       ))}
@@ -94,12 +95,15 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
         <p className="k-t12 k-red">FFScouter details could not be retrieved: {outcome.message}</p>
       )}
       {known.length === 0 && outcome.is !== "loading" && (
-        <p className="k-t12 k-orange">
-          Nothing is known of their stats. You will only be able to share the name, ID and attack URL.
+        <p className="k-t12 k-red">
+          There's no estimated stats, nor spied stats, nor FFScouter stats available. You will only be able to share the
+          player name, ID and attack URL.
         </p>
       )}
       {estimate === "" && known.length > 0 && (
-        <p className="k-t12 k-quiet">Estimated stats come with a full update of this target.</p>
+        <p className="k-t12 k-orange">
+          Estimated stats not yet calculated. Perform a full update on this target to obtain them.
+        </p>
       )}
       <p style={{ marginTop: 8 }}>+ Attack URL</p>
     </KuvoDialog>
