@@ -92,7 +92,7 @@ test("a double tap on a bar leads where it is used up", () => {
   assign.mockRestore();
 });
 
-test("abroad, only a finger brings the cursor into an amount", () => {
+test("abroad, only a finger or the Tab key brings the cursor into an amount", () => {
   document.body.innerHTML = `<input class="input-money"><input id="search">`;
   const [amount, search] = document.querySelectorAll("input");
   const on = new AbortController();
@@ -102,6 +102,11 @@ test("abroad, only a finger brings the cursor into an amount", () => {
   search!.focus();
   expect(document.activeElement).toBe(search);
   amount!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  amount!.focus();
+  expect(document.activeElement).toBe(amount);
+  search!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  search!.focus();
+  search!.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
   amount!.focus();
   expect(document.activeElement).toBe(amount);
   on.abort();

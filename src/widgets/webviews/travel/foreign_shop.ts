@@ -17,18 +17,29 @@ export function keepKeyboardAway(signal: AbortSignal, isWanted: boolean) {
   if (!isWanted) return;
   const amounts = "input.input-money, [class*='buyPanel___'] input:not([type=submit], [type=button], [type=reset])";
   let pressed: EventTarget | null = null;
+  /** Who goes from field to field by keys has a keyboard that covers nothing. */
+  let hasKeys = false;
   const options = { capture: true, signal };
   document.addEventListener(
     "pointerdown",
     ({ target }) => {
       pressed = target;
+      hasKeys = false;
+    },
+    options,
+  );
+  document.addEventListener(
+    "keydown",
+    ({ key }) => {
+      hasKeys ||= key === "Tab";
     },
     options,
   );
   document.addEventListener(
     "focusin",
     ({ target }) => {
-      if (target instanceof HTMLElement && target !== pressed && target.matches(amounts)) target.blur();
+      if (hasKeys || target === pressed) return;
+      if (target instanceof HTMLElement && target.matches(amounts)) target.blur();
     },
     options,
   );
