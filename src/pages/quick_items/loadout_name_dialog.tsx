@@ -33,10 +33,10 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
       <TextField
         fullWidth
         margin="dense"
-        label={`A name for loadout ${loadout.loadoutNumber}`}
+        label={`Enter a custom name for this loadout (${loadout.loadoutNumber}):`}
         placeholder={loadout.name ?? ""}
         value={name}
-        slotProps={{ htmlInput: { maxLength: 15 } }}
+        slotProps={{ htmlInput: { maxLength: 15 }, inputLabel: { shrink: true } }}
         onChange={(event) => setName(event.target.value)}
         onKeyDown={onEnter(save)}
       />

@@ -30,10 +30,13 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
   }, [state]);
   const settings = the("SettingsProvider");
   const isOn = settings[enabledBy[owner]];
+  const { isLoaded } = state.list;
   return (
     <PageDialog
       title={owner === "own" ? "Quick items" : "Quick faction items"}
-      actions={isOn && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openWipe} />}
+      actions={
+        isOn && isLoaded && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openWipe} />
+      }
     >
       <div className="k-form">
         <SwitchRow
@@ -43,7 +46,8 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
             settings[enabledBy[owner]] = on;
           }}
         />
-        {isOn && (
+        {isOn && !isLoaded && <Loading />}
+        {isOn && isLoaded && (
           <>
             {owner === "own" && <OwnOptions state={state} />}
             <ActiveItems state={state} />

@@ -14,7 +14,7 @@ export class QuickItemsOptionsState {
   dialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
   /** Why the game's items are missing from what can be added. */
   problem: string | null = null;
-  private _leaving: QuickItem | null = null;
+  private _leaving: readonly QuickItem[] = [];
   private _items: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
@@ -56,15 +56,15 @@ export class QuickItemsOptionsState {
   }
 
   isLeaving(item: QuickItem) {
-    return this._leaving !== null && keyOf(this._leaving) === keyOf(item);
+    return this._leaving.some((one) => keyOf(one) === keyOf(item));
   }
   async add(item: QuickItem) {
-    if (this._leaving) return;
-    this._leaving = item;
+    if (this.isLeaving(item)) return;
+    this._leaving = [...this._leaving, item];
     await new Promise((done) => setTimeout(done, fadeMs));
     runInAction(() => {
       this.list.add(item);
-      this._leaving = null;
+      this._leaving = this._leaving.filter((one) => one !== item);
     });
   }
 

@@ -18,11 +18,12 @@ async function pick(fields: Fields, counts: ItemCounts) {
   if (!number) return refusal("Missing item number");
   const name = textOf(fields.name) || "Item";
   const quantity = wholeOf(fields.qty);
+  const rowKey = textOf(fields.rowKey);
   const result = await the("QuickItemsProvider").pick({
     number,
     instanceId: textOf(fields.instanceId),
     armoryId: textOf(fields.armoryId) || null,
-    rowKey: textOf(fields.rowKey),
+    rowKey,
     quantity,
     damage: realOf(fields.damage),
     accuracy: realOf(fields.accuracy),
@@ -39,7 +40,8 @@ async function pick(fields: Fields, counts: ItemCounts) {
     showBrowserToast({ text: `${name} is already in quick items`, color: toastColors.orange });
   } else {
     showBrowserToast({ text: `${name} added to quick items`, color: toastColors.green });
-    if (quantity === null) counts.count([name]);
+    // Only a stack has a number, and the key says whether it is one.
+    if (quantity === null || rowKey === "") counts.count([name]);
   }
   return { status: result === "added" ? "success" : result };
 }

@@ -117,7 +117,9 @@ test("above the armoury, the faction's items and points are used", async () => {
   const faction = await open(armouryItemsModule, "factions.php?step=your#/tab=armoury");
   faction.add({ name: "Tea", number: 1, itemType: "DRUG" });
   faction.add({ name: "Faction nerve refill", isNervePoints: true });
+  answers.useItem = () => ({ text: "This item has already been used" });
   await faction.tap("Tea");
+  await answered("Not available");
   await faction.tap("N Refill");
   expect(asked).toEqual([
     "/item.php?rfcv=abc step=useItem&itemID=1&fac=1",

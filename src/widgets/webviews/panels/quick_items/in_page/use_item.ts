@@ -22,9 +22,11 @@ export async function useItem(tools: ItemTools, findId: FindId, show: ShowAnswer
       sent.id = id;
     }
     const reply = await ask(path, sent);
-    if (reply.includes("Wrong itemID")) return say("The game doesn't know this item any more: add it anew");
+    if (reply.includes("Wrong itemID")) return say("Wrong item ID - please update your quick items!");
     if (sent.action === "equip") showWorn();
-    show(reply, (another = sent.itemID ?? "", isOfFaction) =>
+    // What the faction has none left of isn't the player's doing.
+    const said = sent.fac ? reply.replaceAll("This item has already been used", "Not available") : reply;
+    show(said, (another = sent.itemID ?? "", isOfFaction) =>
       attempt({
         path: "item.php",
         sent: { step: "useItem", itemID: another, item: another, ...(isOfFaction && { fac: "1" }) },
