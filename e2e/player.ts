@@ -15,6 +15,7 @@ export const toursSeen = [
   "tabs_newTabButton",
   "tabs_general2",
   "profile_check_button",
+  "webview_tradesOptions",
 ];
 
 interface Options {

@@ -1,10 +1,11 @@
 import { int, type Kind, listOf, maybe, needed, or, type RecordOf, record, text } from "../../models/record.ts";
 import type { TradePriceProvider } from "../../models/trades/trade_price_provider.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { asInt, asText, JsonObject, Real, readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
-import { errorText } from "../../utils/log.ts";
+import { errorText, log } from "../../utils/log.ts";
 import type { PricedItem, Receipt, SitePrices } from "./site_prices.ts";
 import { exact, sumOf, TooMuchMoney, type TradeItem } from "./trade_lines.ts";
 
@@ -39,6 +40,8 @@ export interface TradeSite {
 const thanks = (name: string, url: string) => `Thanks for the trade! Your ${name} receipt is available at ${url}`;
 
 interface Request {
+  /** Under which a failure is reported to the app's makers; absent: it is only logged. */
+  report?: string;
   service: string;
   path: string;
   /** Without one it is asked by GET. */
@@ -46,7 +49,24 @@ interface Request {
   totalMs?: number;
 }
 
-async function ask<T>({ service, path, body, totalMs = 15_000 }: Request, read: (json: JsonObject) => T): Promise<T> {
+async function ask<T>(request: Request, read: (json: JsonObject) => T): Promise<T> {
+  try {
+    return await answerOf(request, read);
+  } catch (error) {
+    const { message, cause = message, stack } = error as Error;
+    log(`${request.service}${request.path}: ${errorText(cause)}`);
+    if (request.report) {
+      logErrorToCrashlytics(`KUVO ${request.report} error`, `KUVO Error: ${errorText(cause)}`, stack);
+    }
+    throw error;
+  }
+}
+
+/** Rejects with what to tell the player. */
+async function answerOf<T>(
+  { service, path, body, totalMs = 15_000 }: Request,
+  read: (json: JsonObject) => T,
+): Promise<T> {
   const reply = await platform()
     .http.request({
       method: body ? "POST" : "GET",
@@ -56,7 +76,8 @@ async function ask<T>({ service, path, body, totalMs = 15_000 }: Request, read: 
       totalMs,
     })
     .catch((error) => {
-      throw new Error(isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached");
+      const reason = isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
+      throw new Error(reason, { cause: error });
     });
   const told = replyText(reply).trim();
   if (reply.status !== 200) {
@@ -109,7 +130,8 @@ const exchange: TradeSite = {
       trade_id: String(tradeId),
     };
     const path = "/new_extension_get_prices";
-    const answer = await ask({ service: "zendraexchange", path, body }, ExchangePrices.fromJson);
+    const request = { report: "ZendraExchange comm", service: "zendraexchange", path, body };
+    const answer = await ask(request, ExchangePrices.fromJson);
     const { quantities, prices, profitPerItem } = answer;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== answer.items.length)) {
       throw new Error("Its lists don't fit together");
@@ -229,8 +251,10 @@ const w3b: TradeSite = {
     };
     const [market, answer] = await Promise.all([
       // Without it only the comparison with the market is missing.
-      ask({ service, path: "/api/marketplace" }, (json) => Marketplace.fromJson(json).items).catch(() => []),
-      ask({ service, path: `/api/pricelist/${playerId}`, body }, PriceList.fromJson),
+      ask({ report: "ZendraW3B marketplace", service, path: "/api/marketplace" }, Marketplace.fromJson)
+        .then(({ items }) => items)
+        .catch(() => []),
+      ask({ report: "ZendraW3B receipt", service, path: `/api/pricelist/${playerId}`, body }, PriceList.fromJson),
     ]);
     const { receipt, receiptURL, warnings } = answer;
     if (!receipt) throw new Error("Its answer has no prices");
@@ -251,7 +275,8 @@ const w3b: TradeSite = {
   async edit(prices, changes) {
     if (!prices.receipt?.id) throw new Error("Receipt ID not available, unable to edit prices.");
     const items = [...changes].map(([itemId, price]) => ({ itemId, price }));
-    const request = { service: "zendraw3b", path: `/api/updateReceipt/${prices.receipt.id}`, body: { items } };
+    const path = `/api/updateReceipt/${prices.receipt.id}`;
+    const request = { report: "ZendraW3B receipt update", service: "zendraw3b", path, body: { items } };
     const { data } = await ask(request, ChangedPriceList.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];

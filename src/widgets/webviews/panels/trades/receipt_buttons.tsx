@@ -17,17 +17,24 @@ interface Props {
 
 /** The site's receipt for the trade as it stands: to copy, and where the site allows it to change. */
 export const ReceiptButtons = observer(({ trade, site }: Props) => {
-  const copy = (what: (receipt: Receipt) => string, said: string) =>
+  const copy = (what: (receipt: Receipt) => string, said: string, seconds: number) =>
     unawaited(async () => {
       const text = trade.receipt().then(what);
       try {
         // At once: some browsers take a text only within the tap that asks for it.
         await platform().hand.copy(text);
-        showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds: 8 });
+        showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds });
       } catch (error) {
         showBrowserToast({ text: `No receipt: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
       }
     }, "receipt");
+  const edit = () => {
+    if (trade.siteView?.prices.receipt?.id) {
+      return unawaited(the("Navigation").ask("TradeReceiptDialog", { trade }), "receipt");
+    }
+    const text = "Receipt ID not available, unable to edit prices.";
+    showBrowserToast({ text, color: toastColors.red, seconds: 5 });
+  };
   const button = (path: string, word: string, label: string, onTap: () => void) => (
     <IconButton
       path={path}
@@ -41,15 +48,12 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
   return (
     <>
       {button(mdiReceiptText, "Receipt", "Copy the receipt's message", () =>
-        copy(({ message }) => message, "Receipt copied to clipboard"),
+        copy(({ message }) => message, "Receipt copied to clipboard", 8),
       )}
       {button(mdiLinkVariant, "Link", "Copy the receipt's link", () =>
-        copy(({ url }) => url, "Receipt URL copied to clipboard"),
+        copy(({ url }) => url, "Receipt URL copied to clipboard", 5),
       )}
-      {site.edit &&
-        button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", () =>
-          unawaited(the("Navigation").ask("TradeReceiptDialog", { trade }), "receipt"),
-        )}
+      {site.edit && button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", edit)}
     </>
   );
 });

@@ -26,9 +26,11 @@ export function tradeModule(page: ToolPage): PageModule {
 }
 
 const OptionsIcon = () => (
-  <IconButton
-    path={mdiSwapHorizontal}
-    label="Trading options"
-    onTap={() => unawaited(the("Navigation").ask("TradesOptions", {}), "trading options")}
-  />
+  <span data-tour="trades">
+    <IconButton
+      path={mdiSwapHorizontal}
+      label="Trading options"
+      onTap={() => unawaited(the("Navigation").ask("TradesOptions", {}), "trading options")}
+    />
+  </span>
 );

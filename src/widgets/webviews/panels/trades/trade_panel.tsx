@@ -80,15 +80,19 @@ const Total = ({ side }: TotalProps) => (
     <span className="td-total">
       <CopyButton amount={side?.total} />
       <b className="k-green">{side ? dollars(side.total) : "..."}</b>
-      {side && side.properties.length > 0 && (
-        <span className="k-green" title="and property">
-          (+ <Icon path={mdiHomeOutline} size="s" label="property" />)
-        </span>
-      )}
+      <PropertyMark side={side} />
     </span>
     <Unvalued side={side} />
   </div>
 );
+
+const PropertyMark = ({ side }: TotalProps) =>
+  side &&
+  side.properties.length > 0 && (
+    <span className="k-green" title="and property">
+      (+ <Icon path={mdiHomeOutline} size="s" label="property" />)
+    </span>
+  );
 
 /** The sum is right for what it holds, and says what it doesn't. */
 const Unvalued = ({ side }: TotalProps) =>
@@ -109,7 +113,9 @@ const ListTotal = observer(({ side, trade: { siteView, sitePriceProblem }, site 
         <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
       </small>
       {sitePriceProblem ? (
-        <b className="td-total k-green">{market}</b>
+        <b className="td-total k-green">
+          {market} <PropertyMark side={side} />
+        </b>
       ) : (
         <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
           {list === undefined ? "..." : dollars(list)}
@@ -257,10 +263,12 @@ function Details({ side: { money, items, properties, shares } }: { side: TradeSi
           <span className="k-green">{happiness}</span>
         </p>
       ))}
-      {shares.map((share) => (
-        <p key={share.name}>
+      {shares.map((share, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: one that can't be read may stand there twice
+        <p key={place}>
           <span className="td-share">
-            <Icon path={mdiChartLine} size="s" /> {share.name} x{grouped(share.quantity)}
+            <Icon path={mdiChartLine} size="s" /> {share.name}
+            {share.quantity > 0 && ` x${grouped(share.quantity)}`}
           </span>
           <Worth {...share} />
         </p>

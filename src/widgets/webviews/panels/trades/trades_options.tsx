@@ -1,6 +1,8 @@
 import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
 import { the } from "../../../../config/registry.ts";
 import { hasTradeSite, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
+import { analytics } from "../../../../services/analytics.ts";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 
@@ -18,6 +20,7 @@ const profits: Record<TradeSiteName, string> = {
 };
 
 const TradesOptions = observer(() => {
+  useEffect(() => analytics.screen("trades_options"), []);
   const settings = the("SettingsProvider");
   const { tradeCalculatorEnabled: isOn } = settings;
   return (

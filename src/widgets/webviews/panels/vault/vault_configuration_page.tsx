@@ -52,6 +52,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
             <p>
               <b>In the vault now: {dollars(total)}</b>
             </p>
+            <Unknown />
           </>
         )}
         {state.is === "known" && <Known shares={state.shares} heading="Last transaction on" />}
@@ -59,6 +60,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
           <>
             <h2>You have not initialised the vault share yet!</h2>
             <p>Total: {dollars(total)}</p>
+            <Unknown />
           </>
         )}
         <Button variant="contained" onClick={() => setAsks("shares")}>
@@ -91,13 +93,20 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
 });
 export default VaultConfigurationPage;
 
+const Unknown = observer(() => (
+  <>
+    <p>{the("UserController").playerName}: ?</p>
+    <p>{spouseName()}: ?</p>
+  </>
+));
+
 const Known = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   const time = new TimeFormatter(new Date(shares.timestamp), currentTimeFormat, currentTimeZone);
   return (
     <>
       <h2>
-        {heading} {time.formatMonthDay} @ {time.formatHour}
+        {heading} {time.formatMonthDay} @{time.formatHour}
       </h2>
       <p>Total: {dollars(shares.total)}</p>
       <p>
