@@ -42,7 +42,8 @@ export function pageKit(signal: AbortSignal) {
     /** A small button beside something of the page, which doesn't notice its taps. */
     button(className: string, text: string, title: string, act: () => void) {
       const button = document.createElement("button");
-      Object.assign(button, { type: "button", className, textContent: text, title });
+      // The space keeps its text apart from an amount before it: "$1.2k MAX".
+      Object.assign(button, { type: "button", className, textContent: ` ${text}`, title });
       button.addEventListener("click", (event) => {
         event.preventDefault();
         event.stopPropagation();

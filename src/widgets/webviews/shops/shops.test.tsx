@@ -35,7 +35,8 @@ async function entered(script: (kit: PageKit) => void, page: string) {
 test.each([
   ["what the money is enough for", 10_000, "$250", "(1,000 in stock)", "40"],
   ["what the shop sells at a time", 1_000_000, "$250", "(1,000 in stock)", "100"],
-  ["what is left", 1e9, "$1.2k", "(7 in stock)", "7"],
+  ["what is left", 1e9, "$5", "(7 in stock)", "7"],
+  ["no more than can be paid at a price in thousands", 10_000, "$1.2k", "", "8"],
   ["nothing where nothing is left", 1e9, "$5", "Out of stock", "0"],
   ["nothing without money", 0, "$5", "", "0"],
 ])("a city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
