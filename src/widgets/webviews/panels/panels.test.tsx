@@ -98,6 +98,9 @@ test("the city finder waits for the map, adds up what lies there and hides its r
   lying.pop();
   reader.look();
   await screen.findByText(/^Found 3 items, Zendra API unavailable/);
+  get.mockResolvedValue(market);
+  await module.onLoadStart?.(currentUrl);
+  await screen.findByText(/^Found 3 items, total value/);
 });
 
 test.each([

@@ -50,10 +50,8 @@ export class CityFinder {
       { autoBind: true },
     );
     this._stops = [
-      reaction(
-        () => this._found.answer,
-        (ids) => unawaited(this._price(ids), "city finder"),
-      ),
+      // A player without a key may enter one while the page is open.
+      reaction(() => [this._found.answer, the("UserController").isApiKeyValid], this._learnPrices),
       // Also once the map is there: it may be one from before the app was loaded anew.
       reaction(
         () => (this._found.answer ? this.isHidden || !this.isOn : null),
@@ -75,8 +73,9 @@ export class CityFinder {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
   }
 
-  /** A new page shows the rings again. */
+  /** A new page shows the rings again, and is the player's next try when the game didn't answer. */
   begin() {
+    if (this.isUnpriced) this._learnPrices();
     this.isHidden = false;
     this._setGivenUp(false);
     clearTimeout(this._timer);
@@ -93,6 +92,9 @@ export class CityFinder {
     for (const stop of this._stops) stop();
   }
 
+  private _learnPrices() {
+    unawaited(this._price(this._found.answer), "city finder");
+  }
   private async _price(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").get() : new Map<string, Item>();
     if (ids !== this._found.answer) return;
