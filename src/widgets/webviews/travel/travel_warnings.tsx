@@ -18,6 +18,7 @@ const switches = [
   "travelDrugCooldownWarning",
   "travelBoosterCooldownWarning",
 ] as const;
+const shownSeconds = 8;
 const isAnyOn = () => switches.some((field) => the("SettingsProvider")[field]);
 
 /** At the travel agency: what the player should use up before they fly. */
@@ -34,9 +35,8 @@ export function travelWarningsModule(page: ToolPage) {
       if (!status || !page.isSeen || !isThere() || status.travel?.timeLeft) return;
       const groups = wastesOf(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return;
-      const close = showWastes(page, groups);
-      await when(() => !isThere());
-      close();
+      const stop = when(() => !isThere(), showWastes(page, groups));
+      setTimeout(stop, shownSeconds * 1000);
     },
   });
 }
@@ -45,7 +45,7 @@ function showWastes(page: ToolPage, groups: Waste[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const close = showBrowserToast({
     text,
-    seconds: 8,
+    seconds: shownSeconds,
     content: <Wastes groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => close()} />,
   });
   return close;

@@ -52,10 +52,11 @@ test.each([
   [{ nerve: bar(101) }, { travelNerveExcessWarningThreshold: 110 }, "Nerve is too high (> max)!: Crimes"],
   [{ life: bar(60) }, {}, "Life is too high (50%)!: Items, Faction"],
   [{ life: bar(60), faction: { faction_id: 0 } }, {}, "Life is too high (50%)!: Items"],
-  [{ money_onhand: 49_999 }, {}, "Low on cash! (< $50.0K): Vault"],
-  [{ money_onhand: 0, vault_amount: 0 }, {}, "Low on cash! (< $50.0K): "],
+  [{ money_onhand: 49_999 }, {}, "Low on cash! (< 50.0K): Vault"],
+  [{ money_onhand: 0, vault_amount: 0 }, {}, "Low on cash! (< 50.0K): "],
   [{ money_onhand: 0 }, { travelWalletMoneyWarning: false }, ""],
   [{ cooldowns: { drug: 3660, booster: 0 } }, {}, "No booster cooldown!: Items, Faction"],
+  [{ cooldowns: { drug: 0, booster: 3660 } }, {}, "No drugs cooldown!: Items, Faction"],
   [
     { cooldowns: { drug: 3660, booster: 9e9 } },
     { travelDrugCooldownWarningThreshold: 2 },

@@ -37,9 +37,9 @@ function energyExcess(bar: Full | undefined): string | undefined {
   return `Energy is too high (${isOpen ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
-function idle(name: string, seconds: number | null, hours: number): string | undefined {
+function idle(name: string, none: string, seconds: number | null, hours: number): string | undefined {
   if (seconds === null || seconds > hours * 3600) return undefined;
-  if (seconds === 0) return `No ${name.toLowerCase()} cooldown!`;
+  if (seconds === 0) return none;
   return `${name} cooldown: ${Math.floor(seconds / 3600)}h ${Math.floor((seconds % 3600) / 60)}m remaining!`;
 }
 
@@ -75,7 +75,7 @@ export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
       ],
       [
         settings.travelWalletMoneyWarning,
-        isLow ? `Low on cash! (< $${formatBigNumbers(leastCash)})` : undefined,
+        isLow ? `Low on cash! (< ${formatBigNumbers(leastCash)})` : undefined,
         mdiCash,
         (status.vaultAmount ?? 0) > 0 ? [{ name: "Vault", path: "properties.php#/p=options&tab=vault" }] : [],
       ],
@@ -83,13 +83,13 @@ export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
     rows([
       [
         settings.travelDrugCooldownWarning,
-        idle("Drug", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
+        idle("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
         mdiPill,
         [{ name: "Items", path: "item.php#drugs-items" }, ...ofFaction(`${armoury}&sub=drugs`)],
       ],
       [
         settings.travelBoosterCooldownWarning,
-        idle("Booster", cooldowns.booster, settings.travelBoosterCooldownWarningThreshold),
+        idle("Booster", "No booster cooldown!", cooldowns.booster, settings.travelBoosterCooldownWarningThreshold),
         mdiFlash,
         [{ name: "Items", path: "item.php" }, ...ofFaction(armoury)],
       ],
