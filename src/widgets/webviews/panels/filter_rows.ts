@@ -28,7 +28,7 @@ export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, 
     const level = Number.parseInt(text(".level").replace(/\D+/, ""), 10);
     const time = text(".time");
     const count = (unit: string) => Number(new RegExp(`(\\d+)\\s*${unit}`, "i").exec(time)?.[1] ?? 0);
-    const seconds = count("h") * 3600 + count("m") * 60 + count("s");
+    const seconds = time === "" ? Number.NaN : count("h") * 3600 + count("m") * 60 + count("s");
     if (isOut(level, levels) || isOut(seconds / 3600, hours) || isOut((level * seconds) / 60, scores)) return false;
     return !unwanted || !row.querySelector(unwanted);
   };

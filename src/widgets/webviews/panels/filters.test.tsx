@@ -48,6 +48,11 @@ test("the jail shows whom the player wants to see, on each part of its list, and
   list.innerHTML = rows;
   await settled();
   expect(shown()).toEqual([]);
+  settings.jailFilter = { ...settings.jailFilter, timeMin: 1 };
+  list.innerHTML += `<li id="nobody else">No more players in jail</li>`;
+  await settled();
+  expect(shown()).toEqual(["nobody else"]);
+  list.lastElementChild!.remove();
   settings.jailFilter = { ...settings.jailFilter, enabled: false };
   expect(shown()).toEqual(["low", "edge", "high"]);
 });
