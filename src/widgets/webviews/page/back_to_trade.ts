@@ -4,7 +4,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
 /** Where money and items for a trade come from. */
-const sources: readonly GamePageName[] = ["properties", "companies", "armoury", "faction", "items"];
+const sources: readonly GamePageName[] = ["properties", "companies", "armoury", "factionCrimes", "faction", "items"];
 
 /** The player who fetches something for a trade gets back to it by the bar's first button. */
 export function backToTradeModule(page: ToolPage): PageModule {
