@@ -257,15 +257,18 @@ test("pages always have the scripts that are on, each closed in itself, with the
     { name: "own" },
     { name: "Own", at: "end", matches: ["*.zendra.com/*"] },
     { name: "Start", at: "start", matches: ["*"] },
+    { name: "installed scripts", at: "start" },
   ]);
   expect(key()).toBe("AppKeyAppKey");
+  const site = new Function("window", `${now()[3]!.source} return window.external.Violentmonkey;`)({});
+  expect(await Promise.all(["Own", "own"].map(site.isInstalled))).toEqual(["0.0.0", undefined]);
   user.apiKey = "Next";
   expect(key()).toBe("NextNext");
   scripts.updateUserScript(scripts.userScriptList[0]!, { ...change(code), name: "Own", customApiKey: "$&own" });
   expect(key()).toBe("$&own$&own");
 
   scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
-  expect(now().map(({ name }) => name)).toEqual(["own", "Start"]);
+  expect(now().map(({ name }) => name)).toEqual(["own", "Start", "installed scripts"]);
   scripts.setUserScriptsEnabled(false);
   expect(now()).toEqual([]);
   expect(scripts.getActiveScriptsForUrl("https://www.zendra.com/")).toEqual([]);

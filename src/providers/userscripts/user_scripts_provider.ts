@@ -11,6 +11,7 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
+import { installedScripts } from "./installed_scripts.ts";
 import { note, reportError, scriptStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
 
@@ -488,7 +489,7 @@ export class UserScriptsProvider {
 
   // What pages get
 
-  /** The app's own scripts, then the player's, with this key where they ask for one; none while userscripts are off. */
+  /** The app's own scripts and the player's, with this key where they ask for one; none while userscripts are off. */
   scriptsForPages(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
     const active = this.userScriptList.filter(({ enabled }) => enabled);
@@ -496,7 +497,7 @@ export class UserScriptsProvider {
       const { name, time, matches } = script;
       return { name, source: this._adaptedOnce(script, apiKey), at: time, matches: matches.slice() };
     });
-    return [...this._pageScripts(), ...scripts];
+    return [...this._pageScripts(), ...scripts, installedScripts(this.userScriptList)];
   }
 
   private _adaptedOnce(script: UserScriptModel, apiKey: string): string {
