@@ -1,5 +1,6 @@
 import { configure } from "@testing-library/dom";
 import { inject, vi } from "vitest";
+import { clock, ticker } from "./src/utils/clock.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -13,5 +14,7 @@ const { waitFor } = vi;
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout, ...options });
 configure({ asyncUtilTimeout: timeout });
 
-// Test files share their worker's document.
+// Test files share their worker's document and its time.
 globalThis.document?.body.replaceChildren();
+clock.reset();
+ticker.forget();

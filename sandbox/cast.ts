@@ -69,7 +69,8 @@ export function newcomers(): { players: Newcomer[]; factions: Pick<Faction, "id"
     const members = players.filter((player) => player.faction === faction).length;
     for (let n = members; n < warriors; n++) players.push(stranger(players.length + 1, faction));
   }
-  return { players, factions: factions.map(([faction]) => faction) };
+  // Each world adds to its own.
+  return { players, factions: factions.map(([faction]) => ({ ...faction })) };
 }
 
 /** Those whom the first stories are about. */

@@ -1,7 +1,8 @@
+import { ticker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** The whole list is written each time: what a refresh brings can wait for the next. */
-const pauseMs = 5_000;
+const pauseSeconds = 5;
 
 /** Writes a list that changes often: one write at a time, and what changes meanwhile goes with the next. */
 export class LateWriter {
@@ -9,7 +10,7 @@ export class LateWriter {
   private readonly _name: string;
   private _isDue = false;
   private _writing: Promise<void> | null = null;
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _stopWaiting: (() => void) | undefined;
 
   constructor(name: string, write: () => Promise<void>) {
     this._name = name;
@@ -21,12 +22,12 @@ export class LateWriter {
   /** For what nobody entered by hand. */
   later() {
     this._isDue = true;
-    this._timer ??= setTimeout(() => unawaited(this.now(), this._name), pauseMs);
+    this._stopWaiting ??= ticker.every(pauseSeconds, () => unawaited(this.now(), this._name));
   }
 
   now(): Promise<void> {
-    clearTimeout(this._timer);
-    this._timer = undefined;
+    this._stopWaiting?.();
+    this._stopWaiting = undefined;
     this._isDue = true;
     this._writing ??= this._writeAll().finally(() => {
       this._writing = null;

@@ -170,7 +170,12 @@ test("a full update of a hundred goes on slowly once the game has had enough, an
   clock.reset();
   const beat = setInterval(() => ticker.beat(), 1000);
   const full = war.updates.full();
-  await vi.advanceTimersByTimeAsync(150_000);
+  let isOver = false;
+  void full.finally(() => {
+    isOver = true;
+  });
+  // What it writes meanwhile takes real time.
+  while (!isOver) await vi.advanceTimersByTimeAsync(1000);
   expect(await full).toMatchObject({ updated: 100, failed: 0 });
   clearInterval(beat);
   const gaps = asked.slice(1).map((at, n) => at - asked[n]!);
