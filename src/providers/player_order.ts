@@ -33,6 +33,9 @@ export const hospitalEndOf = (status: Status | null): number =>
 
 export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort === "hospitalDes";
 
+/** Among those who are okay a hospital order would say nothing: they stand by their names. */
+export const orderAmongOkay = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
+
 const compare = (one: Value, other: Value) => (one < other ? -1 : one > other ? 1 : 0);
 
 const compareRanks = (one: Rank, other: Rank) =>
@@ -57,8 +60,7 @@ function hospitalRank<P>(sort: string, criteria: Criteria<P>): (player: P) => Ra
   const { okayAtTop, okayOrder, isOkay } = criteria;
   const byTime = rankBy(sort, criteria, 1);
   if (sort === "hospitalDes" && !okayAtTop) return byTime;
-  // Among those who are okay a hospital order would say nothing.
-  const amongOkay = rankBy(isHospitalSort(okayOrder) ? "nameAsc" : okayOrder, criteria, okayAtTop ? 0 : 2);
+  const amongOkay = rankBy(orderAmongOkay(okayOrder), criteria, okayAtTop ? 0 : 2);
   return (player) => (isOkay(player) ? amongOkay : byTime)(player);
 }
 

@@ -76,7 +76,7 @@ const Ranking = memo(({ members, settings, ranges, isFiltered }: RankingProps) =
   const scores = new Map(wanted.map((one) => [one, smartScore(one, settings, { ranges, now })]));
   const best = sortMembers(wanted, "smartScore", settings, {
     score: (one) => scores.get(one)!.total,
-    now: clock.seconds(),
+    now,
   }).slice(0, mostShown);
   const weighted = scoreParts.filter((part) => settings[weightOf(part)] !== 0);
   return best.map((one, place) => (

@@ -35,11 +35,12 @@ export class WarPageState {
   problem: ApiError | null = null;
   private _updatedAt = 0;
   private _endToast: () => void = () => undefined;
+  private _full: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<WarPageState, "_updatedAt" | "_endToast">(
+    makeAutoObservable<WarPageState, "_updatedAt" | "_endToast" | "_full">(
       this,
-      { problem: observableRef, _updatedAt: false, _endToast: false },
+      { problem: observableRef, _updatedAt: false, _endToast: false, _full: false },
       { autoBind: true },
     );
   }
@@ -81,7 +82,15 @@ export class WarPageState {
     showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, color, seconds: 5 });
   }
 
-  async updateFully() {
+  /** Who presses again before it shows how far it is hears of it once. */
+  updateFully(): Promise<void> {
+    this._full ??= this._updateFully().finally(() => {
+      this._full = null;
+    });
+    return this._full;
+  }
+
+  private async _updateFully() {
     const war = the("WarController");
     const count = war.shown.length;
     if (count === 0) {

@@ -117,6 +117,24 @@ test("a roster that the player watches follows the game each minute", async () =
   expect(await after(60)).toBe(2);
 });
 
+test("an order by what only a full update brings says so at the first look and with each quick update", async () => {
+  war.sortTargets("bounty");
+  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
+  vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
+  const page = new WarPageState();
+  await page.show();
+  const hint =
+    "our current SORT selection (Bounty Amount) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!";
+  expect(toasts).toEqual([`Y${hint}`]);
+  await page.updateQuickly();
+  expect(toasts[1]!.split("\n\n")).toEqual([
+    "Successfully updated 4 war targets!",
+    "A quick update was performed (only stats, state and online status).",
+    `NOTE: y${hint}`,
+  ]);
+});
+
 test("who sees nobody gets everybody back with one tap, whatever left them out", () => {
   war.setOnlineFilter(2);
   war.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });

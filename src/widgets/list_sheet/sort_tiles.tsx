@@ -2,7 +2,7 @@ import { mdiStar, mdiStarOutline } from "@mdi/js";
 import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
 import { Fragment, type ReactNode } from "react";
-import { isHospitalSort } from "../../providers/player_order.ts";
+import { isHospitalSort, orderAmongOkay } from "../../providers/player_order.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
@@ -93,7 +93,7 @@ export function OkayAtTop<T extends string>(props: OkayProps<T>) {
         <SelectRow
           label={orderLabel}
           help={orderHelp}
-          value={order}
+          value={orderAmongOkay(order) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
           onChange={onOrder}
         />
