@@ -26,6 +26,12 @@ export interface PlayerList {
 
 const added = (text: string): ToastRequest => ({ text, color: toastColors.green });
 const removed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+/** By mistake, perhaps. */
+const removedWithUndo = (text: string, putBack: () => Promise<void>): ToastRequest => ({
+  ...removed(text),
+  seconds: 5,
+  action: { text: "Undo", run: () => unawaited(putBack, "undo") },
+});
 const failed = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
 
 function targets({ playerId }: ListedPlayer): PlayerList | undefined {
@@ -43,8 +49,7 @@ function targets({ playerId }: ListedPlayer): PlayerList | undefined {
     },
     async remove() {
       await list.deleteTargetById(String(playerId));
-      const undo = () => target && unawaited(list.putBack(target), "bring target back");
-      return { ...removed("Removed from Zendra Kuvo targets!"), seconds: 5, action: { text: "Undo", run: undo } };
+      return removedWithUndo("Removed from Zendra Kuvo targets!", async () => target && list.putBack(target));
     },
   };
 }
@@ -74,9 +79,10 @@ function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
 function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | undefined {
   const war = find("WarController");
   if (!war || !factionId) return undefined;
+  const faction = war.factions.find(({ ID }) => ID === factionId);
   return {
     place: "war faction",
-    has: war.isInRoster(factionId),
+    has: faction !== undefined,
     async add() {
       const answer = await war.addFaction(String(factionId));
       if (answer.success) return added(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
@@ -86,7 +92,8 @@ function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | unde
     },
     async remove() {
       await war.removeFaction(factionId);
-      return removed(`Removed ${playerName}'s faction from War!`);
+      const text = `Removed ${playerName}'s faction from War!`;
+      return removedWithUndo(text, async () => faction && war.putBack(faction));
     },
   };
 }
