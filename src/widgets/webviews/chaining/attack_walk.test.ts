@@ -116,6 +116,20 @@ test("of five targets the two in hospital are passed by; names, notes and report
   expect(updated).toEqual([["12", "15"]]);
 });
 
+test("who was hit back and isn't in the war roster isn't said to be updated", async () => {
+  const updateSomeMembersAfterAttack = async (ids: string[]) => updated.push(ids);
+  register("WarController", {
+    memberOf: (id: number) => id === 12 || undefined,
+    updateSomeMembersAfterAttack,
+  } as never);
+  walk.start(seriesOf(2, { warMembers: true }));
+  walk.report();
+  expect([updated, toasts]).toEqual([[], []]);
+  await next();
+  walk.report();
+  expect(updated).toEqual([["12"]]);
+});
+
 test("when nobody is left the page stays, and the player can try again", async () => {
   people["12"] = { color: "red" };
   people["13"] = { color: "blue", description: "In Japan" };

@@ -144,7 +144,8 @@ export class AttackWalk {
     this._attacked = [];
     const targets = find("TargetsProvider");
     const war = find("WarController");
-    const ids = series.warMembers ? _attacked : _attacked.filter((id) => targets?.targetOf(Number(id)));
+    const isKept = (id: string) => (series.warMembers ? war?.memberOf(Number(id)) : targets?.targetOf(Number(id)));
+    const ids = _attacked.filter(isKept);
     const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
     if (!update || ids.length === 0) return;
     unawaited(update(ids), "attacked targets");
