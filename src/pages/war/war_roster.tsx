@@ -27,11 +27,24 @@ function showAll() {
 const RankedEnemy = observer(() => {
   const [ranked] = useState(() => new RankedWarsState());
   useEffect(() => unawaited(ranked.load, "ranked wars"), [ranked]);
+  const [isBusy, setIsBusy] = useState(false);
   const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
   if (!enemy) return null;
-  const add = async () => showToast(await addFaction(enemy.id));
+  const add = async () => {
+    setIsBusy(true);
+    try {
+      showToast(await addFaction(enemy.id));
+    } finally {
+      setIsBusy(false);
+    }
+  };
   return (
-    <Button variant="outlined" startIcon={<Icon path={mdiSwordCross} />} onClick={() => unawaited(add, "new enemy")}>
+    <Button
+      variant="outlined"
+      startIcon={<Icon path={mdiSwordCross} />}
+      loading={isBusy}
+      onClick={() => unawaited(add, "new enemy")}
+    >
       Add {enemy.name} from your ranked war
     </Button>
   );

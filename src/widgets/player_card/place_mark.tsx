@@ -5,7 +5,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { Flag, flownFrom, hasFlag } from "../travel/flag.tsx";
 
-/** The plane flies off to the left, comes home upright and stands to the right. */
+/** The plane flies off to the left and comes home to the right. */
 const turns = { returning: 0, outbound: 270, none: 90 };
 
 /** Where somebody is or flies to, unless that is the home city; a tap says it in the game's words. */
