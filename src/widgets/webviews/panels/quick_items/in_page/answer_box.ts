@@ -50,7 +50,7 @@ export function answerBox() {
       const closes = touched.closest(".close-act") !== null;
       if (!another && !closes && touched.closest("a, button, input")) return;
       event.preventDefault();
-      if (another && !closes) again(another.dataset.item, /from faction|fac=1/.test(another.outerHTML));
+      if (another && !closes) again(another.dataset.item, /from faction|fac=1/i.test(another.outerHTML));
       else box.remove();
     });
     document.querySelector(`.${boxClass}`)?.remove();

@@ -17,9 +17,9 @@ export function idFinder({ rows, idOf, search }: ItemTools) {
     const area = lists.find(scrolls) ?? document.scrollingElement ?? document.body;
     const start = area.scrollTop;
     const cover = document.createElement("div");
-    cover.textContent = `Looking for ${name}...`;
+    cover.textContent = `Scanning Inventory...\n\nPlease wait, locating ${name}`;
     cover.style.cssText =
-      "position:fixed;inset:0;z-index:999999;display:grid;place-items:center;background:#222;color:#fff;font:16px Arial";
+      "position:fixed;inset:0;z-index:999999;display:grid;place-items:center;text-align:center;white-space:pre-line;background:#222;color:#fff;font:16px Arial";
     document.body.append(cover);
     let id = "";
     for (let steps = 0, atEnd = 0; steps < 150 && atEnd < 10 && !id; steps++) {
@@ -34,7 +34,7 @@ export function idFinder({ rows, idOf, search }: ItemTools) {
     return id;
   };
 
-  /** `known`: the last one that the app saw. Empty: the player has none of these. */
+  /** `known`: the last one that the app saw. Empty: none was found. */
   return async ({ number, name, known }: { number: string; name: string; known: string }) => {
     const found = await search(name).catch(() => null);
     if (found?.every(({ dataset }) => dataset.item !== number)) return "";

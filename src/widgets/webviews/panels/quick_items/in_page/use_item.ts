@@ -17,7 +17,7 @@ export async function useItem(tools: ItemTools, findId: FindId, show: ShowAnswer
   const run = async ({ path, sent, item }: ItemUse) => {
     if (item) {
       const id = await findId(item);
-      if (!id) return say(`You have no ${item.name}`);
+      if (!id) return say(`Item ${item.name} not found`);
       if (id !== item.known) void tell("updateQuickItemInstanceId", item.number, id);
       sent.id = id;
     }
