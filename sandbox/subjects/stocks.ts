@@ -1,7 +1,7 @@
 import { keyed, own } from "../call.ts";
 import type { Player } from "../state.ts";
 import { named, type Subject } from "../subject.ts";
-import { escapeHtml } from "../texts.ts";
+import { dollars, escapeHtml } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -31,6 +31,13 @@ export function priceOf(world: World, stock: number) {
   const hours = world.now() / hour;
   const swing = 0.06 * Math.sin(hours / 17 + stock) + 0.02 * Math.sin(hours / 3 + stock * 2);
   return Math.round(base * (1 + swing) * 100) / 100;
+}
+
+/** "TEA x10 at $312.40 ($3,124)" */
+export function sharesText(world: World, stock: number, shares: number): string {
+  const price = priceOf(world, stock);
+  const cents = price.toLocaleString("en-US", { minimumFractionDigits: 2 });
+  return `${companies[stock - 1]![0]} x${shares} at $${cents} (${dollars(price * shares)})`;
 }
 
 export const stockPerks = ({ shares }: Player) =>

@@ -8,6 +8,7 @@ import type { Subject } from "../subject.ts";
 import { dollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { homes } from "./housing.ts";
+import { sharesText } from "./stocks.ts";
 
 interface Offer {
   player: number;
@@ -16,6 +17,8 @@ interface Offer {
   items: Record<string, number>;
   /** Kinds of homes. */
   homes: number[];
+  /** Count by stock. */
+  shares?: Record<string, number>;
 }
 
 declare module "../state.ts" {
@@ -34,11 +37,12 @@ const tradesOf = ({ state }: World, { id }: Player) =>
 function side(world: World, offer: Offer, place: "left" | "right") {
   const player = world.player(offer.player)!;
   const items = Object.entries(offer.items).map(([id, amount]) => `${world.item(Number(id))!.name} x${count(amount)}`);
+  const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => sharesText(world, Number(id), amount));
   const lines = [
     [offer.money ? dollars(offer.money) : "No money in trade"],
     items.length > 0 ? items : ["No items in trade"],
     offer.homes.map((kind) => `${homes[kind]![0]} (${count(homes[kind]![1])} happiness)`),
-    ["No shares in trade"],
+    shares.length > 0 ? shares : ["No shares in trade"],
   ];
   return html`<div class="${place}"><div class="title-black">${player.name}'s side</div>
     <ul>${lines.map(
@@ -204,7 +208,7 @@ export const trades: Subject = {
       });
       return [
         { id: 8_001, offers: [offer(mara, 1_250_000, -1), offer(tobias, 0, 10)], isOver: false },
-        { id: 8_002, offers: [offer(ines, 0, 40, [3]), offer(mara, 500, 2)], isOver: false },
+        { id: 8_002, offers: [{ ...offer(ines, 0, 40, [3]), shares: { 1: 10 } }, offer(mara, 500, 2)], isOver: false },
       ];
     },
   },
