@@ -14,15 +14,6 @@ import { RankedWarsState } from "../ranked_wars/ranked_wars_state.ts";
 import { addFaction } from "./add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
-function showAll() {
-  const war = the("WarController");
-  war.setOnlineFilter(0);
-  war.setOkayRedFilter(0);
-  war.setCountryFilterActive(false);
-  war.setTravelingFilterStatus(0);
-  war.changeSettings({ filtersEnabled: false });
-}
-
 /** A player at war needn't look for the enemy's id. */
 const RankedEnemy = observer(() => {
   const [ranked] = useState(() => new RankedWarsState());
@@ -57,7 +48,7 @@ interface Props {
 
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
-  const { factions, members, shown: current, activeFilters, warSettings } = the("WarController");
+  const { factions, members, shown: current, activeFilters, warSettings, showAll } = the("WarController");
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
   if (factions.length === 0) {

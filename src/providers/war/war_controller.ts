@@ -245,14 +245,19 @@ export class WarController {
     await this._writer.now();
   }
 
-  /** Order, score and filters as for a new player; the factions stay. */
-  resetSettings() {
-    this.changeSettings(WarSettings.empty());
-    this.sortTargets("levelDes");
+  /** Neither switches nor ranges leave anybody out; the ranges are kept for another time. */
+  showAll() {
+    this.changeSettings({ filtersEnabled: false });
     this.setOnlineFilter(0);
     this.setOkayRedFilter(0);
     this.setTravelingFilterStatus(0);
     this.setCountryFilterActive(false);
+  }
+  /** Order, score and filters as for a new player; the factions stay. */
+  resetSettings() {
+    this.changeSettings(WarSettings.empty());
+    this.sortTargets("levelDes");
+    this.showAll();
   }
 
   /** How fights went and how the player compares is each player's own; the factions stay. */
