@@ -1,19 +1,23 @@
 import { mdiShareVariant, mdiTable } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
 import type { AppSwitchField } from "../../providers/settings_provider.ts";
 import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
 import { writeCsv } from "../../utils/csv.ts";
+import { inTime } from "../../utils/in_time.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
+
+/** Battle scores that take longer are left out. */
+const longestMs = 5_000;
 
 const members = () => the("WarController").toShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
@@ -46,10 +50,13 @@ const Choice = observer(({ field, label }: { field: AppSwitchField; label: strin
 /** What is known of the enemy's strength, for the player's faction mates. */
 const ShareStatsDialog = observer(() => {
   const { close } = useOpenPage();
+  const [isWaiting, setIsWaiting] = useState(mayAskFFScouter);
   useEffect(() => {
     // Browsers let a page share only soon after a tap: what is still to be asked can't wait for it.
     const ids = the("WarController").members.map(({ memberId }) => memberId);
-    unawaited(async () => find("FFScouterCacheController")?.ensureFresh(ids), "battle scores to share");
+    const scores = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(ids));
+    const wait = inTime(scores, longestMs, new Error("late")).finally(() => setIsWaiting(false));
+    unawaited(wait, "battle scores to share");
   }, []);
   return (
     <KuvoDialog title="Share stats" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -58,6 +65,7 @@ const ShareStatsDialog = observer(() => {
           <Button
             variant="outlined"
             startIcon={<Icon path={mdiShareVariant} />}
+            loading={isWaiting}
             onClick={() => unawaited(share(shareText), "share stats")}
           >
             Share
@@ -65,6 +73,7 @@ const ShareStatsDialog = observer(() => {
           <Button
             variant="outlined"
             startIcon={<Icon path={mdiTable} />}
+            loading={isWaiting}
             onClick={() => unawaited(share(shareTable), "share stats")}
           >
             Generate CSV

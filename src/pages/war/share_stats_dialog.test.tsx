@@ -1,0 +1,40 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { WarController } from "../../providers/war/war_controller.ts";
+import { prefs } from "../../services/prefs.ts";
+import ShareStatsDialog from "./share_stats_dialog.tsx";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+});
+
+test("what is shared waits for the battle scores that are on their way", async () => {
+  register("SettingsProvider", new SettingsProvider()).ffScouterEnabledStatus = 1;
+  const user = register("UserController", new UserController());
+  runInAction(() => Object.assign(user, { apiKey: "key" }));
+  const arrived = Promise.withResolvers<number>();
+  const stored = { lastUpdatedByFfscouter: null };
+  let score: object | undefined;
+  register("FFScouterCacheController", { get: () => score, ensureFresh: () => arrived.promise } as never);
+  await prefs.setWarFactions(['{"ID":7,"name":"Foes","members":{"11":{"name":"Ann","last_action":{},"status":{}}}}']);
+  await register("WarController", new WarController()).loaded;
+
+  render(<ShareStatsDialog />);
+  const share = screen.getByRole<HTMLButtonElement>("button", { name: "Share" });
+  expect(share.disabled).toBe(true);
+  score = { displayText: "12.5M", stored };
+  arrived.resolve(1);
+  await vi.waitFor(() => expect(share.disabled).toBe(false));
+  fireEvent.click(share);
+  await vi.waitFor(() => expect(platform.did.shared).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]));
+});
