@@ -77,7 +77,7 @@ export class OpenTrade {
   sitePriceProblem = "";
   isChangingReceipt = false;
   /** What the player pays for items of this trade, by their ids: it holds when more comes in, too. */
-  private _own: { tradeId: number; prices: ReadonlyMap<number, number> } = { tradeId: 0, prices: new Map() };
+  private _own: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
   private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -176,7 +176,7 @@ export class OpenTrade {
     const { site, _priced: priced, _asked: asked } = this;
     if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
     this._replacePrices(priced, await this._whileChanging(() => site.edit!(priced.prices, changes)));
-    this._own = { tradeId: asked.tradeId, prices: new Map([...this._ownPrices(asked), ...changes]) };
+    this._own = { of: asked, prices: new Map([...this._ownPrices(asked), ...changes]) };
   }
 
   private get _siteName(): TradeSiteName | null {
@@ -235,8 +235,9 @@ export class OpenTrade {
     if (this._asked === asked) runInAction(() => Object.assign(this, news));
   }
 
-  private _ownPrices({ tradeId }: SiteRequest): ReadonlyMap<number, number> {
-    return this._own.tradeId === tradeId ? this._own.prices : new Map();
+  private _ownPrices({ tradeId, playerId }: SiteRequest): ReadonlyMap<number, number> {
+    const { of, prices } = this._own ?? {};
+    return prices && of?.tradeId === tradeId && of.playerId === playerId ? prices : new Map();
   }
 
   private _replacePrices(before: PricedLines, prices: SitePrices) {
