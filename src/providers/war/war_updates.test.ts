@@ -104,6 +104,13 @@ test("whom the player has pinned stays so when they go from one enemy to another
   expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
 });
 
+test("a faction that is no more is named, and its members stay until the player removes it", async () => {
+  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue({ ...war.factions[0]!, ID: 0, members: new Map() });
+  const { error } = await war.updates.quick();
+  expect(error?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
+  expect(war.members).toHaveLength(100);
+});
+
 test("following the roster keeps what a full update told, until the member's state changes", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   for (const { memberId } of [first!, second!]) await war.updates.one(memberId);

@@ -6,6 +6,7 @@ import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_st
 import { countryCheck } from "../../services/places.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { pause } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -177,10 +178,10 @@ export class WarUpdates {
       const former = new Map(this._war.members.map((member) => [member.memberId, member]));
       if (!(own instanceof ApiError))
         this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
-      factions.forEach(({ ID }, place) => {
+      factions.forEach(({ ID, name }, place) => {
         const answer = answers[place]!;
         if (answer instanceof ApiError || answer.ID !== ID) {
-          error ??= answer instanceof ApiError ? answer : new ApiError();
+          error ??= answer instanceof ApiError ? answer : unknownFaction(HtmlParser.fix(name ?? String(ID)));
           return;
         }
         const members = membersOf(answer).map((fresh) => {
@@ -265,6 +266,10 @@ export class WarUpdates {
     };
   }
 }
+
+/** The player has to take it out of the roster. */
+const unknownFaction = (name: string) =>
+  new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
 function tellOfSlowness({ total, done }: RefreshRun) {
   const left = total - done;
