@@ -128,10 +128,9 @@ export class WarUpdates {
   }
 
   async afterAttacks(playerIds: readonly number[]) {
-    const ids = [...playerIds];
     await pause(afterAttacksSeconds);
     await this._war.loaded;
-    const members = ids.filter((id) => this._war.memberOf(id));
+    const members = playerIds.filter((id) => this._war.memberOf(id));
     this.askForScores(members);
     await this._end(this._war.refresh.all(members, this._refresh(), pace));
   }
