@@ -83,10 +83,10 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
         </>
       }
     >
+      {known.length > 0 && <p className="k-help">Select what to include in the message:</p>}
       <p>
         Target: {name} [{playerId}]
       </p>
-      {known.length > 0 && <p className="k-help">Select what to include in the message:</p>}
       {known.map(([one, text]) => (
         <SwitchRow key={one} label={text} value={told.includes(one)} onChange={(on) => tick(one, on)} />
       ))}
