@@ -106,7 +106,11 @@ const WarPage = observer(() => {
       </div>
       <EnemyActivity />
       <LeftOut />
-      {war.initialised && scroller ? <WarRoster scroller={scroller} onAddFaction={() => open("add")} /> : <Loading />}
+      {war.initialised && scroller ? (
+        <WarRoster scroller={scroller} onAddFaction={() => open("add")} onShowAll={() => page.filter(war.showAll)} />
+      ) : (
+        <Loading />
+      )}
       <WarSettingsSheet open={opened === "sheet"} onClose={close} />
       {opened === "add" && <AddFactionDialog byPlayer={byPlayer} setByPlayer={setByPlayer} onClose={close} />}
       {opened === "hidden" && <HiddenMembersDialog onClose={close} />}

@@ -71,7 +71,7 @@ test("switches answer before the game does, and an attack leads through whom the
   render(
     <>
       <QuickFilters page={new WarPageState()} />
-      <WarRoster scroller={document.body} onAddFaction={() => undefined} />
+      <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />
     </>,
   );
   expect(names()).toEqual(["Ada", "Bo", "Cy", "Di"]);
@@ -91,7 +91,7 @@ test("switches answer before the game does, and an attack leads through whom the
 });
 
 test("whom the player pins stands apart above the others, whom they hide is gone until they take it back", async () => {
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   fireEvent.click(screen.getAllByText("Pin")[2]!);
   expect(names()).toEqual(["Cy", "Ada", "Bo", "Di"]);
   screen.getByText("UNPINNED");
@@ -138,7 +138,7 @@ test("an order by what only a full update brings says so at the first look and w
 test("who sees nobody gets everybody back with one tap, whatever left them out", () => {
   war.setOnlineFilter(2);
   war.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   screen.getByText("None of 4 members passes your filters.");
   fireEvent.click(screen.getByRole("button", { name: "Show all" }));
   expect(names()).toHaveLength(4);
@@ -149,7 +149,7 @@ test("who sees nobody gets everybody back with one tap, whatever left them out",
 
 test("whom the hospital lets go can be hit from that moment on, before the game says so", () => {
   war.setOkayRedFilter(1);
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} />);
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   const after = (seconds: number) => {
     clock.step(seconds * 1000);
     act(() => ticker.beat());

@@ -44,11 +44,12 @@ const RankedEnemy = observer(() => {
 interface Props {
   scroller: HTMLElement;
   onAddFaction(): void;
+  onShowAll(): void;
 }
 
 /** Whom the player can attack, in their order. */
-export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
-  const { factions, members, shown: current, activeFilters, warSettings, showAll } = the("WarController");
+export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
+  const { factions, members, shown: current, activeFilters, warSettings } = the("WarController");
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
   if (factions.length === 0) {
@@ -66,7 +67,7 @@ export const WarRoster = observer(({ scroller, onAddFaction }: Props) => {
       return <Empty icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
     return (
       <Empty icon={mdiFilterVariant} text={`None of ${counted(members.length, "member")} passes your filters.`}>
-        <Button onClick={showAll}>Show all</Button>
+        <Button onClick={onShowAll}>Show all</Button>
       </Empty>
     );
   }
