@@ -89,7 +89,7 @@ const Total = ({ side }: TotalProps) => (
 const PropertyMark = ({ side }: TotalProps) =>
   side &&
   side.properties.length > 0 && (
-    <span className="k-green" title="and property">
+    <span className="k-green td-property" title="and property">
       (+ <Icon path={mdiHomeOutline} size="s" label="property" />)
     </span>
   );
