@@ -257,7 +257,7 @@ function Details({ side: { money, items, properties, shares } }: { side: TradeSi
       {properties.map(({ name, happiness }, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: there may be two of a kind
         <p key={place}>
-          <span className="k-orange">
+          <span className="k-orange td-property">
             <Icon path={mdiHomeOutline} size="s" /> {name}
           </span>
           <span className="k-green">{happiness}</span>
