@@ -16,6 +16,11 @@ test("the chain watcher alarms while the host is away, and goes on when the page
   await page.getByRole("button", { name: "Menu", exact: true }).click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("47/50").waitFor();
+  // Whoever is told that the watcher is on can rely on it, also on a slow line.
+  await page.route("**/sounds/**", async (route) => {
+    await new Promise((done) => setTimeout(done, 1000));
+    await route.continue();
+  });
   await watcher.click();
   await page.getByText("Chain watcher activated!").waitFor();
 

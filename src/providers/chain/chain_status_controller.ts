@@ -6,6 +6,7 @@ import type { PanicTargetModel } from "../../models/chaining/panic_target_model.
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
+import { errorText, log } from "../../utils/log.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -118,14 +119,15 @@ export class ChainStatusController {
     };
   }
 
-  /** Tells whether the screen will stay on. */
-  activateWatcher(): Promise<boolean> {
+  /** Tells whether the screen will stay on, once the alarms can be heard without the host. */
+  async activateWatcher(): Promise<boolean> {
     const { hand } = platform();
     this.watcherActive = true;
     the("AudioController").play(tick);
-    unawaited(hand.keepSounds(watcherSounds), "alarm sounds");
     this._start();
-    return hand.holdScreen(true);
+    const staysOn = hand.holdScreen(true);
+    await hand.keepSounds(watcherSounds).catch((error) => log(`alarm sounds: ${errorText(error)}`));
+    return staysOn;
   }
 
   /** Panic mode never runs without the watcher. */

@@ -135,8 +135,9 @@ const screenText = (staysOn: boolean) =>
     : "Your browser may let the screen turn off: keep this page open and in sight.";
 
 async function watch() {
-  const staysOn = await the("ChainStatusController").activateWatcher();
-  on(`Chain watcher activated!\n\n${screenText(staysOn)}`);
+  const chain = the("ChainStatusController");
+  const staysOn = await chain.activateWatcher();
+  if (chain.watcherActive) on(`Chain watcher activated!\n\n${screenText(staysOn)}`);
 }
 
 function stopWatching() {
@@ -152,7 +153,7 @@ async function beginPanicMode() {
     return;
   }
   const staysOn = await chain.activateWatcher();
-  on(`Chain watcher and panic mode have been activated!\n\n${screenText(staysOn)}`);
+  if (chain.panicModeActive) on(`Chain watcher and panic mode have been activated!\n\n${screenText(staysOn)}`);
 }
 
 function endPanicMode() {
