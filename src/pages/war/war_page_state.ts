@@ -38,9 +38,9 @@ export class WarPageState {
   private _full: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<WarPageState, "_updatedAt" | "_endToast" | "_full">(
+    makeAutoObservable<WarPageState, "_updatedAt" | "_endToast" | "_full" | "_age">(
       this,
-      { problem: observableRef, _updatedAt: false, _endToast: false, _full: false },
+      { problem: observableRef, _updatedAt: false, _endToast: false, _full: false, _age: false },
       { autoBind: true },
     );
   }
@@ -48,7 +48,7 @@ export class WarPageState {
   /** The page came in front of the player. */
   async show() {
     const isFirst = this._updatedAt === 0;
-    if (clock.seconds() - this._updatedAt < freshSeconds) return;
+    if (this._age < freshSeconds) return;
     await this._updateBeside();
     const hint = hintForSort();
     if (isFirst && hint !== "" && the("WarController").members.length > 0)
@@ -61,7 +61,7 @@ export class WarPageState {
     return ticker.every(1, this._look);
   }
   private _look() {
-    const isDue = clock.seconds() - this._updatedAt >= watchedSeconds && the("WarController").factions.length > 0;
+    const isDue = this._age >= watchedSeconds && the("WarController").factions.length > 0;
     if (isDue) unawaited(this._updateBeside(), "war roster");
   }
 
@@ -119,7 +119,12 @@ export class WarPageState {
     const text = activeFilters.length === 0 ? "Showing all targets" : `Filters: ${activeFilters.join(", ")}`;
     this._endToast();
     this._endToast = showToast({ text });
-    if (clock.seconds() - this._updatedAt >= stillTrueSeconds) unawaited(this._updateBeside(), "war roster");
+    if (this._age >= stillTrueSeconds) unawaited(this._updateBeside(), "war roster");
+  }
+
+  /** In seconds; long also when the clock was set back meanwhile. */
+  private get _age(): number {
+    return Math.abs(clock.seconds() - this._updatedAt);
   }
 
   /** What the player hasn't asked for doesn't end a full update that they have. */

@@ -113,8 +113,10 @@ test("a roster that the player watches follows the game each minute", async () =
     return asked.mock.calls.length;
   };
   expect([await after(0), await after(59), await after(1)]).toEqual([1, 1, 2]);
+  // The game's first answer may set the clock right.
+  expect([await after(-3600), await after(59), await after(1)]).toEqual([3, 3, 4]);
   leave();
-  expect(await after(60)).toBe(2);
+  expect(await after(60)).toBe(4);
 });
 
 test("an order by what only a full update brings says so at the first look and with each quick update", async () => {
@@ -160,4 +162,6 @@ test("whom the hospital lets go can be hit from that moment on, before the game 
     ["Ada", "Bo", "Cy", "Di"],
   ]);
   screen.getByText("OUT");
+  // The clock is set back.
+  expect(after(-50)).toEqual(["Ada", "Cy", "Di"]);
 });

@@ -326,7 +326,8 @@ export class WarController {
   private _lookAtClock() {
     const now = clock.seconds();
     const isFree = (member: Member) => isOut(member, now) && !isOut(member, this._now);
-    if (now - this._now >= 60 || this.members.some(isFree)) this._now = now;
+    // The clock may have been set back: the game's time isn't known at the start.
+    if (now < this._now || now - this._now >= 60 || this.members.some(isFree)) this._now = now;
   }
 
   private _setFactions(factions: readonly FactionModel[]) {
