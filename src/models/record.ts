@@ -72,6 +72,16 @@ export function record<F extends Fields>(fields: F): RecordKind<Values<F>> & { f
   };
 }
 
+/** Writes the records of a long list that is stored often, each once: a change must give another record. */
+export function writtenOnce<T extends object>({ toJson }: RecordKind<T>): (value: T) => string {
+  const written = new WeakMap<T, string>();
+  return (value) => {
+    const text = written.get(value) ?? writeJson(toJson(value));
+    written.set(value, text);
+    return text;
+  };
+}
+
 /** The same fields, but a value of another kind counts as missing instead of failing the read. */
 export function lenient<F extends Fields>(fields: F): F {
   const forgiving = (field: Field<unknown>): Field<unknown> => ({

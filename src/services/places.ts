@@ -42,6 +42,10 @@ function after(text: string, mark: string): string {
   return text.slice(place + mark.length);
 }
 
+/** Why nobody can attack them any more; undefined: they can be attacked. */
+export const lostTo = (state: string | null | undefined) =>
+  state?.includes("Federal") ? "in federal jail" : state?.includes("Fallen") ? "fallen" : undefined;
+
 export function getTravelDirection(description: string | null | undefined): TravelDirection {
   if (description?.includes("Returning ")) return "returning";
   return description?.includes("Traveling ") ? "outbound" : "none";

@@ -7,6 +7,7 @@ import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { two } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -264,8 +265,6 @@ export class ChainStatusController {
     this._lastPoll = 0;
   }
 }
-
-const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
 
 function clockOf(seconds: number, withHours: boolean): string {
   const rest = `${two((seconds / 60) % 60)}:${two(seconds % 60)}`;

@@ -2,11 +2,11 @@ import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
+import { writtenOnce } from "../../models/record.ts";
 import { LateWriter } from "../../services/late_writer.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
-import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { pause } from "../../utils/pause.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
@@ -49,13 +49,7 @@ const paceOf = (count: number, most: number) => ({ everyMs: count > most ? 1000 
 const afterAttacksSeconds = 15;
 const known = ({ playerId }: TargetModel) => playerId ?? 0;
 
-/** The written form of a record never changes: a change is another record. */
-const written = new WeakMap<TargetModel, string>();
-function textOf(target: TargetModel): string {
-  const text = written.get(target) ?? writeJson(TargetModel.toJson(target));
-  written.set(target, text);
-  return text;
-}
+const textOf = writtenOnce(TargetModel);
 
 /** Other players whom the player keeps for attacking. */
 export class TargetsProvider {

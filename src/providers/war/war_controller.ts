@@ -1,12 +1,12 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
+import { writtenOnce } from "../../models/record.ts";
 import { LateWriter } from "../../services/late_writer.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
 import { atMostEvery } from "../../utils/at_most_every.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -34,13 +34,7 @@ const settingsPauseMs = 300;
 const storedSorts: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
 const storedSort = (sort: WarSortType) => storedSorts[sort] ?? sort;
 
-/** The written form of a faction never changes: a change is another record. */
-const written = new WeakMap<FactionModel, string>();
-function textOf(faction: FactionModel): string {
-  const text = written.get(faction) ?? writeJson(FactionModel.toJson(faction));
-  written.set(faction, text);
-  return text;
-}
+const textOf = writtenOnce(FactionModel);
 
 type Unseen = "_writer" | "_storeSettings";
 

@@ -1,6 +1,6 @@
 import { inRange } from "../../models/chaining/range.ts";
 import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
-import { home, isTraveling } from "../../services/places.ts";
+import { home, isTraveling, lostTo } from "../../services/places.ts";
 import { estimateBands } from "../strength/strength.ts";
 import { isOut } from "./releases.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
@@ -19,9 +19,6 @@ export interface QuickFilters {
   /** 1: abroad or on the way, 2: at home. */
   travelingFilterStatus: Half;
 }
-
-/** Nobody can attack them any more. */
-const isLost = (state: string | null) => state !== null && (state.includes("Federal") || state.includes("Fallen"));
 
 function passesSwitches(
   { member, place }: Scouted,
@@ -113,6 +110,6 @@ export const passes = (
   { playerLocation, now }: { playerLocation: string; now: number },
 ): boolean =>
   !one.member.hidden &&
-  !isLost(one.member.status.state) &&
+  !lostTo(one.member.status.state) &&
   passesSwitches(one, filters, { playerLocation, now }) &&
   passesRanges(one, settings, now);

@@ -1,7 +1,7 @@
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
-import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -24,12 +24,7 @@ export function withMembers(faction: FactionModel, members: readonly Member[]): 
 /** Nothing for a record that belongs to no faction. */
 export function readFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  if (!faction.ID) return undefined;
-  // None of their updates runs any more.
-  return withMembers(
-    faction,
-    membersOf(faction).map((member) => ({ ...member, isUpdating: false })),
-  );
+  return faction.ID ? withMembers(faction, membersOf(faction)) : undefined;
 }
 
 /** The game names them by the keys alone. */
@@ -84,13 +79,7 @@ export function fully(
   attacks: AttackModel | ApiError,
   counts: OwnPersonalStatsModel | ApiError,
 ): Member {
-  const status = {
-    ...member.status,
-    description: profile.statusDescription,
-    state: profile.statusState,
-    color: profile.statusColor,
-    until: profile.statusUntil,
-  };
+  const status = { ...OtherProfileKuvo.statusOf(profile), details: member.status.details };
   const theirs = usesOf(profile);
   const own = counts instanceof ApiError ? null : ownUses(counts);
   return {
@@ -101,11 +90,7 @@ export function fully(
     lifeCurrent: profile.lifeCurrent ?? -1,
     lifeMaximum: profile.lifeMaximum ?? -1,
     overrideEasyLife: true,
-    lastAction: {
-      ...member.lastAction,
-      status: profile.lastActionStatus,
-      relative: profile.lastActionRelative,
-    },
+    lastAction: { ...OtherProfileKuvo.lastActionOf(profile), timestamp: member.lastAction.timestamp },
     status,
     bounty: profile.bountyText ?? "",
     bountyAmount: bountyIn(profile.bountyText),

@@ -1,6 +1,7 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
 import { graceSeconds } from "../../providers/war/releases.ts";
+import { two } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useOnClock } from "../common/use_now.ts";
@@ -18,10 +19,8 @@ interface Props {
   alert?: ReactNode;
 }
 
-const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
-
 /** "2h 05m", "01m 01s", "59 sec"; empty: they are out. */
-export function releaseTime(seconds: number): string {
+function releaseTime(seconds: number): string {
   if (seconds <= -graceSeconds) return "";
   const left = Math.max(1, seconds);
   if (left < 60) return `${two(left)} sec`;

@@ -15,17 +15,15 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { LastAction, SavedFaction } from "../../models/profile/shared_blocks.ts";
 import { noteColorOf } from "../../providers/notes/player_note.ts";
+import { lostTo } from "../../services/places.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
+import { counted } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useLongPress } from "../common/use_long_press.ts";
 import { useOnClock } from "../common/use_now.ts";
-
-/** Who can't be attacked any more, whatever their status says. */
-const lostTo = (state: string | null | undefined) =>
-  state?.includes("Federal") ? "in federal jail" : state?.includes("Fallen") ? "fallen" : undefined;
 
 interface AttackNameProps {
   name: string;
@@ -161,13 +159,13 @@ export function LastActionMark({ lastAction, isBrief }: { lastAction: LastAction
 }
 
 const oldMinutes = 120;
-const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? "" : "s"} ago`;
 
 /** "now", "5 minutes ago", "2 hours ago" */
-export function ageText(minutes: number): string {
+function ageText(minutes: number): string {
   if (minutes < 1) return "now";
-  if (minutes < 60) return counted(minutes, "minute");
-  return minutes < 1440 ? counted(Math.floor(minutes / 60), "hour") : counted(Math.floor(minutes / 1440), "day");
+  if (minutes < 60) return `${counted(minutes, "minute")} ago`;
+  const hours = Math.floor(minutes / 60);
+  return `${hours < 24 ? counted(hours, "hour") : counted(Math.floor(hours / 24), "day")} ago`;
 }
 
 /** How old the card's figures are. */

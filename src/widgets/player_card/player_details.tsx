@@ -3,6 +3,7 @@ import { mdiContentCopy } from "@mdi/js";
 import type { ReactNode } from "react";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { platform } from "../../platform/platform.ts";
+import { hospitalEndOf } from "../../providers/player_order.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -46,7 +47,6 @@ const colors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue:
 export function PlayerDetails({ player }: { player: TargetModel }) {
   const { playerId, life, status, lastAction, faction, job, discord, competition } = player;
   const discordId = discord?.discordID;
-  const release = player.hospitalSort || (status?.state === "Hospital" ? (status.until ?? 0) : 0);
   return (
     <div className="pc-details">
       <h2 className="k-line">
@@ -61,7 +61,7 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
       </h2>
       <p className="k-quiet">{player.rank}</p>
       <div className="k-line" style={{ padding: "8px 0" }}>
-        <LifeBar current={life?.current} maximum={life?.maximum} release={release} />
+        <LifeBar current={life?.current} maximum={life?.maximum} release={hospitalEndOf(status)} />
       </div>
       <Lines
         lines={[
