@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { PageLink } from "../../platform/page_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
+import { SelectRow } from "./form.tsx";
 import { LinkNotice } from "./link_notice.tsx";
 
 afterEach(() => {
@@ -23,6 +24,7 @@ test("after a restart of the host the page loads anew, but not while a dialog ho
     <>
       <input defaultValue="a search" />
       <div role="dialog">
+        <SelectRow label="Sound" value="on" options={[["on", "On"]]} onChange={() => undefined} />
         <textarea defaultValue="Ask Marta before you hit" aria-label="note" />
       </div>
     </>,

@@ -62,9 +62,9 @@ export function LinkNotice({ link }: { link: PageLink }) {
 
 const written = /^(text|search|url|email|number|tel|password|textarea)$/;
 
-/** A dialog holds a text that the player hasn't sent off yet. */
+/** A dialog holds a text that the player hasn't sent off yet. What is chosen from a list stands in a hidden field. */
 const isWriting = () =>
-  [...document.querySelectorAll<HTMLInputElement>("[role=dialog] input, [role=dialog] textarea")].some(
+  [...document.querySelectorAll<HTMLInputElement>("[role=dialog] :is(input, textarea):not([aria-hidden])")].some(
     ({ type, value, readOnly }) => written.test(type) && !readOnly && value.trim() !== "",
   );
 
