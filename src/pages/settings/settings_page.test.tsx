@@ -126,6 +126,19 @@ test("removing the key signs out everywhere, also when one step fails", async ()
   expect((screen.getByLabelText("API key") as HTMLInputElement).value).toBe("");
 });
 
+test("a key that is removed before the cloud has answered never gets there", async () => {
+  const signIn = Promise.withResolvers<object>();
+  auth.signInAnon.mockReturnValue(signIn.promise);
+  fireEvent.change(await open(), { target: { value: key } });
+  fireEvent.click(button("Load"));
+  await waitFor(() => expect(auth.signInAnon).toHaveBeenCalledOnce());
+  fireEvent.click(button("Show details"));
+  fireEvent.click(button("Remove the key"));
+  signIn.resolve({ uid: "u1" });
+  await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
+  expect(cloud.uploadUsersProfileDetail).not.toHaveBeenCalled();
+});
+
 test("the search finds rows by their names and explanations, and whole sections by their titles", async () => {
   await open();
   const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);

@@ -49,6 +49,7 @@ export class SettingsPageState {
   toggleCard() {
     this.cardOpen = !this.cardOpen;
   }
+
   /** Every alert's channel is made anew with the chosen vibration, which is played once. */
   changeVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
@@ -172,6 +173,8 @@ export class SettingsPageState {
         const user = await auth?.signInAnon();
         log(user ? `Settings: signed in with UID ${user.uid}` : "Settings: the anonymous sign-in failed");
       }
+      // Meanwhile the player may have removed the key, or loaded another one.
+      if (the("UserController").apiKey !== profile.userApiKey) return;
       await cloud?.uploadUsersProfileDetail(profile);
       await cloud?.uploadLastActiveTimeAndTokensToFirebase(clock.now());
       unawaited(async () => cloud?.setVibrationPattern(await prefs.getVibrationPattern()), "vibration pattern");
