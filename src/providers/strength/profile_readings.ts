@@ -29,7 +29,7 @@ const ownPatienceMs = 3_000;
 
 const isKept = (asked: Asked<unknown> | undefined, ms: number) => asked && clock.now() - asked.atMs < ms;
 
-/** Reads players whom the player looks at in the browser; what was just read isn't asked again. */
+/** Reads players whom the player looks at; what was just read isn't asked again. */
 export class ProfileReadings {
   private readonly _profiles = new Map<number, Asked<OtherProfileKuvo | ApiError>>();
   private _own: Asked<OwnPersonalStatsModel | null> | undefined;

@@ -4,9 +4,6 @@ import { StatsCalculator } from "../../services/stats_calculator.ts";
 import type { StrengthTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { ApiCallsV1 } from "../api/api_calls_v1.ts";
-import { ApiCallsV2 } from "../api/api_calls_v2.ts";
-import { ApiError } from "../api/api_error.ts";
 
 /** Somebody's count beside the player's own. */
 export interface Compared {
@@ -98,14 +95,4 @@ export function publicFiguresOf(profile: OtherProfileKuvo, own: OwnPersonalStats
     estimate: estimateOf(profile),
     training: own && theirs && compareUses(theirs, ownUses(own)),
   };
-}
-
-/** Null: the game doesn't answer, or knows nobody with this id. */
-export async function askPublicFigures(playerId: number): Promise<PublicFigures | null> {
-  const [profile, own] = await Promise.all([
-    ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) }),
-    ApiCallsV1.getOwnPersonalStats(),
-  ]);
-  if (profile instanceof ApiError) return null;
-  return publicFiguresOf(profile, own instanceof ApiError ? null : own);
 }

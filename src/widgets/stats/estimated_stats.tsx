@@ -1,11 +1,8 @@
 import { mdiAccountQuestionOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
-import {
-  askPublicFigures,
-  type Compared,
-  type PublicFigures,
-  type Training,
-} from "../../providers/strength/training.ts";
+import { the } from "../../config/registry.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import type { Compared, PublicFigures, Training } from "../../providers/strength/training.ts";
 import { Loading, Problem } from "../common/states.tsx";
 import { useAsked } from "./use_asked.ts";
 
@@ -15,9 +12,15 @@ interface Props {
   given?: PublicFigures;
 }
 
+/** Null: the game doesn't answer, or knows nobody with this id. */
+async function ask(playerId: number): Promise<PublicFigures | null> {
+  const reading = await the("ProfileReadings").get(playerId);
+  return reading instanceof ApiError ? null : reading.figures;
+}
+
 /** What the game tells everybody, beside the player's own counts. */
 export function EstimatedStats({ playerId, given }: Props) {
-  const [figures, again] = useAsked(async () => given ?? askPublicFigures(playerId));
+  const [figures, again] = useAsked(async () => given ?? ask(playerId));
   return (
     <section>
       <h2>TRAINING COMPARISON</h2>

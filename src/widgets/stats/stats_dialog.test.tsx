@@ -8,6 +8,7 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { SpiesController } from "../../providers/spies/spies_controller.ts";
+import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
@@ -20,6 +21,7 @@ beforeEach(async () => {
   platform = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
+  register("ProfileReadings", new ProfileReadings());
   toasts.length = 0;
   setToaster(({ text }) => {
     toasts.push(text);
