@@ -3,7 +3,7 @@ import { mdiCog } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
@@ -14,6 +14,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
 import { Ghost, Problem } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { keepRooms, knownRooms } from "./card_rooms.ts";
 import type { CardProps } from "./cards/card_props.ts";
@@ -57,10 +58,8 @@ const Dashboard = observer(() => {
   useLife(page);
   const { settled, goodData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
-  const browser = find("WebViewProvider");
-  const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
-  const isInFront = !isCovered && the("DrawerPageState").section === "profile" && the("Navigation").pages.length === 0;
-  const isShown = settled && goodData && isInFront;
+  const isSeen = useIsSeen("profile");
+  const isShown = settled && goodData && isSeen;
   useEffect(() => {
     if (!isShown) return;
     const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
@@ -85,7 +84,7 @@ const Dashboard = observer(() => {
             />
           </>
         }
-        fixed={outage && isInFront && <Outage page={page} reason={outage} />}
+        fixed={outage && isSeen && <Outage page={page} reason={outage} />}
       >
         <PullToRefresh scroll={scroll} onRefresh={refresh} />
         <Cards page={page} />

@@ -11,8 +11,6 @@ import {
   mdiScriptTextOutline,
   mdiSwapVertical,
 } from "@mdi/js";
-import Menu from "@mui/material/Menu";
-import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
@@ -22,6 +20,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
@@ -56,7 +55,14 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
       actions={
         <>
           {!openedFromBrowser && <KuvoBrowserIcon />}
-          <FileMenu state={state} />
+          <MenuButton
+            path={mdiSwapVertical}
+            label="Export and import"
+            actions={[
+              { path: mdiFileUploadOutline, label: "Export to JSON", run: () => state.open({ is: "aboutExport" }) },
+              { path: mdiDownload, label: "Import from JSON", run: () => state.open({ is: "aboutImport" }) },
+            ]}
+          />
           <IconButton
             path={mdiBackupRestore}
             label="Restore the example scripts"
@@ -122,28 +128,3 @@ const Keys = observer(({ state }: Props) => {
     </div>
   );
 });
-
-function FileMenu({ state }: Props) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const item = (text: string, icon: string, is: "aboutExport" | "aboutImport") => (
-    <MenuItem
-      sx={{ gap: 2, minHeight: 44 }}
-      onClick={() => {
-        setAnchor(null);
-        state.open({ is });
-      }}
-    >
-      <Icon path={icon} />
-      {text}
-    </MenuItem>
-  );
-  return (
-    <>
-      <IconButton path={mdiSwapVertical} label="Export and import" onTap={(event) => setAnchor(event.currentTarget)} />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        {item("Export to JSON", mdiFileUploadOutline, "aboutExport")}
-        {item("Import from JSON", mdiDownload, "aboutImport")}
-      </Menu>
-    </>
-  );
-}
