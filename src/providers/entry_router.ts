@@ -3,7 +3,7 @@ import { find, the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
-import { gameUrl, openLink } from "../services/open_link.ts";
+import { attackUrl, gameUrl, openLink } from "../services/open_link.ts";
 import { inTime } from "../utils/in_time.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import * as entry from "./entry_routes.ts";
@@ -90,7 +90,7 @@ export class EntryRouter {
   }
 
   private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
-    const url = gameUrl(`page.php?sid=attack&user2ID=${ids[0]}`);
+    const url = attackUrl(ids[0]!);
     const browser = find("WebViewProvider");
     if (!browser) {
       openLink(url);

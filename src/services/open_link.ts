@@ -6,6 +6,8 @@ import { unawaited } from "../utils/unawaited.ts";
 /** An address of the game's website from a path: "gym.php". */
 export const gameUrl = (path: string): string => `${platform().config.gameSite}/${path.replace(/^\//, "")}`;
 
+export const attackUrl = (playerId: number | string): string => gameUrl(`page.php?sid=attack&user2ID=${playerId}`);
+
 /** Opens an address where the player likes pages to open. */
 export function openLink(url: string, tap: BrowserTapType = "short") {
   const browser = find("WebViewProvider");

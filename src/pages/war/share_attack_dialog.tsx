@@ -7,7 +7,7 @@ import { find, the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { platform } from "../../platform/platform.ts";
 import { seenTotal } from "../../providers/strength/strength.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { attackUrl } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { counted, formatBigNumbers } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -61,7 +61,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
   const copy = async () => {
     const target = `Target: ${name} [${playerId}]`;
     const chosen = known.filter(([one]) => told.includes(one)).map(([, text]) => text);
-    const url = `URL: ${gameUrl(`page.php?sid=attack&user2ID=${playerId}`)}`;
+    const url = `URL: ${attackUrl(playerId)}`;
     await platform().hand.copy(`${[target, ...chosen, url].join("\n")}\n`);
     showToast({ text: "Copied to the clipboard!", color: toastColors.green });
     close();

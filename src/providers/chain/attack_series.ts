@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { attackUrl } from "../../services/open_link.ts";
 
 interface Opponent {
   playerId: number;
@@ -33,6 +33,6 @@ export async function attackInTurn(opponents: readonly Opponent[], { tap = "chai
     showOnlineFactionWarning,
     ...rest,
   };
-  const url = gameUrl(`page.php?sid=attack&user2ID=${chainingPayload.attackIdList[0]}`);
+  const url = attackUrl(chainingPayload.attackIdList[0]!);
   await the("WebViewProvider").openBrowserPreference(tap, url, { isChainingBrowser: true, chainingPayload });
 }

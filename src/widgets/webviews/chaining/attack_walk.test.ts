@@ -130,6 +130,19 @@ test("who was hit back and isn't in the war roster isn't said to be updated", as
   expect(updated).toEqual([["12"]]);
 });
 
+test.each([true, false])(
+  "beside the app each target is read anew once the player goes on (skipping: %s)",
+  async (later) => {
+    skips.later = later;
+    register("WebViewProvider", { webViewSplitActive: true } as never);
+    const series = seriesOf(4);
+    series.attackIdList = ["11", "12", "14", "15"];
+    walk.start(series);
+    for (let move = 0; move < 3; move++) await next();
+    expect(updated).toEqual([["11"], ["12"], ["14"]]);
+  },
+);
+
 test("when nobody is left the page stays, and the player can try again", async () => {
   people["12"] = { color: "red" };
   people["13"] = { color: "blue", description: "In Japan" };

@@ -3,7 +3,7 @@ import { find } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { attackUrl } from "../../../services/open_link.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type NextTarget, nameAt, nextTarget, profileOf } from "./next_target.ts";
@@ -30,8 +30,6 @@ const firstTries = 10;
 const laterTries = 3;
 /** A page that doesn't come keeps nobody from going on. */
 const arrivalMs = 5000;
-
-export const attackUrl = (id: string): string => gameUrl(`page.php?sid=attack&user2ID=${id}`);
 
 /** Whom an attack page is about. */
 const attackedIn = (url: string): string | undefined =>
@@ -120,11 +118,10 @@ export class AttackWalk {
       this._tell({ text: "This is the last target" });
       return;
     }
-    const { later } = this._options.skips();
-    const left = this._attacked;
-    unawaited(this._go(this.place + 1, later ? laterTries : 0), "next attack");
     // Beside the app the player sees at once what became of the last one.
-    if (find("WebViewProvider")?.webViewSplitActive && left.length > 0) this.report(true);
+    if (find("WebViewProvider")?.webViewSplitActive) this.report(true);
+    const { later } = this._options.skips();
+    unawaited(this._go(this.place + 1, later ? laterTries : 0), "next attack");
   }
 
   toggleChain() {
