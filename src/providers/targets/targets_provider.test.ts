@@ -102,6 +102,20 @@ test("a refresh keeps what only the app knows", async () => {
   expect(targets.targets).toMatchObject([known]);
 });
 
+test("a card tells at once that it is refreshed, and who has signed in meanwhile doesn't get the former one's fights", async () => {
+  const user = register("UserController", { playerId: 1 } as never);
+  const targets = await start(stored(5));
+  const attacks = Promise.withResolvers<AttackModel>();
+  vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);
+  const done = targets.updateTarget(5);
+  expect(targets.refresh.markOf(5)).toBe("running");
+  Object.assign(user, { playerId: 2 });
+  const attack = { attackerId: "1", defenderId: 5, respectGain: 3, result: "HOSPITALIZED" };
+  attacks.resolve({ attacks: new Map([["1", attack as never]]) });
+  await done;
+  expect(targets.targets).toMatchObject([{ playerId: 5, respectGain: -1, fairFight: -1 }]);
+});
+
 test("an online backup joins or replaces the list, but a damaged one doesn't empty it", async () => {
   const targets = await start(stored(1, { rank: "mine" }));
   await targets.restoreTargetsFromServerSave(["{damaged"], true);

@@ -219,9 +219,8 @@ export class TargetsProvider {
   }
 
   async updateTarget(playerId: number): Promise<boolean> {
-    const attacks = await this.getAttacks();
     this._askForScores([playerId]);
-    return this.refresh.one(playerId, this._refreshWith(attacks));
+    return this.refresh.one(playerId, this._refresh());
   }
 
   /** One run at a time. It sorts the list anew when all went well. */
@@ -229,12 +228,7 @@ export class TargetsProvider {
     await this.loaded;
     if (this.updatingAll) return this.updatingAll;
     const ids = this.targets.map(known);
-    const attacks = this.getAttacks();
-    const run = this.refresh.all(
-      ids,
-      async (id) => this._refreshWith(await attacks)(id),
-      paceOf(ids.length, unpaced.all),
-    );
+    const run = this.refresh.all(ids, this._refresh(), paceOf(ids.length, unpaced.all));
     runInAction(() => {
       this.updatingAll = run;
     });
@@ -255,9 +249,7 @@ export class TargetsProvider {
     const ids = this.targets.map(known).filter((id) => attacked.has(id));
     if (ids.length === 0) return;
     this._askForScores(ids);
-    const attacks = await this.getAttacks();
-    const pace = paceOf(attacked.size, unpaced.afterAttacks);
-    await this.refresh.all(ids, this._refreshWith(attacks), pace).finished;
+    await this.refresh.all(ids, this._refresh(), paceOf(attacked.size, unpaced.afterAttacks)).finished;
   }
 
   /** The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. */
@@ -309,12 +301,19 @@ export class TargetsProvider {
     return { noteOf, fairFightOf: this.getEffectiveFairFight, okayAtTop, okayOrder };
   }
 
-  /** The answer goes to wherever the target stands by then; one that was removed stays removed. */
-  private _refreshWith(attacks: Attacks): RefreshOne {
+  /**
+   * Own attacks are asked for once for all of a run. The answer goes to wherever the target stands by then; one that was
+   * removed stays removed.
+   */
+  private _refresh(): RefreshOne {
+    const asker = find("UserController")?.playerId;
+    const asked = this.getAttacks();
     return async (playerId) => {
-      const fresh = await ApiCallsV1.getTarget(String(playerId));
+      const [fresh, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), asked]);
       if (fresh instanceof ApiError) return fresh;
       if (fresh.playerId !== playerId) return new ApiError({ errorId: 101 });
+      // How fights went is each player's own.
+      if (asker !== find("UserController")?.playerId) return null;
       runInAction(() => {
         const place = this.targets.findIndex((target) => target.playerId === playerId);
         if (place < 0) return;
