@@ -1,11 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { chainingTabs } from "../chaining/tabs.ts";
-
-const tabIds = { retaliation: 3, targetFinder: 4 };
-const hasTab = (tab: keyof typeof tabIds) => chainingTabs.some(({ id }) => id === tabIds[tab]);
 
 /** What a series of attacks shows and skips, and which parts the chaining section has. */
 const TargetsOptionsPage = observer(() => {
@@ -60,24 +57,22 @@ const TargetsOptionsPage = observer(() => {
             />
           )}
         </FormSection>
-        {hasTab("retaliation") && (
-          <FormSection title="Retaliation section">
+        <FormSection title="Retaliation section">
+          <SwitchRow
+            label="Section enabled"
+            value={settings.retaliationSectionEnabled}
+            onChange={(on) => settings.setRetaliationSectionEnabled(on)}
+          />
+          {settings.retaliationSectionEnabled && (
             <SwitchRow
-              label="Section enabled"
-              value={settings.retaliationSectionEnabled}
-              onChange={(on) => settings.setRetaliationSectionEnabled(on)}
+              inner
+              label="Single target opens browser"
+              help="A tap on a retaliation notification leads to this section, where you can have a look at the stats and status of the targets. If enabled, notifications with a single target take you straight to the attack page instead. Without Faction API permissions they always do."
+              value={settings.singleRetaliationOpensBrowser}
+              onChange={(on) => settings.setSingleRetaliationOpensBrowser(on)}
             />
-            {settings.retaliationSectionEnabled && (
-              <SwitchRow
-                inner
-                label="Single target opens browser"
-                help="A tap on a retaliation notification leads to this section, where you can have a look at the stats and status of the targets. If enabled, notifications with a single target take you straight to the attack page instead. Without Faction API permissions they always do."
-                value={settings.singleRetaliationOpensBrowser}
-                onChange={(on) => settings.setSingleRetaliationOpensBrowser(on)}
-              />
-            )}
-          </FormSection>
-        )}
+          )}
+        </FormSection>
         <FormSection title="Ovik">
           <SwitchRow
             label="Show Ovik icon"
@@ -88,7 +83,7 @@ const TargetsOptionsPage = observer(() => {
             }}
           />
         </FormSection>
-        {hasTab("targetFinder") && (
+        {platform().config.services.ffscouter !== undefined && (
           <FormSection title="FFScouter">
             <SwitchRow
               label="Section enabled"
