@@ -5,6 +5,7 @@ import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clockText, partsOf } from "../../services/time_formatter.ts";
+import { two } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
@@ -17,7 +18,7 @@ const mostDots = 10;
 /** "05 Mar 14:07", in the player's own zone. */
 function dateOf(seconds: number, format: TimeFormatSetting): string {
   const parts = partsOf(new Date(seconds * 1000), "localTime");
-  return `${String(parts.day).padStart(2, "0")} ${parts.month} ${clockText(parts, format)}`;
+  return `${two(parts.day)} ${parts.month} ${clockText(parts, format)}`;
 }
 
 export const AttackCard = observer(({ attack }: { attack: Attack }) => {

@@ -1,8 +1,6 @@
 import "./targets.css";
 import { mdiAccount, mdiAccountMultiple, mdiRefresh, mdiSortVariant } from "@mdi/js";
 import Button from "@mui/material/Button";
-import Menu from "@mui/material/Menu";
-import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
@@ -12,6 +10,7 @@ import { ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
@@ -107,25 +106,10 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
 
 const SortMenu = observer(() => {
   const { currentSort, sortAttacks } = the("AttacksProvider");
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  return (
-    <>
-      <IconButton path={mdiSortVariant} label="Sort" onTap={(event) => setAnchor(event.currentTarget)} />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        {attackSorts.map(([sort, label]) => (
-          <MenuItem
-            key={sort}
-            selected={sort === currentSort}
-            sx={{ minHeight: 48 }}
-            onClick={() => {
-              setAnchor(null);
-              sortAttacks(sort);
-            }}
-          >
-            {label}
-          </MenuItem>
-        ))}
-      </Menu>
-    </>
-  );
+  const actions = attackSorts.map(([sort, label]) => ({
+    label,
+    isChosen: sort === currentSort,
+    run: () => sortAttacks(sort),
+  }));
+  return <MenuButton path={mdiSortVariant} label="Sort" actions={actions} />;
 });

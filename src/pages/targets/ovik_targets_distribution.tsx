@@ -1,45 +1,34 @@
-import Dialog from "@mui/material/Dialog";
 import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
 /** Who is a target on the Ovik site, in the app, or in both. It lies over the dialog that leads to it. */
 export default function OvikTargetsDistribution({ rows }: { rows: readonly SyncRow[] }) {
-  const { close } = useOpenPage();
   const parts = [
     ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ local }) => !local)],
     ["COMMON TARGETS", "(ONLY NOTES UPDATED)", rows.filter(({ ovik, local }) => ovik && local)],
     ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", rows.filter(({ ovik }) => !ovik)],
   ] as const;
   return (
-    <Dialog
-      fullScreen
-      open
-      onClose={() => close()}
-      aria-label="Ovik targets"
-      slotProps={{ paper: { sx: { borderRadius: 0 } } }}
-    >
-      <PageFrame title="Ovik targets">
-        <div className="k-form">
-          {parts.map(([title, use, listed], place) => (
-            <div key={title}>
-              {place > 0 && <hr />}
-              <FormSection title={title}>
-                <p className="k-t12 k-quiet" style={{ textAlign: "center" }}>
-                  {use}
+    <PageDialog title="Ovik targets">
+      <div className="k-form">
+        {parts.map(([title, use, listed], place) => (
+          <div key={title}>
+            {place > 0 && <hr />}
+            <FormSection title={title}>
+              <p className="k-t12 k-quiet" style={{ textAlign: "center" }}>
+                {use}
+              </p>
+              {listed.length === 0 && <i>none</i>}
+              {listed.map(({ id, name }) => (
+                <p key={id}>
+                  {name} [{id}]
                 </p>
-                {listed.length === 0 && <i>none</i>}
-                {listed.map(({ id, name }) => (
-                  <p key={id}>
-                    {name} [{id}]
-                  </p>
-                ))}
-              </FormSection>
-            </div>
-          ))}
-        </div>
-      </PageFrame>
-    </Dialog>
+              ))}
+            </FormSection>
+          </div>
+        ))}
+      </div>
+    </PageDialog>
   );
 }

@@ -41,7 +41,6 @@ const ask = (path: string, request: Omit<HttpRequest, "url">) =>
     headers: { "Content-Type": "application/json; charset=UTF-8" },
   });
 
-const withCode = (text: string, code: string) => (code ? `${text}\n\nError code: ${code}` : text);
 const noContact = "There was a problem contacting Ovik. Try again in a moment.";
 const noUser = "We could not find your user in Ovik. Do you have an account there?";
 
@@ -52,7 +51,7 @@ export async function compareWithOvik(targets: readonly TargetModel[]): Promise<
     const reply = await ask(`export/?key=${key}`, { totalMs: 30_000 });
     const body = replyText(reply);
     if (reply.status !== 200)
-      return { problem: body.includes("Player not found") ? noUser : withCode(noContact, String(reply.status)) };
+      return { problem: body.includes("Player not found") ? noUser : `${noContact}\n\nError code: ${reply.status}` };
     const { targets: listed } = OvikTargets.fromJson(readJsonObject(body));
     return listed ? split(listed, targets) : { problem: noContact };
   } catch (error) {

@@ -5,7 +5,7 @@ import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
 
 export interface MenuAction {
-  path: string;
+  path?: string;
   label: string;
   /** Small, below the label. */
   more?: ReactNode;
@@ -43,7 +43,7 @@ export function MenuButton({ actions, ...button }: Props) {
                 run();
               }}
             >
-              <Icon path={path} />
+              {path && <Icon path={path} />}
               <span>
                 {label}
                 {more && <span className="k-line k-t12">{more}</span>}

@@ -4,7 +4,6 @@ import type { OwnProfileExtended } from "../../models/profile/own_profile_extend
 import { hasReviveService, reviveServiceLabel, reviveServiceNames } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import type { MenuAction } from "../common/menu_button.tsx";
 import { reviveSwitches } from "./revive_switches.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
@@ -12,7 +11,7 @@ import { reviveTexts } from "./revive_texts.ts";
  * A call to each revive service that the player has switched on; for observers. Without a profile its dialog asks the
  * game for it when the player calls.
  */
-export function reviveActions(profile: OwnProfileExtended | null): MenuAction[] {
+export function reviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
   const offered = reviveServiceNames.filter((name) => settings[reviveSwitches[name]] && hasReviveService(name));
   return offered.map((service) => ({

@@ -3,6 +3,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import { inTime } from "../../../utils/in_time.ts";
 
 /** The chain's clock runs: whom the game says nothing about for so long is attacked all the same. */
 const patienceMs = 5000;
@@ -18,11 +19,7 @@ export interface NextTarget {
 
 /** Nothing when the game fails or takes too long. */
 export async function profileOf(id: string): Promise<TargetModel | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<null>((done) => {
-    timer = setTimeout(() => done(null), patienceMs);
-  });
-  const reply = await Promise.race([ApiCallsV1.getTarget(id), late]).finally(() => clearTimeout(timer));
+  const reply = await inTime(ApiCallsV1.getTarget(id), patienceMs, new Error("late")).catch(() => null);
   return reply instanceof ApiError ? null : reply;
 }
 

@@ -1,10 +1,8 @@
 import { mdiLinkVariant, mdiMedicalBag, mdiPlayPause, mdiStopCircleOutline } from "@mdi/js";
-import Menu from "@mui/material/Menu";
-import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { IconButton } from "../../common/icon_button.tsx";
+import { MenuButton } from "../../common/menu_button.tsx";
 import type { AttackWalk } from "./attack_walk.ts";
 
 interface Props {
@@ -17,7 +15,14 @@ interface Props {
 export const SeriesTools = observer(({ walk, onEnd }: Props) => (
   <>
     <IconButton path={mdiLinkVariant} label="Chain panel" pressed={walk.isChainShown} onTap={walk.toggleChain} />
-    <Healing walk={walk} />
+    <MenuButton
+      path={mdiMedicalBag}
+      label="Healing"
+      actions={chainingAidPopupChoices.map((choice) => ({
+        label: choice.description,
+        run: () => walk.openHealingPage(choice),
+      }))}
+    />
     {!walk.isAtLast ? (
       <span data-tour="next-attack">
         <IconButton
@@ -33,26 +38,3 @@ export const SeriesTools = observer(({ walk, onEnd }: Props) => (
     )}
   </>
 ));
-
-function Healing({ walk }: { walk: AttackWalk }) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const close = () => setAnchor(null);
-  return (
-    <>
-      <IconButton path={mdiMedicalBag} label="Healing" onTap={(event) => setAnchor(event.currentTarget)} />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={close}>
-        {chainingAidPopupChoices.map((choice) => (
-          <MenuItem
-            key={choice.description}
-            onClick={() => {
-              close();
-              walk.openHealingPage(choice);
-            }}
-          >
-            {choice.description}
-          </MenuItem>
-        ))}
-      </Menu>
-    </>
-  );
-}
