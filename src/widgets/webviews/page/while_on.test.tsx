@@ -34,6 +34,8 @@ test("a page does what a setting asks for from its load on, and follows each cha
   expect(clicked()).toBe("b");
   change("");
   expect(clicked()).toBe("");
+  // Its pictures still load.
+  runInAction(() => Object.assign(page, { progress: 0.8 }));
   change("c");
   expect(clicked()).toBe("c");
   module.dispose?.();

@@ -18,7 +18,7 @@ interface Options<A extends unknown[]> {
   snippet?: { id: string; version: string };
 }
 
-/** How far a page is then. */
+/** How far a page is then, in percent. */
 const documentThere = 80;
 
 type MakeModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runScript">) => PageModule;
@@ -46,8 +46,8 @@ export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
     const stop = reaction(
       wanted,
       (values) => {
-        // While another page loads there is nothing yet that it could run in.
-        if (page.progress === 1) unawaited(apply(values), name);
+        // Before that there is nothing that it could run in.
+        if (page.progress * 100 >= documentThere) unawaited(apply(values), name);
       },
       { equals: compareStructural },
     );
