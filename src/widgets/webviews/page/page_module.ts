@@ -55,8 +55,6 @@ export interface PageModule {
   onProgress?(percent: number): void | Promise<void>;
   /** The page is there. */
   onLoadStop?(url: string): void | Promise<void>;
-  /** The address changed, also within a page. */
-  onAddress?(url: string): void;
   /** What else the engine tells: files that the page gives or wants. */
   onEvent?(event: WebViewEvent): void | Promise<void>;
   /** The player left the browser for the app. */

@@ -363,7 +363,6 @@ export class WebViewFullState implements ToolPage {
     this.currentUrl = url;
     this.visits.changed(url);
     this._reader.look();
-    this._each((module) => module.onAddress?.(url));
   }
 
   private async _onLoadStop(url: string) {

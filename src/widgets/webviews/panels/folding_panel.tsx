@@ -8,15 +8,13 @@ interface Props {
   /** Beside the title while the panel is folded. */
   left?: ReactNode;
   right?: ReactNode;
-  /** Below the header while it is folded. */
-  summary?: ReactNode;
   /** Below the header, folded or not. */
   figures?: ReactNode;
   children: ReactNode;
 }
 
 /** A tool above a page: one line that tells what it does, and all of it after a tap. */
-export function FoldingPanel({ title, note, left, right, summary, figures, children }: Props) {
+export function FoldingPanel({ title, note, left, right, figures, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="pp" aria-label={title}>
@@ -30,7 +28,7 @@ export function FoldingPanel({ title, note, left, right, summary, figures, child
         {!isOpen && <span className="pp-side pp-right">{right}</span>}
       </button>
       {figures}
-      {isOpen ? <div className="pp-body">{children}</div> : summary}
+      {isOpen && <div className="pp-body">{children}</div>}
     </section>
   );
 }

@@ -32,10 +32,8 @@ const CityIcon = () => (
 const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
   const { items, isOn } = finder;
   if (!isOn) return null;
-  const summary = <Summary finder={finder} />;
   return (
-    <FoldingPanel title="City Finder" summary={summary}>
-      {summary}
+    <FoldingPanel title="City Finder" figures={<Summary finder={finder} />}>
       <ul className="city-items">
         {items?.map(({ name, marketValue }, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
