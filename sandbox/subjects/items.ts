@@ -144,10 +144,10 @@ if (allItems) {
   choose(localStorage.getItem("items") === "grid");
   links.forEach((link, place) => (link.onclick = () => choose(place === 1)));
 }
-async function loadEquippedItems() {
+window.loadEquippedItems = async () => {
   const worn = document.getElementById("worn");
   if (worn) worn.innerHTML = await (await fetch("item.php?worn=all")).text();
-}
+};
 `;
 
 /** What the page's scripts ask for, by the step that they name. */
