@@ -22,8 +22,8 @@ export function pageKit(signal: AbortSignal) {
       });
     },
 
-    /** Does it now, and again before the screen shows what the page has drawn since. */
-    keep(work: () => void) {
+    /** Does it now, and again before the screen shows what the page has drawn since. `also`: what else is a change. */
+    keep(work: () => void, also: MutationObserverInit = {}) {
       let frame = 0;
       const changes = new MutationObserver(() => {
         frame ||= requestAnimationFrame(() => {
@@ -31,7 +31,7 @@ export function pageKit(signal: AbortSignal) {
           work();
         });
       });
-      changes.observe(document.body, { childList: true, subtree: true });
+      changes.observe(document.body, { childList: true, subtree: true, ...also });
       atEnd(() => {
         changes.disconnect();
         cancelAnimationFrame(frame);

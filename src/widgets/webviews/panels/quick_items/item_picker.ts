@@ -4,6 +4,7 @@ import { typeValues } from "../../../../models/items/item_type.ts";
 import { alsoUsed, quickItemLists } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
+import { pageKit } from "../../page/page_kit.ts";
 import type { ToolPage } from "../../page/page_module.ts";
 import { pickItems } from "./in_page/pick_items.ts";
 import { itemScript } from "./item_scripts.ts";
@@ -40,7 +41,7 @@ export class ItemPicker {
     this.isBusy = true;
     // The first pick needs it.
     if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
-    const answer = await this._page.runScript(itemScript(pickItems, on ? pickable : null));
+    const answer = await this._page.runScript(itemScript(pickItems, pageKit, on ? pickable : null));
     runInAction(() => {
       this.isBusy = false;
       this.isOn = answer === "picker-ready" || answer === "picker-already-active";

@@ -7,15 +7,16 @@ import { idFinder } from "./in_page/id_finder.ts";
 import { type ItemTools, itemTools } from "./in_page/item_tools.ts";
 import { type ItemUse, useItem } from "./in_page/use_item.ts";
 
-const tools = () => `(${itemTools})(${JSON.stringify(platform().config.bridge.object)})`;
+const textOf = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
 
-/** By the time that a script runs, its page may have gone to another site. */
-const inGame = (script: string) =>
-  `location.origin === ${JSON.stringify(new URL(platform().config.gameSite).origin)} ? ${script} : null`;
-
-/** A script of `in_page/` with what it is given. */
-export const itemScript = <A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) =>
-  inGame(`(${script})(${[tools(), ...args.map((one) => JSON.stringify(one))].join(", ")})`);
+/** A script of `in_page/` with what it is given: values, and functions that use nothing from outside themselves either. */
+export function itemScript<A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) {
+  const { bridge, gameSite } = platform().config;
+  const tools = `(${itemTools})(${textOf(bridge.object)})`;
+  // By the time that it runs, its page may have gone to another site.
+  const isInGame = `location.origin === ${textOf(new URL(gameSite).origin)}`;
+  return `${isInGame} ? (${script})(${[tools, ...args.map(textOf)].join(", ")}) : null`;
+}
 
 /** What a tap on an entry asks the game for; null: the app doesn't know which piece it is. */
 function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
@@ -36,7 +37,5 @@ function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
 export function scriptOf(item: QuickItem, owner: QuickItemOwner): string | null {
   if (item.isLoadout) return itemScript(changeLoadout, item.loadoutNumber!);
   const request = requestOf(item, owner);
-  if (!request) return null;
-  const given = `(${idFinder})(tools), (${answerBox})(), ${JSON.stringify(request)}`;
-  return inGame(`((tools) => (${useItem})(tools, ${given}))(${tools()})`);
+  return request && itemScript(useItem, idFinder, answerBox, request);
 }

@@ -4,8 +4,6 @@ interface Said {
   links?: { title?: string; url?: string; class?: string }[];
 }
 
-export type ShowAnswer = ReturnType<typeof answerBox>;
-
 /** Shows what the game answers to a quick item, below the page's title. A tap takes it away. */
 export function answerBox() {
   const boxClass = "kuvo-item-answer";

@@ -1,7 +1,5 @@
 import type { ItemTools } from "./item_tools.ts";
 
-export type FindId = ReturnType<typeof idFinder>;
-
 /** Finds the id by which the game knows an item right now: some have another after each use. */
 export function idFinder({ rows, idOf, search }: ItemTools) {
   const idAmong = (found: HTMLElement[], number: string) => {

@@ -1,3 +1,4 @@
+import type { pageKit } from "../../../page/page_kit.ts";
 import type { ItemTools } from "./item_tools.ts";
 
 export interface Pickable {
@@ -7,7 +8,7 @@ export interface Pickable {
 }
 
 /** Gives each item of the game's list that can be a quick item a button that adds it; null takes them away. */
-export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, pickable: Pickable | null) {
+export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, kitFor: typeof pageKit, pickable: Pickable | null) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
   page.__zendrakuvo ??= {};
   const app = page.__zendrakuvo;
@@ -23,9 +24,9 @@ export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, pickable: Pic
 
   const picker = new AbortController();
   const { signal } = picker;
+  const { atEnd, dress, keep } = kitFor(signal);
   const buttonClass = "kuvo-item-picker-btn";
-  const style = new CSSStyleSheet();
-  style.replaceSync(`
+  dress(`
     li[data-item]:has(> .${buttonClass}) { position: relative; }
     li[data-item]:has(> .${buttonClass}) :is(.actions-wrap, .actions, .action-wrap, .item-actions) { visibility: hidden; }
     .${buttonClass} { position: absolute; right: 6px; top: 50%; transform: translateY(-50%); z-index: 9; min-width: 92px;
@@ -77,27 +78,14 @@ export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, pickable: Pic
     });
   };
 
-  let isDue = false;
-  const later = () => {
-    if (isDue) return;
-    isDue = true;
-    requestAnimationFrame(() => {
-      isDue = false;
-      if (!signal.aborted) mark();
-    });
-  };
-  const observer = new MutationObserver(later);
-  signal.addEventListener("abort", () => {
-    observer.disconnect();
-    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== style);
+  atEnd(() => {
     for (const button of document.querySelectorAll(`.${buttonClass}`)) button.remove();
     delete app.itemPicker;
     void tell("quickItemPickerCleanup", "disabled");
   });
   app.itemPicker = picker;
-  document.adoptedStyleSheets = [...document.adoptedStyleSheets, style];
   document.addEventListener("click", pick, { capture: true, signal });
-  mark();
-  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ["class"] });
+  // Another view of the list is another class.
+  keep(mark, { attributes: true, attributeFilter: ["class"] });
   return "picker-ready";
 }

@@ -1,5 +1,5 @@
-import type { ShowAnswer } from "./answer_box.ts";
-import type { FindId } from "./id_finder.ts";
+import type { answerBox } from "./answer_box.ts";
+import type { idFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
 
 /** One request to the game. */
@@ -11,8 +11,10 @@ export interface ItemUse {
 }
 
 /** Uses, equips or refills once, and shows the game's answer in the page. */
-export async function useItem(tools: ItemTools, findId: FindId, show: ShowAnswer, use: ItemUse) {
+export async function useItem(tools: ItemTools, finder: typeof idFinder, box: typeof answerBox, use: ItemUse) {
   const { ask, say, showWorn, tell } = tools;
+  const findId = finder(tools);
+  const show = box();
 
   const run = async ({ path, sent, item }: ItemUse) => {
     if (item) {
