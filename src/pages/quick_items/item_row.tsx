@@ -48,7 +48,7 @@ function iconOf(item: QuickItem) {
 }
 
 /** What tells one piece from another of the same name. */
-export function bonusesOf(item: QuickItem): string {
+function bonusesOf(item: QuickItem): string {
   if (!isEquipped(item)) return "";
   const { damage, accuracy, defense } = item;
   return Object.entries({ DMG: damage, ACC: accuracy, DEF: defense })
@@ -73,7 +73,7 @@ export function ItemRow({ item, name, faded, children }: RowProps) {
         <span>
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
-          <small className="k-quiet qo-more">{bonusesOf(item) || item.description}</small>
+          <small className="k-quiet k-clamp">{bonusesOf(item) || item.description}</small>
         </span>
       </span>
       {children}

@@ -115,7 +115,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
               <span className="k-t12 k-quiet">[{playerId}]</span>
               <span className="k-t12 k-quiet k-end">{dateOf(updatedAt)}</span>
             </span>
-            <span className="n-text">{text || <i className="k-quiet">blank</i>}</span>
+            <span className="k-clamp n-text">{text || <i className="k-quiet">blank</i>}</span>
           </button>
           <p className="k-line">
             <StatsLine known={{ playerId: Number(playerId), playerName }} />

@@ -20,7 +20,7 @@ export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: numbe
       onClick={edit}
     >
       <Icon path={mdiNoteEditOutline} size="s" />
-      <span>{note?.note}</span>
+      <span className="k-clamp">{note?.note}</span>
     </button>
   );
 });

@@ -41,7 +41,7 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
       {...hold}
     >
       {tileType !== "text" && <ShortcutIcon iconUrl={shortcut.iconUrl} color={shortcut.iconColor} />}
-      {tileType !== "icon" && <span>{shortcut.nickname}</span>}
+      {tileType !== "icon" && <span className="k-clamp">{shortcut.nickname}</span>}
     </button>
   );
 });

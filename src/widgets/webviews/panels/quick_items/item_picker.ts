@@ -28,6 +28,7 @@ export class ItemPicker {
     const there = page.ask({
       on: ["items"],
       read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
+      isWanted: () => the("SettingsProvider").quickItemsEnabled,
     });
     this.dispose = reaction(() => there.answer === true, this.become);
   }
