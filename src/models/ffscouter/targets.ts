@@ -27,19 +27,7 @@ export const FFScouterTarget = record({
 export type FFScouterTarget = Readonly<RecordOf<typeof FFScouterTarget>>;
 export const ffScouterTargets = listOf(FFScouterTarget);
 
-/** What the service understood of the search. */
-const Parameters = record({
-  preset: maybe(text),
-  minlevel: maybe(int),
-  maxlevel: maybe(int),
-  inactiveonly: maybe(int),
-  limit: maybe(int),
-  factionless: maybe(int),
-  generated_at: maybe(int),
-  minff: maybe(real),
-  maxff: maybe(real),
-});
-const Response = record({ targets: maybe(ffScouterTargets), parameters: maybe(Parameters) });
+const Response = record({ targets: maybe(ffScouterTargets) });
 export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] | null =>
   Response.fromJson(reply).targets;
 
