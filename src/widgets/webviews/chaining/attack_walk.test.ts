@@ -6,6 +6,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import { gameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { setToaster } from "../../../utils/toasts.ts";
@@ -186,10 +187,10 @@ test("a second tap while the page is on its way passes nobody by; what lies betw
   walk.next();
   walk.next();
   expect(walk.place).toBe(1);
-  runInAction(() => load("https://game.test/page.php?sid=attack&user2ID=12"));
+  runInAction(() => load(gameUrl("page.php?sid=attack&user2ID=12")));
   await settled();
   expect(walk.title).toBe("B");
-  runInAction(() => load("https://game.test/item.php#medical-items"));
+  runInAction(() => load(gameUrl("item.php#medical-items")));
   expect(walk.title).toBeNull();
   expect(walk.rest?.attackNameList).toEqual(["B", "C"]);
 });

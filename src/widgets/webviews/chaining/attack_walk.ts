@@ -3,6 +3,7 @@ import { find } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
+import { gamePageOf } from "../../../services/game_page.ts";
 import { attackUrl } from "../../../services/open_link.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -32,8 +33,10 @@ const laterTries = 3;
 const arrivalMs = 5000;
 
 /** Whom an attack page is about. */
-const attackedIn = (url: string): string | undefined =>
-  /[?&]sid=(?:attack|getInAttack)\b/.test(url) ? /[?&]user2ID=(\d+)/.exec(url)?.[1] : undefined;
+function attackedIn(url: string): string | undefined {
+  const page = gamePageOf(url);
+  return page?.name === "attack" ? String(page.id) : undefined;
+}
 
 const out = "either in jail, hospital or in a different country";
 
