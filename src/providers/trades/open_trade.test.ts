@@ -168,5 +168,11 @@ test("a price list comes with its receipt, whose prices can be changed", async (
   await soon(() => expect(trade.siteView?.prices.total).toBe(900));
   show(texts("Teapot x3"), 2);
   await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  // New trades have no number yet.
+  show(texts("Teapot x3"), 0);
+  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  await trade.editPrices(new Map([[1, 300]]));
+  show({ ...texts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
+  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
   trade.dispose();
 });

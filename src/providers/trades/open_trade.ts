@@ -235,9 +235,11 @@ export class OpenTrade {
     if (this._asked === asked) runInAction(() => Object.assign(this, news));
   }
 
-  private _ownPrices({ tradeId, playerId }: SiteRequest): ReadonlyMap<number, number> {
+  private _ownPrices({ tradeId, playerId, seller }: SiteRequest): ReadonlyMap<number, number> {
     const { of, prices } = this._own ?? {};
-    return prices && of?.tradeId === tradeId && of.playerId === playerId ? prices : new Map();
+    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return new Map();
+    // Without an id, another player's trade is another one.
+    return tradeId === 0 && of.seller !== seller ? new Map() : prices;
   }
 
   private _replacePrices(before: PricedLines, prices: SitePrices) {
