@@ -96,7 +96,7 @@ test("under watch each part of the time-out has its alarm in its own second", as
     "00:30 red2 warning2.wav",
   ]);
   expect(platform.did.vibrated).toHaveLength(4);
-  expect(await notices()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]);
+  await vi.waitFor(async () => expect(await notices()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]));
   expect([chain.watchDefcon, chain.pulseColor]).toEqual(["green1", "#4caf50"]);
   expect(asked).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
 });
@@ -136,11 +136,9 @@ test("the game not answering is an alarm of its own; the clock keeps the last go
   await pass(28);
   expect(chain.apiFailed).toBe(false);
   await pass(2);
-  expect([chain.watchDefcon, sounds().at(-1), await notices()]).toEqual([
-    "apiFail",
-    "connection.wav",
-    ["API FAILED UNDER WATCH! Last positive check was at 03:40 remaining!"],
-  ]);
+  expect([chain.watchDefcon, sounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
+  const notice = "API FAILED UNDER WATCH! Last positive check was at 03:40 remaining!";
+  await vi.waitFor(async () => expect(await notices()).toEqual([notice]));
   game.isDown = false;
   await pass(11);
   expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
