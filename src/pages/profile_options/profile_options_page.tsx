@@ -3,8 +3,8 @@ import { type ReactNode, useEffect } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import type { SettingsProvider } from "../../providers/settings_provider.ts";
 import { analytics } from "../../services/analytics.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
@@ -59,33 +59,14 @@ function Alerts({ apiGood, user }: Props) {
   );
 }
 
-function change<F extends Switch | "eventsShowNumber" | "messagesShowNumber">(field: F, value: SettingsProvider[F]) {
-  the("SettingsProvider")[field] = value;
-}
-type Switch =
-  | "showHeaderWallet"
-  | "showHeaderIcons"
-  | "dedicatedTravelCard"
-  | "hideProfileFab"
-  | "expandEvents"
-  | "expandMessages"
-  | "expandBasicInfo"
-  | "expandNetworth";
-
 const Header = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <FormSection title="HEADER">
-      <SwitchRow
-        label="Show wallet"
-        value={settings.showHeaderWallet}
-        onChange={(on) => change("showHeaderWallet", on)}
-        help="Show your current wallet cash at the top"
-      />
-      <SwitchRow
+      <AppSwitch field="showHeaderWallet" label="Show wallet" help="Show your current wallet cash at the top" />
+      <AppSwitch
+        field="showHeaderIcons"
         label="Show main icons"
-        value={settings.showHeaderIcons}
-        onChange={(on) => change("showHeaderIcons", on)}
         help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
       />
       {settings.showHeaderIcons && (
@@ -103,57 +84,37 @@ const Cards = observer(() => {
   return (
     <>
       <FormSection title="COOLDOWNS">
-        <SwitchRow
-          label="Show education"
-          value={settings.educationBarEnabled}
-          onChange={(on) => {
-            settings.educationBarEnabled = on;
-          }}
-          help={barHelp}
-        />
-        <SwitchRow
-          label="Show virus coding"
-          value={settings.virusBarEnabled}
-          onChange={(on) => {
-            settings.virusBarEnabled = on;
-          }}
-          help={barHelp}
-        />
+        <AppSwitch field="educationBarEnabled" label="Show education" help={barHelp} />
+        <AppSwitch field="virusBarEnabled" label="Show virus coding" help={barHelp} />
       </FormSection>
       <hr />
       <FormSection title="STATUS CARD">
-        <SwitchRow
+        <AppSwitch
+          field="colorCodedStatusCard"
           label="Colored status card"
-          value={settings.colorCodedStatusCard}
-          onChange={(on) => {
-            settings.colorCodedStatusCard = on;
-          }}
           help="If active, you'll see a colored shadow under the status card depending on the actual player status color in Zendra"
         />
       </FormSection>
       <hr />
       <FormSection title="TRAVEL">
-        <SwitchRow
+        <AppSwitch
+          field="dedicatedTravelCard"
           label="Dedicated Travel card"
-          value={settings.dedicatedTravelCard}
-          onChange={(on) => change("dedicatedTravelCard", on)}
           help="If active, you'll get an extra card for travel information, access to foreign stocks and notifications (reduced version of the Travel section). If inactive, you'll still have basic travel information in the Status card"
         />
       </FormSection>
       <hr />
       <FormSection title="RANKED WAR WIDGET">
-        <SwitchRow
+        <AppSwitch
+          field="rankedWarsInProfile"
           label="Show next Ranked War"
-          value={settings.rankedWarsInProfile}
-          onChange={(on) => settings.changeRankedWarsInProfile(on)}
           help="Show a mini widget in the Status card with information regarding the approaching Ranked War, including notifications. When the Ranked War is active, a scoreboard is shown. It can be clicked to access the war in Zendra."
         />
         {settings.rankedWarsInProfile && (
-          <SwitchRow
+          <AppSwitch
+            field="rankedWarsInProfileShowTotalHours"
             inner
             label="Show total hours (hide days)"
-            value={settings.rankedWarsInProfileShowTotalHours}
-            onChange={(on) => settings.changeRankedWarsInProfileShowTotalHours(on)}
             help="This will hide the days from the countdown to the ranked war and show total remaining hours instead (e.g.: you will be shown 75 hours instead of 3 days and 2 hours)"
           />
         )}
@@ -175,20 +136,17 @@ const Cards = observer(() => {
       <hr />
       <FormSection title="ORGANIZED CRIMES">
         <SwitchRow
-          label="Show organized crimes"
           value={settings.oCrimesEnabled}
           onChange={(on) => settings.changeOCrimesEnabled(on)}
+          label="Show organized crimes"
           help="Shown in the miscellaneous card and in status when the time approaches. NOTE: if you have faction API access permission, the OC calculation will be exact and include the participants' status. Otherwise, it will be calculated based on received events"
         />
       </FormSection>
       <hr />
       <FormSection title="PROPERTIES RENTAL">
-        <SwitchRow
+        <AppSwitch
+          field="showAllRentedOutProperties"
           label="Show also rented out properties"
-          value={settings.showAllRentedOutProperties}
-          onChange={(on) => {
-            settings.showAllRentedOutProperties = on;
-          }}
           help="If active, you will see all the properties you rent out to other players in the Rented Properties section in the Miscellaneous card. If inactive, you will only see the properties you rent (the ones you pay rent for)"
         />
       </FormSection>
@@ -225,18 +183,12 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
             ]}
             onChange={(type) => settings.setZendraStatsChartType(type)}
           />
-          <SwitchRow
-            inner
-            label="Show both charts"
-            value={settings.zendraStatsChartShowBoth}
-            onChange={(on) => settings.setZendraStatsChartShowBoth(on)}
-          />
+          <AppSwitch field="zendraStatsChartShowBoth" inner label="Show both charts" />
           <RangeRow {...chartRanges(chart)} />
-          <SwitchRow
+          <AppSwitch
+            field="zendraStatsChartInCollapsedMiscCard"
             inner
             label="Show with card collapsed"
-            value={settings.zendraStatsChartInCollapsedMiscCard}
-            onChange={(on) => settings.setZendraStatsChartInCollapsedMiscCard(on)}
             help="Show stats chart also when the Misc card is collapsed (it is always there with the card expanded)"
           />
         </>
@@ -265,11 +217,15 @@ const counts = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as
 
 const Panels = observer(() => {
   const settings = the("SettingsProvider");
-  const expand = (label: string, name: "expandEvents" | "expandMessages" | "expandBasicInfo" | "expandNetworth") => (
-    <SwitchRow label={label} value={settings[name]} onChange={(on) => change(name, on)} />
-  );
   const count = (label: string, name: "eventsShowNumber" | "messagesShowNumber") => (
-    <SelectRow label={label} value={settings[name]} options={counts} onChange={(number) => change(name, number)} />
+    <SelectRow
+      label={label}
+      value={settings[name]}
+      options={counts}
+      onChange={(number) => {
+        settings[name] = number;
+      }}
+    />
   );
   return (
     <>
@@ -278,25 +234,23 @@ const Panels = observer(() => {
           Choose whether you want to automatically expand or collapse certain sections. You can always toggle manually
           by tapping
         </Note>
-        {expand("Expand events", "expandEvents")}
+        <AppSwitch field="expandEvents" label="Expand events" />
         {count("Events to show", "eventsShowNumber")}
-        {expand("Expand messages", "expandMessages")}
+        <AppSwitch field="expandMessages" label="Expand messages" />
         {count("Messages to show", "messagesShowNumber")}
-        {expand("Expand basic info", "expandBasicInfo")}
-        {expand("Expand networth", "expandNetworth")}
+        <AppSwitch field="expandBasicInfo" label="Expand basic info" />
+        <AppSwitch field="expandNetworth" label="Expand networth" />
       </FormSection>
       <hr />
       <FormSection title="MISC">
-        <SwitchRow
+        <AppSwitch
+          field="joblessWarningEnabled"
           label="Show jobless warning"
-          value={settings.joblessWarningEnabled}
-          onChange={(on) => settings.changeJoblessWarningEnabled(on)}
           help="If active, a warning will be shown in the Misc card if you don't have a job"
         />
-        <SwitchRow
+        <AppSwitch
+          field="hideProfileFab"
           label="Hide navigation button"
-          value={settings.hideProfileFab}
-          onChange={(on) => change("hideProfileFab", on)}
           help="Hides the button in the Profile page's bar that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"
         />
       </FormSection>

@@ -7,6 +7,7 @@ import { the } from "../../config/registry.ts";
 import { keyOf, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -39,13 +40,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
       }
     >
       <div className="k-form">
-        <SwitchRow
-          label="Enable quick items"
-          value={isOn}
-          onChange={(on) => {
-            settings[enabledBy[owner]] = on;
-          }}
-        />
+        <AppSwitch field={enabledBy[owner]} label="Enable quick items" />
         {isOn && !isLoaded && <Loading />}
         {isOn && isLoaded && (
           <>
@@ -68,13 +63,10 @@ const OwnOptions = observer(({ state }: Props) => {
   return (
     <>
       {settings.quickItemsInventoryCheckEnabled && (
-        <SwitchRow
+        <AppSwitch
+          field="quickItemsHideCount"
           label="Hide inventory count"
           help="Hide item quantities from the quick items chips."
-          value={settings.quickItemsHideCount}
-          onChange={(on) => {
-            settings.quickItemsHideCount = on;
-          }}
         />
       )}
       <SwitchRow

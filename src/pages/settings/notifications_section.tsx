@@ -1,7 +1,8 @@
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
+import { SelectRow } from "../../widgets/common/form.tsx";
 import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
 import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
@@ -19,13 +20,10 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
     {
       label: "Discreet local notifications",
       view: (
-        <SwitchRow
+        <AppSwitch
+          field="discreetNotifications"
           label="Discreet local notifications"
           onInfo={hasPage("DiscreetInfo") ? showDiscreet : undefined}
-          value={settings.discreetNotifications}
-          onChange={(on) => {
-            settings.discreetNotifications = on;
-          }}
         />
       ),
     },

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { AppSwitchField } from "../../providers/settings_provider.ts";
 import type { BrowserSwitchField } from "../../providers/web_view/browser_settings.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
@@ -12,12 +13,6 @@ export interface Texts {
   /** Belongs to the row above it. */
   inner?: boolean;
 }
-
-/** A switch of the app's settings. Each row draws itself anew, not its whole section. */
-export const AppSwitch = observer(({ field, ...row }: Texts & { field: AppSwitchField }) => {
-  const settings = the("SettingsProvider");
-  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.turn(field, on)} />;
-});
 
 /** A switch of the browser's own. */
 const BrowserSwitch = observer(({ field, ...row }: Texts & { field: BrowserSwitchField }) => {

@@ -6,8 +6,9 @@ import { platform } from "../../platform/platform.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
-import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { appSwitch } from "./rows.tsx";
 import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
@@ -19,12 +20,9 @@ export function troubleshootingSection(): SearchableSection {
     {
       label: "Memory menu",
       view: (
-        <SwitchRow
+        <AppSwitch
+          field="showMemoryInDrawer"
           label={<Memory text="Show memory in drawer menu" />}
-          value={settings.showMemoryInDrawer}
-          onChange={(on) => {
-            settings.showMemoryInDrawer = on;
-          }}
           help="This will show a small memory usage bar at the top of the main drawer menu, with real-time count of the app's memory usage"
         />
       ),
@@ -35,12 +33,9 @@ export function troubleshootingSection(): SearchableSection {
     rows.push({
       label: "Memory browser",
       view: (
-        <SwitchRow
+        <AppSwitch
+          field="showMemoryInWebview"
           label={<Memory text="Show memory in browser" />}
-          value={settings.showMemoryInWebview}
-          onChange={(on) => {
-            settings.showMemoryInWebview = on;
-          }}
           help={
             <>
               This will show an icon in the browser's appbar with which you can toggle real-time information of the

@@ -4,8 +4,9 @@ import { the } from "../../config/registry.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { AppSwitch, appSwitch, type Texts } from "../settings/rows.tsx";
+import { appSwitch, type Texts } from "../settings/rows.tsx";
 import type { SearchableSection } from "../settings/searchable_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
 

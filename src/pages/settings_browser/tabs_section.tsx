@@ -2,9 +2,10 @@ import { mdiSwapHorizontal } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/tabs_wipe_time_range.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { AppSwitch, appSwitch, browserSwitch, note, type Texts } from "../settings/rows.tsx";
+import { appSwitch, browserSwitch, note, type Texts } from "../settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
 
 const ages = tabsWipeChoices.filter(([range]) => range !== "any");

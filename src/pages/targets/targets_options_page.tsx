@@ -1,7 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
+import { FormSection } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 /** What a series of attacks shows and skips, and which parts the chaining section has. */
@@ -11,87 +12,65 @@ const TargetsOptionsPage = observer(() => {
     <PageFrame title="Chaining Options">
       <div className="k-form">
         <FormSection title="Chaining">
-          <SwitchRow
+          <AppSwitch
+            field="showTargetsNotes"
             label="Show targets notes"
             help="If enabled, you will be shown the note you have saved for every target and its color as you progress with the chain. Applies only for standard targets."
-            value={settings.showTargetsNotes}
-            onChange={(on) => {
-              settings.showTargetsNotes = on;
-            }}
           />
           {settings.showTargetsNotes && (
             <>
-              <SwitchRow
+              <AppSwitch
+                field="showBlankTargetsNotes"
                 inner
                 label="Show blank notes"
                 help="If enabled, you will be shown a colored square even if your target's note is empty, so that you are aware of the color even if no details have been entered."
-                value={settings.showBlankTargetsNotes}
-                onChange={(on) => {
-                  settings.showBlankTargetsNotes = on;
-                }}
               />
-              <SwitchRow
+              <AppSwitch
+                field="showOnlineFactionWarning"
                 inner
                 label="Last online & faction warning"
                 help="If enabled, in addition to the target's note (if any) you'll be shown if the target has been online in the last 7 days. If so, a faction check will also be performed. This is to avoid attacking active targets, if desired."
-                value={settings.showOnlineFactionWarning}
-                onChange={(on) => {
-                  settings.showOnlineFactionWarning = on;
-                }}
               />
             </>
           )}
-          <SwitchRow
+          <AppSwitch
+            field="targetSkippingAll"
             label="Skip red/blue targets"
             help="If enabled, targets that are in hospital, jail or in another country will be skipped (max 3 at a time, to avoid delays). This does NOT affect Panic Mode."
-            value={settings.targetSkippingAll}
-            onChange={(on) => settings.changeTargetSkippingAll(on)}
           />
           {settings.targetSkippingAll && (
-            <SwitchRow
+            <AppSwitch
+              field="targetSkippingFirst"
               inner
               label="Also skip first target"
               help="If enabled, your first, manually selected target will be skipped as well if it's red/blue. This might be useful if your list is not updated and the target you select is not available. This does NOT affect Panic Mode."
-              value={settings.targetSkippingFirst}
-              onChange={(on) => settings.changeTargetSkippingFirst(on)}
             />
           )}
         </FormSection>
         <FormSection title="Retaliation section">
-          <SwitchRow
-            label="Section enabled"
-            value={settings.retaliationSectionEnabled}
-            onChange={(on) => settings.setRetaliationSectionEnabled(on)}
-          />
+          <AppSwitch field="retaliationSectionEnabled" label="Section enabled" />
           {settings.retaliationSectionEnabled && (
-            <SwitchRow
+            <AppSwitch
+              field="singleRetaliationOpensBrowser"
               inner
               label="Single target opens browser"
               help="A tap on a retaliation notification leads to this section, where you can have a look at the stats and status of the targets. If enabled, notifications with a single target take you straight to the attack page instead. Without Faction API permissions they always do."
-              value={settings.singleRetaliationOpensBrowser}
-              onChange={(on) => settings.setSingleRetaliationOpensBrowser(on)}
             />
           )}
         </FormSection>
         <FormSection title="Ovik">
-          <SwitchRow
+          <AppSwitch
+            field="ovikTargetsEnabled"
             label="Show Ovik icon"
             help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
-            value={settings.ovikTargetsEnabled}
-            onChange={(on) => {
-              settings.ovikTargetsEnabled = on;
-            }}
           />
         </FormSection>
         {platform().config.services.ffscouter !== undefined && (
           <FormSection title="FFScouter">
-            <SwitchRow
+            <AppSwitch
+              field="targetFinderSectionEnabled"
               label="Section enabled"
               help="If enabled, you'll have access to the FFScouter tab in the Chaining section, which allows you to find targets powered by FFScouter."
-              value={settings.targetFinderSectionEnabled}
-              onChange={(on) => {
-                settings.targetFinderSectionEnabled = on;
-              }}
             />
           </FormSection>
         )}

@@ -5,13 +5,13 @@ import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
-import type { AppSwitchField } from "../../providers/settings_provider.ts";
 import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
+import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
@@ -41,11 +41,6 @@ const share = (take: (members: readonly Told[]) => Promise<void>) => async () =>
   if (told.length === 0) showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
   else await take(told);
 };
-
-const Choice = observer(({ field, label }: { field: AppSwitchField; label: string }) => {
-  const settings = the("SettingsProvider");
-  return <SwitchRow label={label} value={settings[field]} onChange={(on) => settings.turn(field, on)} />;
-});
 
 /** What is known of the enemy's strength, for the player's faction mates. */
 const ShareStatsDialog = observer(() => {
@@ -80,18 +75,18 @@ const ShareStatsDialog = observer(() => {
           </Button>
         </div>
         <FormSection title="OPTIONS">
-          <Choice field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
-          <Choice field="statsShareShowOnlyTotals" label="Show only totals" />
-          <Choice
+          <AppSwitch field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
+          <AppSwitch field="statsShareShowOnlyTotals" label="Show only totals" />
+          <AppSwitch
             field="statsShareShowEstimatesIfNoSpyAvailable"
             label="Show estimates if spied stats are not available"
           />
-          <Choice
+          <AppSwitch
             field="statsShareIncludeTargetsWithNoStatsAvailable"
             label="Include targets with no stats available"
           />
           {mayAskFFScouter() && (
-            <Choice field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
+            <AppSwitch field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
           )}
         </FormSection>
       </div>

@@ -1,16 +1,13 @@
 import Button from "@mui/material/Button";
-import { observer } from "mobx-react-lite";
-import { the } from "../../config/registry.ts";
 import { hasReviveService, reviveServiceLabel, reviveServiceNames } from "../../services/external/revive_services.ts";
-import { SwitchRow } from "../common/form.tsx";
+import { AppSwitch } from "../common/app_switch.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { reviveSwitches } from "./revive_switches.ts";
 
 /** Which revive services the app offers while the player is in hospital. */
-const RevivingServicesDialog = observer(() => {
+export default function RevivingServicesDialog() {
   const { close } = useOpenPage();
-  const settings = the("SettingsProvider");
   return (
     <KuvoDialog title="Reviving services" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
       <p className="k-t12">
@@ -18,13 +15,10 @@ const RevivingServicesDialog = observer(() => {
         option to call one of their revivers from several places (e.g. Profile and Chaining sections).
       </p>
       {reviveServiceNames.map((name) => (
-        <SwitchRow
+        <AppSwitch
           key={name}
+          field={reviveSwitches[name]}
           label={`${reviveServiceLabel(name)} Reviving Services`}
-          value={settings[reviveSwitches[name]]}
-          onChange={(on) => {
-            settings[reviveSwitches[name]] = on;
-          }}
           help={hasReviveService(name) ? undefined : "Not offered: the app's configuration has no address for it."}
         />
       ))}
@@ -33,6 +27,4 @@ const RevivingServicesDialog = observer(() => {
       </p>
     </KuvoDialog>
   );
-});
-
-export default RevivingServicesDialog;
+}

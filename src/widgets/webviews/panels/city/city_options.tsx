@@ -1,22 +1,16 @@
-import { observer } from "mobx-react-lite";
-import { the } from "../../../../config/registry.ts";
-import { SwitchRow } from "../../../common/form.tsx";
+import { AppSwitch } from "../../../common/app_switch.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 
-export default observer(function CityOptions() {
-  const settings = the("SettingsProvider");
+export default function CityOptions() {
   return (
     <PageDialog title="City Finder">
       <div className="k-form">
-        <SwitchRow
+        <AppSwitch
+          field="cityFinderEnabled"
           label="Use city finder"
           help="Consider deactivating the city finder if it impacts performance or you just simply would not prefer to use it"
-          value={settings.cityFinderEnabled}
-          onChange={(on) => {
-            settings.cityFinderEnabled = on;
-          }}
         />
       </div>
     </PageDialog>
   );
-});
+}

@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { the } from "../../../../config/registry.ts";
 import { hasTradeSite, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
 import { analytics } from "../../../../services/analytics.ts";
+import { AppSwitch } from "../../../common/app_switch.tsx";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 
@@ -21,18 +22,13 @@ const profits: Record<TradeSiteName, string> = {
 
 const TradesOptions = observer(() => {
   useEffect(() => analytics.screen("trades_options"), []);
-  const settings = the("SettingsProvider");
-  const { tradeCalculatorEnabled: isOn } = settings;
   return (
     <PageDialog title="Trade Calculator">
       <div className="k-form">
-        <SwitchRow
+        <AppSwitch
+          field="tradeCalculatorEnabled"
           label="Use trade calculator"
           help="Consider deactivating the trade calculator if it impacts performance or you just simply would not prefer to use it"
-          value={isOn}
-          onChange={(on) => {
-            settings.tradeCalculatorEnabled = on;
-          }}
         />
         <FormSection title="TRADERS' SITES">
           <p className="k-help">Only one external trading service can be active at a time.</p>
@@ -66,15 +62,12 @@ const Site = observer(({ name }: { name: TradeSiteName }) => {
         }}
       />
       {isChosen && isThere && (
-        <SwitchRow
+        <AppSwitch
+          field="tradeProfitsShown"
           inner
           label="Show detailed profits"
           help={<span style={{ whiteSpace: "pre-line" }}>{profits[name]}</span>}
           disabled={!isOn}
-          value={settings.tradeProfitsShown}
-          onChange={(on) => {
-            settings.tradeProfitsShown = on;
-          }}
         />
       )}
     </>

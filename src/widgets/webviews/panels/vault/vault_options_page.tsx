@@ -1,10 +1,7 @@
-import { observer } from "mobx-react-lite";
-import { the } from "../../../../config/registry.ts";
-import { SwitchRow } from "../../../common/form.tsx";
+import { AppSwitch } from "../../../common/app_switch.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 
-const VaultOptionsPage = observer(({ isVaultThere }: { isVaultThere: boolean }) => {
-  const settings = the("SettingsProvider");
+export default function VaultOptionsPage({ isVaultThere }: { isVaultThere: boolean }) {
   return (
     <PageDialog title="Vault options">
       <div className="k-form">
@@ -14,15 +11,8 @@ const VaultOptionsPage = observer(({ isVaultThere }: { isVaultThere: boolean }) 
             access to it or there are no transactions listed.
           </p>
         )}
-        <SwitchRow
-          label="Use vault share"
-          value={settings.vaultShareEnabled}
-          onChange={(on) => {
-            settings.vaultShareEnabled = on;
-          }}
-        />
+        <AppSwitch field="vaultShareEnabled" label="Use vault share" />
       </div>
     </PageDialog>
   );
-});
-export default VaultOptionsPage;
+}

@@ -1,0 +1,13 @@
+import { observer } from "mobx-react-lite";
+import type { ComponentProps } from "react";
+import { the } from "../../config/registry.ts";
+import type { AppSwitchField } from "../../providers/settings_provider.ts";
+import { SwitchRow } from "./form.tsx";
+
+type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { field: AppSwitchField };
+
+/** A switch of the app's settings. Each row draws itself anew, not its whole section. */
+export const AppSwitch = observer(({ field, ...row }: Props) => {
+  const settings = the("SettingsProvider");
+  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.turn(field, on)} />;
+});
