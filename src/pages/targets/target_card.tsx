@@ -1,4 +1,4 @@
-import { mdiBullseyeArrow, mdiDelete, mdiInformationOutline } from "@mdi/js";
+import { mdiDelete, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
@@ -12,6 +12,7 @@ import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_in
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import {
   AttackName,
+  BountyMark,
   FactionMark,
   LastActionMark,
   NoteLine,
@@ -36,7 +37,6 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
   const name = target.name ?? `[${playerId}]`;
   const { status, life, faction, hasFaction, basicicons } = target;
   const mark = targets.refresh.markOf(playerId);
-  const bounty = basicicons?.icon13;
 
   const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
@@ -84,15 +84,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
         <CardRow place="last">
           <NoteLine playerId={playerId} name={name} />
           <span className="pc-end">
-            {bounty && (
-              <IconButton
-                small
-                path={mdiBullseyeArrow}
-                label={bounty}
-                className="k-orange"
-                onTap={() => showToast({ text: bounty, color: toastColors.blue })}
-              />
-            )}
+            <BountyMark bounty={basicicons?.icon13} />
             <span className="k-t11 k-brown">{place}</span>
             <CardMenu name={name} actions={[remove, ...panic]} />
           </span>

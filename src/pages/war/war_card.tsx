@@ -1,4 +1,4 @@
-import { mdiBullseyeArrow, mdiEyeOffOutline, mdiInformationOutline, mdiPin, mdiPinOff, mdiShareVariant } from "@mdi/js";
+import { mdiEyeOffOutline, mdiInformationOutline, mdiPin, mdiPinOff, mdiShareVariant } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
@@ -17,6 +17,7 @@ import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx"
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import {
   AttackName,
+  BountyMark,
   FactionName,
   LastActionMark,
   NoteLine,
@@ -103,15 +104,7 @@ export const WarCard = observer(({ member, place }: Props) => {
         <CardRow place="last">
           <NoteLine playerId={playerId} name={name} />
           <span className="pc-end">
-            {bounty && (
-              <IconButton
-                small
-                path={mdiBullseyeArrow}
-                label={bounty}
-                className="k-orange"
-                onTap={() => showToast({ text: bounty, color: toastColors.blue })}
-              />
-            )}
+            <BountyMark bounty={bounty} />
             <IconButton
               small
               path={mdiShareVariant}

@@ -1,6 +1,7 @@
 import {
   mdiAccountGroup,
   mdiAdjust,
+  mdiBullseyeArrow,
   mdiCircle,
   mdiGavel,
   mdiGraveStone,
@@ -51,6 +52,13 @@ export function AttackName({ name, state, onAttack }: AttackNameProps) {
 interface FactionMarkProps {
   name: string;
   faction: Pick<SavedFaction, "factionId" | "factionName" | "position">;
+}
+
+/** Who has a price on their head; a tap says how much. */
+export function BountyMark({ bounty }: { bounty: string | null | undefined }) {
+  if (!bounty) return null;
+  const tell = () => showToast({ text: bounty, color: toastColors.blue });
+  return <IconButton small path={mdiBullseyeArrow} label={bounty} className="k-orange" onTap={tell} />;
 }
 
 /** Lit for the player's own faction; a tap says which it is. */
