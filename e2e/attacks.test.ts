@@ -1,6 +1,6 @@
 import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { game } from "./game.ts";
-import { Player, toursSeen } from "./player.ts";
+import { Player } from "./player.ts";
 
 test("a chain about to break opens the panic browser on the first target who can be attacked", async () => {
   const targets = [
@@ -10,7 +10,6 @@ test("a chain about to break opens the panic browser on the first target who can
   const player = await Player.start({
     browser: inject("browser"),
     settings: {
-      kuvo_showCases: [...toursSeen, "profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
       kuvo_chainWatcherSettings: JSON.stringify({ panicEnabled: true, panicValue: 250 }),
       kuvo_chainWatcherPanicTargets: targets.map((target) => JSON.stringify(target)),
     },
@@ -50,13 +49,6 @@ test("a tap on a target's name leads past those in hospital to the three others,
   const player = await Player.start({
     browser: inject("browser"),
     settings: {
-      kuvo_showCases: [
-        ...toursSeen,
-        "webview_playPauseChain",
-        "profile_bars",
-        "profile_clock",
-        "profile_kuvoBrowserButton",
-      ],
       kuvo_targetSkippingFirst: true,
       kuvo_targetsList: targets.map((id, place) => JSON.stringify({ player_id: id, name: `Target ${place + 1}` })),
       kuvo_playerNotes: JSON.stringify(Object.entries(notes).map(([playerId, note]) => ({ playerId, note }))),

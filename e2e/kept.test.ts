@@ -6,7 +6,6 @@ import { type App, startApp } from "./app.ts";
 import { gameLog } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
-const tours = [...toursSeen, "profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
 
@@ -22,7 +21,7 @@ async function enterKey(page: Page, key: string) {
 }
 
 test("an outside service gets the player's own key or the game's, and never a former player's", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: tours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
   /** Whose key the stats history was asked with; the game writes names in place of its keys. */
@@ -56,7 +55,7 @@ test("an outside service gets the player's own key or the game's, and never a fo
 });
 
 test("after a damage of the settings and a move to another game the player has all that could be read", async () => {
-  const settings = { kuvo_showCases: tours, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
+  const settings = { kuvo_showCases: toursSeen, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;

@@ -16,6 +16,11 @@ export const toursSeen = [
   "tabs_general2",
   "profile_check_button",
   "webview_tradesOptions",
+  "webview_playPauseChain",
+  "profile_bars",
+  "profile_clock",
+  "profile_kuvoBrowserButton",
+  "war",
 ];
 
 interface Options {

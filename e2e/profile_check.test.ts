@@ -1,14 +1,9 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { game } from "./game.ts";
-import { Player, toursSeen } from "./player.ts";
-
-const dashboardSeen = ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
+import { Player } from "./player.ts";
 
 test("whichever way leads from player to player, the card above is theirs, and warns before an attack", async () => {
-  const player = await Player.start({
-    browser: inject("browser"),
-    settings: { kuvo_showCases: [...toursSeen, ...dashboardSeen] },
-  });
+  const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
   const { page, app, twin } = player;
   const button = (name: string | RegExp) => player.button(name).locator("visible=true").first();

@@ -12,16 +12,7 @@ const screens = [
 ];
 
 test("whatever the game refuses, each screen says so, and comes back by itself", async () => {
-  const settings = {
-    kuvo_rankedWarsInMenu: true,
-    kuvo_showCases: [
-      ...toursSeen,
-      "webview_playPauseChain",
-      "profile_bars",
-      "profile_clock",
-      "profile_kuvoBrowserButton",
-    ],
-  };
+  const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: toursSeen };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page, folder } = app;

@@ -6,8 +6,7 @@ import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
 test("targets come from the game's list, one is swept away and brought back, and a tap on the first begins the attacks", async () => {
-  const tours = [...toursSeen, "profile_bars", "profile_clock", "profile_kuvoBrowserButton"];
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: tours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
   page.setDefaultTimeout(patience);

@@ -2,6 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { startDesktop } from "../host/desktop/testing.ts";
 import { startApp } from "./app.ts";
@@ -10,18 +11,22 @@ import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
-const tours = [
-  ...toursSeen,
-  "war",
-  "webview_playPauseChain",
-  "profile_bars",
-  "profile_clock",
-  "profile_kuvoBrowserButton",
-];
-const enemies = "9533";
+const tapOn = (page: Page) => (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+
+/** The war page, with an enemy faction on it. */
+async function goToWar(page: Page) {
+  const tap = tapOn(page);
+  await tap("Menu");
+  await page.getByRole("link", { name: "Chaining" }).tap();
+  await tap("Add faction");
+  await page.getByLabel("Insert faction ID").fill("9533");
+  await page.keyboard.press("Enter");
+  await page.getByText("Added Fox & Thistle").waitFor();
+  await tap("Close");
+}
 
 test("an enemy comes from the ranked wars, and a weight that a finger drags puts its weakest first, also after a reload", async () => {
-  const settings = { kuvo_showCases: tours, kuvo_rankedWarsInMenu: true };
+  const settings = { kuvo_showCases: toursSeen, kuvo_rankedWarsInMenu: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -68,22 +73,16 @@ test("an enemy comes from the ranked wars, and a weight that a finger drags puts
 });
 
 test("a player at war finds whom they can hit now, pins one, attacks, and comes back to fresh news", async () => {
-  const settings = { kuvo_showCases: tours, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  const tap = tapOn(page);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await game(app.folder, "player", { player: "MaraQuill", war: 0 });
 
-  await tap("Menu");
-  await page.getByRole("link", { name: "Chaining" }).tap();
-  await tap("Add faction");
-  await page.getByLabel("Insert faction ID").fill(enemies);
-  await page.keyboard.press("Enter");
-  await page.getByText("Added Fox & Thistle").waitFor();
-  await tap("Close");
+  await goToWar(page);
 
   const cards = page.getByRole("article");
   const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
@@ -107,7 +106,7 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
 test("with the page closed, the player hears of an enemy's release just before it", async () => {
   const desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   const desktop = await startDesktop(desk);
-  const settings = { kuvo_showCases: tours, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(async () => {
     await app.end();
@@ -115,16 +114,10 @@ test("with the page closed, the player hears of an enemy's release just before i
     await rm(desk, { recursive: true, force: true });
   });
   const { page } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  const tap = tapOn(page);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await tap("Menu");
-  await page.getByRole("link", { name: "Chaining" }).tap();
-  await tap("Add faction");
-  await page.getByLabel("Insert faction ID").fill(enemies);
-  await page.keyboard.press("Enter");
-  await page.getByText("Added Fox & Thistle").waitFor();
-  await tap("Close");
+  await goToWar(page);
 
   const name = (await page.getByRole("article").first().getAttribute("aria-label"))!;
   await game(app.folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
