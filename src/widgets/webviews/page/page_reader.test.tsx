@@ -32,6 +32,11 @@ test("a page is asked once for all, until it has what is asked for, and another 
   document.body.innerHTML = "<li></li><p class=money>$7</p>";
   await vi.waitFor(() => expect(money.answer).toBe("$7"));
 
+  document.body.innerHTML = "<li></li>";
+  go("trade.php#step=log&ID=5");
+  await vi.waitFor(() => expect(money.answer).toBeNull());
+  expect(lines.answer).toBe(1);
+
   document.body.innerHTML = "";
   go("trade.php#step=view&ID=6");
   expect([money.answer, lines.answer]).toEqual([null, null]);

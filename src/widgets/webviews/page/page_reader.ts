@@ -31,14 +31,17 @@ const afterthoughtMs = 1000;
 
 class Asked implements Answer<unknown> {
   answer: unknown = null;
+  /** The address at which the page said it. */
+  toldAt = "";
   readonly question: Question<unknown, unknown>;
 
   constructor(question: Question<unknown, unknown>) {
     this.question = question;
-    makeAutoObservable(this, { answer: observableRef, question: false });
+    makeAutoObservable(this, { answer: observableRef, toldAt: false, question: false });
   }
 
-  become(answer: unknown) {
+  become(answer: unknown, toldAt = "") {
+    this.toldAt = toldAt;
     if (!compareStructural(this.answer, answer)) this.answer = answer;
   }
 }
@@ -127,8 +130,12 @@ export class PageReader {
     let isWaiting = false;
     due.forEach((asked, place) => {
       const told = known[place];
-      if (told && "it" in told) asked.become(told.it);
-      else isWaiting = true;
+      if (told && "it" in told) asked.become(told.it, currentUrl);
+      else {
+        isWaiting = true;
+        // Loaded again, a page may need its time. At another address it may never have what it had.
+        if (told && asked.toldAt !== currentUrl) asked.become(null);
+      }
     });
     if (isWaiting && performance.now() - this._changedMs < patienceMs) {
       this._pauseMs = Math.min(mostPauseMs, this._pauseMs * 1.5);
