@@ -2,7 +2,7 @@ import { mdiAccount, mdiAccountGroup, mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useId, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FriendlyFaction } from "../../models/friendly_faction.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -86,6 +86,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [isPlayer, setPlayer] = useState(false);
   const [text, setText] = useState("");
   const [problem, setProblem] = useState("");
+  const form = useId();
   const add = (event: FormEvent) => {
     event.preventDefault();
     const id = Number(text);
@@ -97,13 +98,24 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
     unawaited(addFriendlyFaction(id, isPlayer), "friendly faction");
   };
   return (
-    <KuvoDialog badge={{ path: mdiAccountGroup }} onClose={onClose}>
+    <KuvoDialog
+      badge={{ path: mdiAccountGroup }}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" form={form}>
+            Add
+          </Button>
+        </>
+      }
+    >
       <p className="k-help">
         You can find the faction ID in the browser address bar when visiting another faction. If in doubt, press the
         icon to the right to switch between faction ID and player ID input
       </p>
-      <form onSubmit={add}>
-        <div className="k-line" style={{ alignItems: "start", margin: "16px 0" }}>
+      <form id={form} onSubmit={add}>
+        <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>
           <TextField
             autoFocus
             fullWidth
@@ -122,10 +134,6 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
             label={isPlayer ? "Use a faction's ID" : "Use a player's ID"}
             onTap={() => setPlayer(!isPlayer)}
           />
-        </div>
-        <div className="k-line" style={{ justifyContent: "end" }}>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit">Add</Button>
         </div>
       </form>
     </KuvoDialog>

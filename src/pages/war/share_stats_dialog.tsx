@@ -55,41 +55,39 @@ const ShareStatsDialog = observer(() => {
   }, []);
   return (
     <KuvoDialog title="Share stats" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
-      <div className="k-form">
-        <div style={{ display: "grid", gridTemplateColumns: "2fr 3fr", gap: 8 }}>
-          <Button
-            variant="outlined"
-            startIcon={<Icon path={mdiShareVariant} />}
-            loading={isWaiting}
-            onClick={() => unawaited(share(shareText), "share stats")}
-          >
-            Share
-          </Button>
-          <Button
-            variant="outlined"
-            startIcon={<Icon path={mdiTable} />}
-            loading={isWaiting}
-            onClick={() => unawaited(share(shareTable), "share stats")}
-          >
-            Generate CSV
-          </Button>
-        </div>
-        <FormSection title="OPTIONS">
-          <AppSwitch field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
-          <AppSwitch field="statsShareShowOnlyTotals" label="Show only totals" />
-          <AppSwitch
-            field="statsShareShowEstimatesIfNoSpyAvailable"
-            label="Show estimates if spied stats are not available"
-          />
-          <AppSwitch
-            field="statsShareIncludeTargetsWithNoStatsAvailable"
-            label="Include targets with no stats available"
-          />
-          {mayAskFFScouter() && (
-            <AppSwitch field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
-          )}
-        </FormSection>
+      <div style={{ display: "grid", gridTemplateColumns: "2fr 3fr", gap: 8, marginBottom: 16 }}>
+        <Button
+          variant="outlined"
+          startIcon={<Icon path={mdiShareVariant} />}
+          loading={isWaiting}
+          onClick={() => unawaited(share(shareText), "share stats")}
+        >
+          Share
+        </Button>
+        <Button
+          variant="outlined"
+          startIcon={<Icon path={mdiTable} />}
+          loading={isWaiting}
+          onClick={() => unawaited(share(shareTable), "share stats")}
+        >
+          Generate CSV
+        </Button>
       </div>
+      <FormSection title="OPTIONS">
+        <AppSwitch field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
+        <AppSwitch field="statsShareShowOnlyTotals" label="Show only totals" />
+        <AppSwitch
+          field="statsShareShowEstimatesIfNoSpyAvailable"
+          label="Show estimates if spied stats are not available"
+        />
+        <AppSwitch
+          field="statsShareIncludeTargetsWithNoStatsAvailable"
+          label="Include targets with no stats available"
+        />
+        {mayAskFFScouter() && (
+          <AppSwitch field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
+        )}
+      </FormSection>
     </KuvoDialog>
   );
 });
