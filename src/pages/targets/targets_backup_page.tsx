@@ -38,7 +38,10 @@ async function load(backup: TargetBackup[], replacesAll: boolean): Promise<strin
   const run = await the("TargetsProvider").importTargets(newcomers, replacesAll);
   if (run instanceof ApiError) return `Nothing was imported, your list is as it was: ${run.zendraErrorDetails}`;
   const { updated, isStopped } = run;
-  if (isStopped) return `Stopped after ${updated} of ${total} targets. Nobody was removed from your list.`;
+  if (isStopped) {
+    const kept = replacesAll && the("TargetsProvider").targets.length > 0 ? " Nobody was removed from your list." : "";
+    return `Stopped after ${updated} of ${total} targets.${kept}`;
+  }
   if (updated === 0)
     return `Import of all ${total} targets failed! Probably repeated or incorrect IDs? Your list is as it was.`;
   const suffix = replacesAll ? "" : " to the existing list";

@@ -6,12 +6,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 /** Takes a faction out of the war roster. By mistake: one tap brings it back, with all that was known of its members. */
 export function removeFaction(faction: FactionModel) {
-  const war = the("WarController");
-  unawaited(war.removeFaction(faction.ID!), "remove faction");
+  const removal = the("WarController").removeFaction(faction.ID!);
+  unawaited(removal, "remove faction");
   showToast({
     text: `Removed ${HtmlParser.fix(faction.name ?? "")} from War page!`,
     color: toastColors.orange,
     seconds: 5,
-    action: { text: "Undo", run: () => unawaited(war.putBack(faction), "bring faction back") },
+    action: { text: "Undo", run: () => unawaited(async () => (await removal)(), "bring faction back") },
   });
 }

@@ -132,6 +132,17 @@ export class Reminders {
     });
   }
 
+  /** What was given up with its events, once these are back. */
+  setAgain(planned: readonly Planned[]): Promise<void> {
+    return this._next(async () => {
+      for (const { subject, kind } of planned) {
+        const due = this.due(subject);
+        if (due !== null) await this._plan(subject, kind, due);
+      }
+      await this.retrieve();
+    });
+  }
+
   /** After each reading of the game: what is planned follows its event, and goes when the game says that it is over. */
   check(): Promise<void> {
     return this._next(async () => {

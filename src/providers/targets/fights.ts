@@ -1,3 +1,4 @@
+import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 
 /** What the player's own fights with somebody say about the next one. */
@@ -18,7 +19,10 @@ interface Opponent {
 
 const respectOf = (fairFight: number, level: number) => fairFight * 0.25 * (Math.log(level) + 1);
 
-/** Without a fight among them, the figures of earlier ones stay. */
+/**
+ * Without a fight among them, the figures of earlier ones stay. Those of a player who has signed out since they were
+ * asked for tell nothing of the next one's.
+ */
 export function judgeFights(
   { attacks }: AttackModel,
   { playerId, level }: Opponent,
@@ -26,9 +30,11 @@ export function judgeFights(
 ): Fights {
   let [respectGain, fairFight] = [-1, -1];
   let first: boolean | undefined;
+  const own = find("UserController")?.playerId;
   for (const attack of attacks?.values() ?? []) {
     const isDefender = attack.defenderId === playerId;
     if (!isDefender && String(attack.attackerId) !== String(playerId)) continue;
+    if (own && String(isDefender ? attack.attackerId : attack.defenderId) !== String(own)) continue;
     if (Number(attack.respectGain) > 0) {
       fairFight = attack.modifiers?.fairFight ?? 1;
       respectGain = respectOf(fairFight, Math.max(1, level ?? 1));

@@ -1,6 +1,7 @@
+import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { register, the } from "../../config/registry.ts";
 import { UserListResponse } from "../../models/api_v2/user_replies.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -52,6 +53,36 @@ test("a backup replaces the list only once somebody of it has come, and never wh
   expect(await run).toMatchObject({ updated: 2, failed: 0 });
   expect(idsOf(targets)).toEqual([2, 3, 9]);
   expect(notes.getNoteForPlayer("2")?.note).toBe("mine");
+});
+
+test("nobody of an import comes after a wipe, nor with the fights of who was signed in before", async () => {
+  const targets = await listOf("1");
+  const backup = [2, 3, 4].map((id) => ({ id, notes: "", notesColor: "" }));
+  const attack = { attackerId: "7", defenderId: 2, respectGain: 3, result: "HOSPITALIZED" };
+  getAttacks.mockResolvedValueOnce({ attacks: new Map([["1", attack as never]]) });
+  const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  getTarget.mockImplementation(async (id) => {
+    await answers[Number(id) - 2]!.promise;
+    return made({ player_id: Number(id) });
+  });
+  const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.markOf(id)).toBe("running"));
+  const user = the("UserController");
+  const become = (playerId: number) => runInAction(() => Object.assign(user, { playerId }));
+  become(7);
+  const run = targets.importTargets(backup);
+  await waitFor(2);
+  become(8);
+  answers[0]!.resolve();
+  expect(await run).toMatchObject({ isStopped: true });
+  await vi.waitFor(() => expect(targets.targetOf(2)).toMatchObject({ respectGain: -1 }));
+
+  const second = targets.importTargets(backup.slice(1));
+  await waitFor(3);
+  await targets.wipeAllTargets();
+  answers[1]!.resolve();
+  expect(await second).toMatchObject({ isStopped: true });
+  await vi.waitFor(() => expect(targets.refresh.markOf(3)).toBe("failed"));
+  expect(idsOf(targets)).toEqual([]);
 });
 
 test.each([

@@ -64,10 +64,13 @@ export class TargetsProvider {
   readonly refresh = new PacedRefresh();
   /** Changes wait for it. */
   readonly loaded: Promise<void>;
+  private _import: Promise<RefreshRun | ApiError> | null = null;
+  /** Who was asked about before a wipe doesn't come after it. */
+  private _wipes = 0;
   private readonly _writer = new LateWriter("targets", () => prefs.setTargetsList(this.targets.map(textOf)));
 
   constructor() {
-    makeAutoObservable<this, "_writer">(
+    makeAutoObservable<this, "_writer" | "_import" | "_wipes">(
       this,
       {
         targets: observableRef,
@@ -76,6 +79,8 @@ export class TargetsProvider {
         choices: false,
         refresh: false,
         loaded: false,
+        _import: false,
+        _wipes: false,
         _writer: false,
       },
       { autoBind: true },
@@ -126,12 +131,14 @@ export class TargetsProvider {
     if (!isPlayerId(targetId)) return failed(`${targetId} is not a valid ID!`);
     const id = Number(targetId);
     const isTwice = () => !replaces && this.targetOf(id) !== undefined;
+    const wipes = this._wipes;
     await this.loaded;
     if (isTwice()) return failed("Target already exists!");
     if (attacks instanceof ApiError) return failed(attacks);
     const fresh = await ApiCallsV1.getTarget(targetId);
     if (fresh instanceof ApiError) return failed(fresh);
     if (fresh.playerId !== id) return failed("the game sent another player");
+    if (wipes !== this._wipes) return failed("You have wiped your targets meanwhile");
     // Meanwhile they may have come in on another way.
     if (isTwice()) return failed("Target already exists!");
     const name = fresh.name ?? "";
@@ -151,11 +158,19 @@ export class TargetsProvider {
 
   /**
    * Adds many; whoever is in the list already is fetched anew. With `replacesAll` those who were there before and aren't
-   * among them go at the end, unless nobody came. The error: the game tells nothing now, and all is as it was.
+   * among them go at the end, unless nobody came. The error: the game tells nothing now, and all is as it was. One at a
+   * time: who asks meanwhile waits for the same.
    */
-  async importTargets(newcomers: readonly Newcomer[], replacesAll = false): Promise<RefreshRun | ApiError> {
+  importTargets(newcomers: readonly Newcomer[], replacesAll = false): Promise<RefreshRun | ApiError> {
+    this._import ??= this._importTargets(newcomers, replacesAll).finally(() => {
+      this._import = null;
+    });
+    return this._import;
+  }
+
+  private async _importTargets(newcomers: readonly Newcomer[], replacesAll: boolean): Promise<RefreshRun | ApiError> {
     await this.loaded;
-    if (this.importing) return this.importing;
+    const wipes = this._wipes;
     const attacks = await this.getAttacks();
     if (attacks instanceof ApiError) return attacks;
     const byId = new Map(newcomers.map((one) => [one.id, one]));
@@ -166,6 +181,7 @@ export class TargetsProvider {
       return added.success ? null : (added.error ?? new ApiError({ kuvoErrorDetails: added.errorReason }));
     };
     const run = this.refresh.all([...byId.keys()], add, paceOf(byId.size, unpaced.imports));
+    if (wipes !== this._wipes) run.stop();
     runInAction(() => {
       this.importing = run;
     });
@@ -203,7 +219,9 @@ export class TargetsProvider {
 
   async wipeAllTargets() {
     await this.loaded;
+    this._wipes++;
     this.updatingAll?.stop();
+    this.importing?.stop();
     this._set([]);
     await this._writer.now();
   }
@@ -306,14 +324,11 @@ export class TargetsProvider {
    * removed stays removed.
    */
   private _refresh(): RefreshOne {
-    const asker = find("UserController")?.playerId;
     const asked = this.getAttacks();
     return async (playerId) => {
       const [fresh, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), asked]);
       if (fresh instanceof ApiError) return fresh;
       if (fresh.playerId !== playerId) return new ApiError({ errorId: 101 });
-      // How fights went is each player's own.
-      if (asker !== find("UserController")?.playerId) return null;
       runInAction(() => {
         const place = this.targets.findIndex((target) => target.playerId === playerId);
         if (place < 0) return;

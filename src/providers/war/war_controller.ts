@@ -223,20 +223,23 @@ export class WarController {
     return { success: true, name: faction.name ?? factionId };
   }
 
-  async removeFaction(factionId: number) {
+  /** Gives the way back for who did it by mistake: with all that was known of its members, and whose release was awaited. */
+  async removeFaction(factionId: number): Promise<() => Promise<void>> {
     await this.loaded;
     this.updates.stop();
+    const removed = this.factions.filter(({ ID }) => ID === factionId);
+    const awaited = this.releases.planned.filter(({ subject }) =>
+      removed.some(({ members }) => members.has(String(subject))),
+    );
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
     await this._writer.now();
     unawaited(this.updates.check(true), "war roster");
-  }
-
-  /** A faction that was removed by mistake, with all that was known of it. */
-  async putBack(faction: FactionModel) {
-    await this.loaded;
-    if (this.isInRoster(faction.ID!)) return;
-    this._setFactions([...this.factions, faction]);
-    await this._writer.now();
+    return async () => {
+      if (this.isInRoster(factionId)) return;
+      this._setFactions([...this.factions, ...removed]);
+      await this._writer.now();
+      await this.releases.setAgain(awaited);
+    };
   }
 
   /** Neither switches nor ranges leave anybody out; the ranges are kept for another time. */
@@ -282,10 +285,12 @@ export class WarController {
     });
     this._writer.later();
   }
-  /** Members who came and went. */
-  setFactionMembers(factionId: number, members: readonly Member[]) {
+  /** What the game says of a faction now, and who is in it. */
+  setFaction(fresh: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
-      faction.ID === factionId ? withMembers(faction, members) : faction,
+      faction.ID === fresh.ID
+        ? withMembers({ ...fresh, hidden: faction.hidden, name: fresh.name ?? faction.name }, members)
+        : faction,
     );
     this._writer.later();
   }

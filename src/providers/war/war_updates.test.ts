@@ -6,6 +6,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
+import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
@@ -52,7 +53,7 @@ const visits = async (): Promise<string[]> =>
   (await (await fetch(`http://127.0.0.1:${game.port}/control/log`)).json()).visits.map(({ path }: Visit) => path);
 const hit = (player: string, seconds: number) => steer("player", { player, hit: { by: "MaraQuill", seconds } });
 
-test("a reminder comes 15 seconds before a member's release, follows a new stay and goes when they are free", async () => {
+test("a reminder comes 15 seconds before a member's release, goes and comes back with their faction, follows a new stay and goes when they are free", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
   const planned = async () =>
     (await platform.notifications.pending()).map(({ id, at, title, body }) => ({
@@ -66,6 +67,11 @@ test("a reminder comes 15 seconds before a member's release, follows a new stay 
   expect(await planned()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
   ]);
+  const putBack = await war.removeFaction(Number(enemies));
+  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+  await putBack();
+  expect(await planned()).toMatchObject([{ id: memberId, ms: 45_000 }]);
+
   clock.step(44_000);
   await hit(name!, 20);
   await war.updates.quick();
@@ -88,7 +94,7 @@ test("who was hospitalised again within seconds shows the new time; who has join
   expect(release()).toBe(600);
 
   const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
-  war.setFactionMembers(Number(enemies), [{ ...first!, memberId: 9 }, ...others]);
+  war.setFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
   const { updated } = await war.updates.quick();
   expect([updated, war.members.length, war.memberOf(9)]).toEqual([99, 100, undefined]);
   await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
@@ -98,10 +104,24 @@ test("whom the player has pinned stays so when they go from one enemy to another
   expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
   const [first, second] = war.factions.map(({ members }) => [...members.values()]);
   const [gone, ...others] = second!;
-  war.setFactionMembers(Number(otherEnemies), others);
-  war.setFactionMembers(Number(enemies), [...first!, { ...gone!, pinned: true }]);
+  war.setFaction(war.factions[1]!, others);
+  war.setFaction(war.factions[0]!, [...first!, { ...gone!, pinned: true }]);
   await war.updates.follow();
   expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
+});
+
+test("a faction's new name and leader show, and whoever hid it doesn't see it again", async () => {
+  await war.filterFaction(Number(enemies));
+  const [leader] = war.members;
+  const { getFaction } = ApiCallsV1;
+  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => ({
+    ...((await getFaction(id)) as FactionModel),
+    name: "Fox & Thorn",
+    leader: leader!.memberId,
+  }));
+  await war.updates.quick();
+  expect(war.factions).toMatchObject([{ name: "Fox & Thorn", hidden: true }]);
+  expect(war.members[5]).toMatchObject({ factionName: "Fox & Thorn", factionLeader: leader!.memberId });
 });
 
 test("a faction that is no more is named, and its members stay until the player removes it", async () => {

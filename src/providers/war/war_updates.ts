@@ -39,7 +39,7 @@ interface Roster {
   readonly loaded: Promise<void>;
   memberOf(playerId: number): Member | undefined;
   changeMember(playerId: number, change: (member: Member) => Member): void;
-  setFactionMembers(factionId: number, members: readonly Member[]): void;
+  setFaction(fresh: FactionModel, members: readonly Member[]): void;
   setPlayerLocation(place: string): void;
 }
 
@@ -190,7 +190,7 @@ export class WarUpdates {
           if (!before) return known(attacks)(fresh);
           return this._isNews(memberId, question) ? quickly(before, fresh, attacks, isQuiet) : before;
         });
-        this._war.setFactionMembers(ID!, members);
+        this._war.setFaction(answer, members);
       });
       if (!isQuiet) this._war.refresh.touched(updated);
     });
@@ -253,12 +253,15 @@ export class WarUpdates {
       this._own = null;
     });
     const own = this._own;
+    const asker = find("UserController")?.playerId;
     return async (playerId) => {
       const [attacks, counts] = await own;
       const question = ++this._questions;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
+      // How the player compares is each player's own.
+      if (asker !== find("UserController")?.playerId) return null;
       if (this._isNews(playerId, question))
         runInAction(() => this._war.changeMember(playerId, (member) => fully(member, profile, attacks, counts)));
       return null;

@@ -79,10 +79,9 @@ function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
 function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | undefined {
   const war = find("WarController");
   if (!war || !factionId) return undefined;
-  const faction = war.factions.find(({ ID }) => ID === factionId);
   return {
     place: "war faction",
-    has: faction !== undefined,
+    has: war.isInRoster(factionId),
     async add() {
       const answer = await war.addFaction(String(factionId));
       if (answer.success) return added(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
@@ -91,9 +90,8 @@ function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | unde
         : removed(`${playerName}'s faction is in War already!`);
     },
     async remove() {
-      await war.removeFaction(factionId);
-      const text = `Removed ${playerName}'s faction from War!`;
-      return removedWithUndo(text, async () => faction && war.putBack(faction));
+      const putBack = await war.removeFaction(factionId);
+      return removedWithUndo(`Removed ${playerName}'s faction from War!`, putBack);
     },
   };
 }
