@@ -1,11 +1,12 @@
 import { hasPage } from "../config/pages.ts";
-import { find, the } from "../config/registry.ts";
+import { the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
-import { attackUrl, gameUrl, openLink } from "../services/open_link.ts";
+import { gameUrl, openLink } from "../services/open_link.ts";
 import { inTime } from "../utils/in_time.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { attackInTurn } from "./chain/attack_series.ts";
 import * as entry from "./entry_routes.ts";
 
 const longestReadingMs = 5_000;
@@ -89,22 +90,15 @@ export class EntryRouter {
     else this._open(otherwise, tap);
   }
 
+  /** The note is about all of them, and stands at the first. */
   private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
-    const url = attackUrl(ids[0]!);
-    const browser = find("WebViewProvider");
-    if (!browser) {
-      openLink(url);
-      return;
-    }
-    const chainingPayload = {
-      attackIdList: ids,
-      attackNameList: names,
-      attackNotesList: ids.map((_, place) => (place === 0 ? note : "")),
-      attackNotesColorList: ids.map(() => "green"),
-      showNotes: true,
-      showBlankNotes: false,
-      showOnlineFactionWarning: false,
-    };
-    unawaited(browser.openBrowserPreference("chainShort", url, { isChainingBrowser: true, chainingPayload }), "chain");
+    const opponents = ids.map((id, place) => ({
+      playerId: Number(id),
+      name: names[place] ?? "",
+      note: place === 0 ? note : "",
+      noteColor: "green",
+    }));
+    const show = { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false };
+    unawaited(attackInTurn(opponents, show), "chain");
   }
 }

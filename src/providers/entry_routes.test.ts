@@ -25,6 +25,7 @@ beforeEach(async () => {
     if (options?.chainingPayload) opened.push(JSON.stringify(options.chainingPayload));
   });
   register("WebViewProvider", { openBrowserPreference: open } as never);
+  register("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) } as never);
   router = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
       loaded = done;

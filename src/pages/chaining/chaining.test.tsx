@@ -34,7 +34,7 @@ beforeEach(async () => {
   register("AudioController", new AudioController());
   register("OwnStatusController", new OwnStatusController());
   chain = register("ChainStatusController", new ChainStatusController());
-  await chain.choices.load();
+  await chain.choices.loaded;
 });
 afterEach(async () => {
   cleanup();

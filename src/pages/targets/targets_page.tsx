@@ -63,7 +63,7 @@ const TargetsPage = observer(() => {
         <>
           <IconButton
             path={isSearching ? mdiClose : mdiMagnify}
-            label={isSearching ? "End the search" : "Search"}
+            label={isSearching ? "Close the search field" : "Search"}
             className={lit(choices.filterText !== "")}
             onTap={() => setIsSearching(!isSearching)}
           />
@@ -97,6 +97,9 @@ const TargetsPage = observer(() => {
           <RefreshAll />
         </div>
         <ChainWidget />
+        {!isSearching && choices.filterText !== "" && (
+          <p className="pc-note k-orange">Only names with "{choices.filterText}" are shown</p>
+        )}
         {choices.colorFilterOut.length > 0 && (
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}

@@ -5,8 +5,9 @@ import { attackUrl } from "../../services/open_link.ts";
 interface Opponent {
   playerId: number;
   name: string;
-  /** In place of what the player noted. */
+  /** Both in place of what the player noted. */
   note?: string;
+  noteColor?: string;
 }
 
 /** What isn't said here is as for the target list. */
@@ -27,7 +28,7 @@ export async function attackInTurn(opponents: readonly Opponent[], { tap = "chai
     attackIdList: opponents.map(({ playerId }) => String(playerId)),
     attackNameList: opponents.map(({ name }) => name),
     attackNotesList: opponents.map(({ note }, place) => note ?? notes[place]?.note ?? null),
-    attackNotesColorList: notes.map((note) => note?.color ?? null),
+    attackNotesColorList: opponents.map(({ noteColor }, place) => noteColor ?? notes[place]?.color ?? null),
     showNotes,
     showBlankNotes,
     showOnlineFactionWarning,

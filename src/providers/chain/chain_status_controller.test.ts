@@ -68,7 +68,7 @@ beforeEach(async () => {
   provide("DeviceNotices", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppForward: () => broughtForward++, lastPlace: null }) as never);
   chain = make();
-  await chain.choices.load();
+  await chain.choices.loaded;
 });
 afterEach(async () => {
   chain.deactivateWatcher();
@@ -192,12 +192,14 @@ test("what the player has set outlives the app, and one unreadable entry costs n
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
   const { choices } = make();
-  await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1]));
+  // Sooner than the stored ones are there.
+  choices.addPanicTarget({ ...PanicTargetModel.empty(), id: 4 });
+  await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
   expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
   expect(choices.bands.of("red1")).toEqual({ enabled: true, min: 40, max: 60 });
 
   await prefs.setChainWatcherSettings("no settings");
   const { choices: standard } = make();
-  await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(3));
+  await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(4));
   expect(standard.bands.of("red1")).toEqual({ enabled: true, min: 30, max: 60 });
 });

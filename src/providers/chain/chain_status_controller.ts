@@ -72,7 +72,7 @@ export class ChainStatusController {
   }
 
   onInit() {
-    unawaited(this.choices.load().then(this._goOn), "chain watcher");
+    unawaited(this.choices.loaded.then(this._goOn), "chain watcher");
     const user = the("UserController");
     reaction(
       () => user.playerId,

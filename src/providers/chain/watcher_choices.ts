@@ -33,53 +33,61 @@ export class WatcherChoices {
   /** Whom it attacks, in this order. */
   panicTargets: readonly PanicTargetModel[] = [];
   readonly bands = new AlertBands();
-  private _loaded: Promise<void> = Promise.resolve();
+  /** Changes wait for it. */
+  readonly loaded: Promise<void>;
+  private _isLoaded = false;
 
   constructor() {
-    makeAutoObservable<this, "_loaded">(
+    makeAutoObservable<this, "_isLoaded">(
       this,
-      { panicTargets: observableRef, bands: false, _loaded: false },
+      { panicTargets: observableRef, bands: false, loaded: false, _isLoaded: false },
       { autoBind: true },
     );
-  }
-
-  load(): Promise<void> {
-    this._loaded = this._load();
-    return this._loaded;
+    this.loaded = this._load();
   }
 
   change(values: Partial<Pick<this, Switch>>) {
-    Object.assign(this, values);
-    this._save();
+    this._change(() => Object.assign(this, values));
   }
 
   changeBands(work: (bands: AlertBands) => void) {
-    work(this.bands);
-    this._save();
+    this._change(() => work(this.bands));
   }
 
   resetLevels() {
-    this.bands.reset();
+    this.changeBands((bands) => bands.reset());
     this.change({ panicValue: standardPanicValue });
   }
 
   /** Whoever is in the list stays where they are. */
   addPanicTarget(target: PanicTargetModel) {
-    if (!this.panicTargets.some(({ id }) => id === target.id)) this._setTargets([...this.panicTargets, target]);
+    this._changeTargets((targets) => (targets.some(({ id }) => id === target.id) ? targets : [...targets, target]));
   }
 
   removePanicTarget(id: number | null) {
-    this._setTargets(this.panicTargets.filter((one) => one.id !== id));
+    this._changeTargets((targets) => targets.filter((one) => one.id !== id));
   }
 
   /** `to` counts in the list without the moved one. */
   reorderPanicTarget(from: number, to: number) {
-    const others = this.panicTargets.filter((_, place) => place !== from);
-    this._setTargets(others.toSpliced(to, 0, this.panicTargets[from]!));
+    this._changeTargets((targets) => targets.toSpliced(from, 1).toSpliced(to, 0, targets[from]!));
   }
 
-  private _setTargets(targets: readonly PanicTargetModel[]) {
-    this.panicTargets = targets;
+  private _changeTargets(change: (targets: readonly PanicTargetModel[]) => readonly PanicTargetModel[]) {
+    this._change(() => {
+      this.panicTargets = change(this.panicTargets);
+    });
+  }
+
+  private _change(work: () => void) {
+    if (!this._isLoaded) {
+      unawaited(
+        this.loaded.then(() => this._change(work)),
+        "chain watcher settings",
+      );
+      return;
+    }
+    work();
     this._save();
   }
 
@@ -95,6 +103,7 @@ export class WatcherChoices {
     );
     runInAction(() => {
       Object.assign(this, { sound, vibration, notifications, panicTargets: targets });
+      this._isLoaded = true;
       if (!settings) return;
       const { panicEnabled: panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic } = settings;
       Object.assign(this, { panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic });
@@ -111,7 +120,6 @@ export class WatcherChoices {
 
   private _save() {
     unawaited(async () => {
-      await this._loaded;
       const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
       const bands = bandNames.flatMap((name) => {
         const { enabled, min, max } = this.bands.of(name);

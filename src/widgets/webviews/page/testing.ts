@@ -1,5 +1,5 @@
 import { observable } from "mobx";
-import { vi } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import { type GamePage, gamePageOf } from "../../../services/game_page.ts";
 import type { ToolPage } from "./page_module.ts";
 import { PageReader, type Question } from "./page_reader.ts";
@@ -19,7 +19,7 @@ export function testPage(start: Partial<ToolPage> = {}) {
       isOnGame: true,
       isSeen: true,
       get game(): GamePage | null {
-        return gamePageOf(page.currentUrl, page.pageTitle);
+        return page.currentUrl === "" ? null : gamePageOf(page.currentUrl, page.pageTitle);
       },
       chatRemovalActive: false,
       controller: null,
@@ -36,6 +36,7 @@ export function testPage(start: Partial<ToolPage> = {}) {
     { deep: false },
   ) as unknown as ToolPage;
   const reader = new PageReader(page);
+  onTestFinished(() => reader.dispose());
   return { page, reader, ran, loaded };
 }
 
