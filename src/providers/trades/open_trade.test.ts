@@ -4,6 +4,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { clock } from "../../utils/clock.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
@@ -26,6 +27,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 });
 afterEach(() => {
+  clock.reset();
   vi.useRealTimers();
   return platform.end();
 });
@@ -174,5 +176,31 @@ test("a price list comes with its receipt, whose prices can be changed", async (
   await trade.editPrices(new Map([[1, 300]]));
   show({ ...texts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
   await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  trade.dispose();
+});
+
+test("what the market pays is asked once while a trade changes, again after a failure and when it is old", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  clock.stopAt(0);
+  const market = vi.fn().mockRejectedValueOnce(new PlatformError("network", "x"));
+  market.mockResolvedValue(reply({ items: [{ item_id: 1, market_price: 400 }] }));
+  http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+    if (url.endsWith("/marketplace")) return market();
+    const { quantity } = JSON.parse(body!).items[0];
+    return reply({ receipt: { items: [{ itemId: 1, quantity, priceUsed: 1 }], total_value: quantity } });
+  });
+  const { trade, show } = open(texts("Teapot x1"));
+  const holds = async (count: number, worth: number) => {
+    show(texts(`Teapot x${count}`));
+    await soon(() => expect(trade.siteView?.prices.total).toBe(count));
+    expect(trade.sides?.right.total).toBe(worth);
+  };
+  await holds(1, 250);
+  await holds(2, 800);
+  await holds(3, 1200);
+  expect(market).toHaveBeenCalledTimes(2);
+  clock.step(600_000);
+  await holds(4, 1600);
+  expect(market).toHaveBeenCalledTimes(3);
   trade.dispose();
 });

@@ -1,5 +1,6 @@
 import { compareStructural, makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
+import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -56,10 +57,12 @@ export interface SiteView extends PricedLines {
   isIncomplete: boolean;
 }
 
-type Private = "_texts" | "_tradeId" | "_marketValues" | "_asked" | "_priced" | "_own" | "_stops" | "_timer";
+type Private =
+  "_texts" | "_tradeId" | "_marketValues" | "_asked" | "_priced" | "_own" | "_market" | "_stops" | "_timer";
 
 /** While the other player still adds items, the site isn't asked about each. */
 const settleMs = 700;
+const marketKeptMs = 600_000;
 
 const noValues: Values = new Map();
 
@@ -78,6 +81,7 @@ export class OpenTrade {
   isChangingReceipt = false;
   /** What the player pays for items of this trade, by their ids: it holds when more comes in, too. */
   private _own: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
+  private _market: { askedMs: number; prices: Promise<SitePrices["market"]> } | null = null;
   private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -93,6 +97,7 @@ export class OpenTrade {
         _asked: observableRef,
         _priced: observableRef,
         _own: false,
+        _market: false,
         _stops: false,
         _timer: false,
       },
@@ -224,7 +229,8 @@ export class OpenTrade {
     let news: { _priced: PricedLines } | { sitePriceProblem: string };
     try {
       const site = tradeSites[asked.site];
-      const prices = await site.prices(asked);
+      const [told, market] = await Promise.all([site.prices(asked), this._marketOf(site)]);
+      const prices = { ...told, market };
       const own = [...this._ownPrices(asked)].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
       news = {
         _priced: pricedLines(asked, site.edit && own.length > 0 ? await site.edit(prices, new Map(own)) : prices),
@@ -233,6 +239,21 @@ export class OpenTrade {
       news = { sitePriceProblem: errorText(error) };
     }
     if (this._asked === asked) runInAction(() => Object.assign(this, news));
+  }
+
+  /** One answer does for all changes of a trade. Without it only the comparison with the market is missing. */
+  private async _marketOf(site: TradeSite): Promise<SitePrices["market"]> {
+    if (!site.market) return new Map();
+    if (!this._market || clock.now() - this._market.askedMs >= marketKeptMs) {
+      this._market = { askedMs: clock.now(), prices: site.market() };
+    }
+    const asked = this._market;
+    try {
+      return await asked.prices;
+    } catch {
+      if (this._market === asked) this._market = null;
+      return new Map();
+    }
   }
 
   private _ownPrices({ tradeId, playerId, seller }: SiteRequest): ReadonlyMap<number, number> {

@@ -30,7 +30,9 @@ export interface TradeSite {
   /** It says what profit it sees in each item. */
   tellsProfit: boolean;
   /** Rejects with what to tell the player. */
-  prices(request: PriceRequest): Promise<SitePrices>;
+  prices(request: PriceRequest): Promise<Omit<SitePrices, "market">>;
+  /** What it says that the market pays, by item id: for all that there is, whatever the trade holds. */
+  market?(): Promise<SitePrices["market"]>;
   /** Made when the player asks for it; absent: it comes with the prices. */
   receipt?(request: PriceRequest, prices: SitePrices): Promise<Receipt>;
   /** Changes prices of a receipt, by item id. */
@@ -145,7 +147,6 @@ const exchange: TradeSite = {
       profit: sumOf(profitPerItem),
       items: priced,
       missing: [],
-      market: new Map(),
       receipt: null,
     };
   },
@@ -249,14 +250,8 @@ const w3b: TradeSite = {
       tradeID: tradeId,
       includeMessage: true,
     };
-    const [market, answer] = await Promise.all([
-      // Without it only the comparison with the market is missing.
-      ask({ report: "ZendraW3B marketplace", service, path: "/api/marketplace" }, Marketplace.fromJson)
-        .then(({ items }) => items)
-        .catch(() => []),
-      ask({ report: "ZendraW3B receipt", service, path: `/api/pricelist/${playerId}`, body }, PriceList.fromJson),
-    ]);
-    const { receipt, receiptURL, warnings } = answer;
+    const request = { report: "ZendraW3B receipt", service, path: `/api/pricelist/${playerId}`, body };
+    const { receipt, receiptURL, warnings } = await ask(request, PriceList.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
     const asked = (line: RecordOf<typeof ReceiptLine>, place: number) =>
       items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
@@ -268,9 +263,13 @@ const w3b: TradeSite = {
       profit: null,
       items: priced,
       missing: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
-      market: new Map(market.filter(([id, price]) => id !== 0 && price > 0)),
       receipt: receiptAt(receiptURL),
     };
+  },
+  async market() {
+    const request = { report: "ZendraW3B marketplace", service: "zendraw3b", path: "/api/marketplace" };
+    const { items } = await ask(request, Marketplace.fromJson);
+    return new Map(items.filter(([id, price]) => id !== 0 && price > 0));
   },
   async edit(prices, changes) {
     if (!prices.receipt?.id) throw new Error("Receipt ID not available, unable to edit prices.");
