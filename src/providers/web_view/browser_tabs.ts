@@ -28,6 +28,8 @@ export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "ch
   historyBack?: readonly string[];
   historyForward?: readonly string[];
   sleepTab?: boolean;
+  /** The player goes there. */
+  inFront?: boolean;
   isLocked?: boolean;
   isLockFull?: boolean;
   customName?: string;
@@ -87,9 +89,10 @@ export class BrowserTabs extends BrowserSettings {
 
   // Coming and going.
 
-  /** Adds it at the end; the tab on screen stays. */
+  /** Adds it at the end; the tab on screen stays unless the new one is to be in front. */
   addTab(options: NewTab = {}): TabDetails {
     const tab = this._insertTab(this.tabList.length, options);
+    if (options.inFront) this.activateTab(this.tabList.indexOf(tab));
     this._saveTabs();
     return tab;
   }

@@ -140,8 +140,7 @@ export class WebViewProvider extends BrowserTabs {
       await this._mainTab();
     }
     if (inNewTab) {
-      this.addTab({ url });
-      this.activateTab(this.tabList.length - 1);
+      this.addTab({ url, inFront: true });
     } else if (!isFirst) {
       this.loadMainTabUrl(url);
     }

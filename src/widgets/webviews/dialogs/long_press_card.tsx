@@ -21,11 +21,8 @@ async function copyLink(link: string) {
   }
 }
 
-function openInNewTab(url: string, inFront: boolean) {
-  const browser = the("WebViewProvider");
-  browser.addTab({ url: secureAddress(url) });
-  if (inFront) browser.activateTab(browser.tabList.length - 1);
-}
+const openInNewTab = (url: string, inFront: boolean) =>
+  void the("WebViewProvider").addTab({ url: secureAddress(url), inFront });
 
 function addShortcut(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });

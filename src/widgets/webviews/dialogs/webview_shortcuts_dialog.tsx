@@ -21,10 +21,8 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const open = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");
     close();
-    if (!shortTap && opensTabs) {
-      browser.addTab({ url });
-      browser.activateTab(browser.tabList.length - 1);
-    } else if (page) page.load(url);
+    if (!shortTap && opensTabs) browser.addTab({ url, inFront: true });
+    else if (page) page.load(url);
     else browser.loadCurrentTabUrl(url);
   };
 

@@ -64,9 +64,7 @@ export function downloadsModule(page: ToolPage): PageModule {
       // A new tab that was opened for the image has no other page yet.
       const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
       if (isHere || !the("SettingsProvider").useTabsFullBrowser) return loadImageWithBackground(page, url);
-      const browser = the("WebViewProvider");
-      browser.addTab({ url, allowDownloads: true });
-      browser.activateTab(browser.tabList.length - 1);
+      the("WebViewProvider").addTab({ url, inFront: true });
     },
   };
 }

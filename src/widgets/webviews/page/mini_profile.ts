@@ -28,12 +28,9 @@ export function watchMiniProfiles(signal: AbortSignal, object: string, profiles:
 
 export function addMiniProfileHandler(controller: WebViewController) {
   addPageHandler(controller, "KUVO_openProfileInNewTab", ([url]) => {
-    const browser = the("WebViewProvider");
     if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
-    browser.addTab({ url });
-    if (the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab) {
-      browser.activateTab(browser.tabList.length - 1);
-    }
+    const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
+    the("WebViewProvider").addTab({ url, inFront });
   });
 }
 

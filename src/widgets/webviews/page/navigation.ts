@@ -91,18 +91,14 @@ export class PageNavigation {
       if (target !== "") this._page.load(target);
       return false;
     }
-    const browser = the("WebViewProvider");
-    browser.addTab({ url: target, windowId });
-    browser.activateTab(browser.tabList.length - 1);
+    the("WebViewProvider").addTab({ url: target, windowId, inFront: true });
     return true;
   }
 
   private async _offerTab(url: string) {
     const isWanted = await askForPage(this._page, `This page wants to open a tab: ${new URL(url).host}`, "Open");
     if (!isWanted || this.isUserScript(url)) return;
-    const browser = the("WebViewProvider");
-    browser.addTab({ url });
-    browser.activateTab(browser.tabList.length - 1);
+    the("WebViewProvider").addTab({ url, inFront: true });
   }
 
   // Locked tabs

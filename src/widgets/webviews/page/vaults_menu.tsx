@@ -18,8 +18,7 @@ const vaults = [
 export function vaultsMenuModule(page: ToolPage): PageModule {
   const openNew = (url: string) => {
     const browser = the("WebViewProvider");
-    browser.addTab({ url });
-    if (browser.automaticChangeToNewTabFromURL) browser.activateTab(browser.tabList.length - 1);
+    browser.addTab({ url, inFront: browser.automaticChangeToNewTabFromURL });
   };
   return { on: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openNew} />) };
 }

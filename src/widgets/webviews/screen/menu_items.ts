@@ -208,8 +208,7 @@ function toggleFullScreen() {
 
 /** Adds a tab on the game's home page and shows it. */
 export function openNewTab() {
-  browser().addTab();
-  browser().activateTab(browser().tabList.length - 1);
+  browser().addTab({ inFront: true });
   startShowCases([firstNewTab]);
   unawaited(async () => {
     if (browser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
