@@ -49,3 +49,23 @@ test("the chain watcher alarms while the host is away, and goes on when the page
   await watcher.and(page.locator("[aria-pressed=true]")).waitFor();
   await expect.poll(pulse).toBe("#4caf50");
 });
+
+test("messages leave the buttons of a dialog free", async () => {
+  const app = await startApp({ browser: inject("browser") });
+  onTestFinished(app.end);
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await button("Use the local game's key").click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await button("Menu").click();
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await button("Chain watcher options").click();
+  await page.getByRole("switch", { name: "Enable Panic Mode" }).click();
+  await button("Panic mode targets").click();
+  await page.getByLabel("Insert user ID").fill("2415838");
+  await button("Add").click();
+  await page.getByText("Added TobiasFenn!").waitFor();
+  const [message, close] = [page.locator(".k-toasts"), button("Close")];
+  const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
+  await expect.poll(async () => (await end()) <= (await close.boundingBox())!.y).toBe(true);
+});

@@ -76,10 +76,7 @@ async function main() {
 
 /** The toasts' code loads beside the first picture. */
 function drawToast(request: ToastRequest): () => void {
-  const drawn = loadFile(() => import("./widgets/common/toasts.tsx")).then(async ({ drawToast, toastsMounted }) => {
-    await toastsMounted;
-    return drawToast(request);
-  });
+  const drawn = loadFile(() => import("./widgets/common/toasts.tsx")).then(({ drawToast }) => drawToast(request));
   return () =>
     unawaited(
       drawn.then((close) => close()),

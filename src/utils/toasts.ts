@@ -19,7 +19,6 @@ export interface ToastRequest {
   borderColor?: number;
   /** 3 s when absent; null: until it is closed. */
   seconds?: number | null;
-  position?: "top" | "bottom";
   /** False: a tap leaves it there. */
   closesOnTap?: boolean;
   /** A button in the toast; it closes the toast too. */

@@ -1,110 +1,177 @@
+import "./toasts.css";
+import { makeAutoObservable, observableRef } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, isValidElement, useEffect } from "react";
-import { Toaster, toast } from "sonner";
+import { type CSSProperties, isValidElement, type PointerEvent, useLayoutEffect, useRef } from "react";
 import { find } from "../../config/registry.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
 import { Guard } from "./guard.tsx";
 
-let tellMounted: () => void;
-/** A toast that comes before their place is on screen would be lost. */
-export const toastsMounted = new Promise<void>((mounted) => {
-  tellMounted = mounted;
-});
-
-/**
- * Sonner's own clock stands still for all toasts once one has gone from under the finger. What comes up while the page
- * is hidden waits for the player.
- */
-function closeLater(id: string | number, ms: number) {
-  setTimeout(() => {
-    if (document.hidden) document.addEventListener("visibilitychange", () => closeLater(id, ms), { once: true });
-    else toast.dismiss(id);
-  }, ms);
+interface Toast extends ToastRequest {
+  id: number;
+  isLeaving: boolean;
 }
 
-/** Draws what `showToast` asks for. */
-export function drawToast(request: ToastRequest): () => void {
-  const {
-    text,
-    title,
-    color,
-    borderColor,
-    seconds,
-    content,
-    position,
-    action,
-    textColor,
-    closesOnTap = true,
-    ofBrowser = false,
-  } = request;
-  const id = toast.custom(
-    (own) =>
-      isValidElement(content) ? (
-        <Guard name="toast" fallback={() => <div className="k-toast">{text}</div>}>
-          {content}
-        </Guard>
-      ) : (
-        // biome-ignore lint/a11y/useKeyWithClickEvents: sonner closes toasts by keyboard itself
-        <div
-          className="k-toast"
-          role="status"
-          style={
-            {
-              "--c": cssColor(color ?? toastColors.grey),
-              color: textColor === undefined ? undefined : cssColor(textColor),
-              border: borderColor === undefined ? undefined : `2px solid ${cssColor(borderColor)}`,
-            } as CSSProperties
-          }
-          onClick={() => closesOnTap && toast.dismiss(own)}
-        >
-          <p>
-            {title && <b>{title}</b>}
-            {text}
-          </p>
-          {action && (
-            <button type="button" className="k-tap k-toast-action" onClick={action.run}>
-              {action.text}
-            </button>
-          )}
-        </div>
-      ),
-    {
-      duration: Number.POSITIVE_INFINITY,
-      position: position === "top" ? "top-center" : "bottom-center",
-      className: ofBrowser ? "k-of-browser" : "k-of-app",
-    },
-  );
-  if (seconds !== null) closeLater(id, (seconds ?? 3) * 1000);
-  return () => void toast.dismiss(id);
+/** As many as can be read; what waits for the player or for its end stays beside them. */
+const mostPassing = 3;
+const leavingMs = 200;
+
+class ToastList {
+  /** The newest is the last. */
+  shown: readonly Toast[] = [];
+  private _ids = 0;
+
+  constructor() {
+    makeAutoObservable(this, { shown: observableRef }, { autoBind: true });
+  }
+
+  /** Returns how to close it. */
+  add(request: ToastRequest): () => void {
+    const id = ++this._ids;
+    // Said again, it is no second message.
+    const others = this.shown.filter(
+      (one) => !isPassing(one) || one.text !== request.text || one.title !== request.title,
+    );
+    this.shown = [...others, { ...request, id, isLeaving: false }];
+    for (const old of this.shown.filter(isPassing).slice(0, -mostPassing)) this.close(old.id);
+    if (request.seconds !== null) this._closeLater(id, (request.seconds ?? 3) * 1000);
+    return () => this.close(id);
+  }
+
+  close(id: number) {
+    if (!this.shown.some((one) => one.id === id && !one.isLeaving)) return;
+    this.shown = this.shown.map((one) => (one.id === id ? { ...one, isLeaving: true } : one));
+    setTimeout(() => this._remove(id), leavingMs);
+  }
+  closeAll() {
+    for (const { id } of this.shown) this.close(id);
+  }
+
+  private _remove(id: number) {
+    this.shown = this.shown.filter((one) => one.id !== id);
+  }
+
+  /** What comes up while the page is hidden waits for the player. */
+  private _closeLater(id: number, ms: number) {
+    setTimeout(() => {
+      if (!document.hidden) this.close(id);
+      else document.addEventListener("visibilitychange", () => this._closeLater(id, ms), { once: true });
+    }, ms);
+  }
 }
 
-export const dismissToasts = () => void toast.dismiss();
+const isPassing = ({ seconds, action, isLeaving }: Toast) => seconds !== null && !action && !isLeaving;
 
-/** The bars of the app's own pages. */
-const appBarsBelow = 50;
+const toasts = new ToastList();
+export const drawToast = toasts.add;
+export const dismissToasts = toasts.closeAll;
 
 /** Where the toasts appear: above the bars, in the middle of what they speak of. */
 const Toasts = observer(() => {
-  useEffect(() => tellMounted(), []);
   const browser = find("WebViewProvider");
-  const split = browser?.webViewSplitActive ?? false;
-  const bottom = Math.max(appBarsBelow, browserBarsBelow()) + 8;
-  const style = {
-    "--width": `min(440px, calc(${split ? 50 : 100}vw - 16px))`,
-    "--app-side": !split ? "0px" : browser?.splitScreenPosition === "left" ? "25vw" : "-25vw",
-  } as CSSProperties;
+  if (!browser?.webViewSplitActive) return <Stack list={toasts.shown} side="0 0" />;
+  const [left, right] = ["0 50%", "50% 0"] as const;
+  const isLeft = browser.splitScreenPosition === "left";
   return (
-    <Toaster
-      position="bottom-center"
-      offset={{ bottom }}
-      mobileOffset={{ bottom, left: 8, right: 8 }}
-      visibleToasts={5}
-      expand
-      gap={8}
-      style={style}
-    />
+    <>
+      <Stack list={toasts.shown.filter(({ ofBrowser }) => !ofBrowser)} side={isLeft ? right : left} />
+      <Stack list={toasts.shown.filter(({ ofBrowser }) => ofBrowser)} side={isLeft ? left : right} />
+    </>
   );
 });
 export default Toasts;
+
+/** The bars of the app's own pages. */
+const appBarsBelow = 50;
+const gap = 8;
+/** What the player is likely to need next. */
+const keptFree = ".MuiDialogActions-root, .k-list-actions, .u-actions, .k-bounce:not(.top)";
+
+/** Lifts the toasts over the buttons that they would cover. */
+function settle(stack: HTMLElement) {
+  const { left, right } = stack.getBoundingClientRect();
+  // Its own height still grows when a toast has just come.
+  const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
+  const lowest = window.innerHeight - Math.max(appBarsBelow, browserBarsBelow());
+  const inTheWay = [...document.querySelectorAll(keptFree)]
+    .filter((one) => one.checkVisibility())
+    .map((one) => one.getBoundingClientRect())
+    .filter((one) => one.left < right && one.right > left)
+    .sort((one, other) => other.bottom - one.bottom);
+  const end = inTheWay.reduce((end, { top, bottom }) => (top < end && bottom > end - height ? top : end), lowest);
+  stack.style.bottom = `${window.innerHeight - Math.max(end, height)}px`;
+}
+
+const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
+  const stack = useRef<HTMLDivElement>(null);
+  const isEmpty = list.length === 0;
+  useLayoutEffect(() => {
+    if (isEmpty) return;
+    // Dialogs come and go in the body itself.
+    const follow = () => stack.current && settle(stack.current);
+    const watch = new MutationObserver(follow);
+    watch.observe(document.body, { childList: true });
+    window.addEventListener("resize", follow);
+    return () => {
+      watch.disconnect();
+      window.removeEventListener("resize", follow);
+    };
+  }, [isEmpty]);
+  useLayoutEffect(() => {
+    if (list.length > 0) settle(stack.current!);
+  }, [list]);
+  return (
+    <div ref={stack} className="k-toasts" style={{ insetInline: side }}>
+      {list.map((toast) => (
+        <div key={toast.id} className={toast.isLeaving ? "leaving" : undefined}>
+          <View {...toast} />
+        </div>
+      ))}
+    </div>
+  );
+});
+
+function View({ id, text, title, color, textColor, borderColor, content, action, closesOnTap = true }: Toast) {
+  const start = useRef({ x: 0, y: 0 });
+  const close = () => closesOnTap && toasts.close(id);
+  if (isValidElement(content)) {
+    return (
+      <Guard name="toast" fallback={() => <div className="k-toast">{text}</div>}>
+        {content}
+      </Guard>
+    );
+  }
+  const style = {
+    "--c": cssColor(color ?? toastColors.grey),
+    color: textColor === undefined ? undefined : cssColor(textColor),
+    border: borderColor === undefined ? undefined : `2px solid ${cssColor(borderColor)}`,
+  } as CSSProperties;
+  // Wiped away, it goes like by a tap.
+  const wipe = ({ clientX, clientY }: PointerEvent) => {
+    if (Math.hypot(clientX - start.current.x, clientY - start.current.y) > 12) close();
+  };
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: it goes by itself, too
+    <div
+      className="k-toast"
+      role="status"
+      style={style}
+      onClick={close}
+      onPointerDown={({ clientX: x, clientY: y }) => {
+        start.current = { x, y };
+      }}
+      onPointerUp={wipe}
+    >
+      <p>
+        {title && <b>{title}</b>}
+        {text}
+      </p>
+      {action && (
+        <button type="button" className="k-tap k-toast-action" onClick={action.run}>
+          {action.text}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -25,10 +25,8 @@ export type Question =
 const noHeader = "No header was found in the script, it will be injected in all pages!";
 const nameTaken = "Script name already taken!";
 
-/** While the dialog is open its buttons stand where toasts usually appear. */
-const warn = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds, position: "top" });
-const praise = (text: string, position: "top" | "bottom") =>
-  void showToast({ text, color: toastColors.green, seconds: 4, position });
+const warn = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
+const praise = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
 
 /** What the player types about a script, new or known, and how it gets into the store. */
 export class UserScriptsAddDialogState {
@@ -224,7 +222,7 @@ export class UserScriptsAddDialogState {
       this._warnedOfKey.delete("remote");
     });
     if (!this.script) {
-      if (success) praise(message, "top");
+      if (success) praise(message);
       else warn(message || "An unknown error occurred during fetch.");
     } else if (script) {
       this._tellVersion(script.version, this.script);
@@ -240,7 +238,7 @@ export class UserScriptsAddDialogState {
       ? `Newer version found: ${version}\nPlease review changes and save!`
       : `No newer version found. Current: ${current}`;
     log(text);
-    if (isNewer) praise(text, "top");
+    if (isNewer) praise(text);
     else warn(text);
   }
 
@@ -263,11 +261,11 @@ export class UserScriptsAddDialogState {
       const { name, time, source, url } = fetched;
       const change = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };
       if (!this._update(url === null ? change : { ...change, url })) return;
-      praise("Script successfully updated!", "bottom");
+      praise("Script successfully updated!");
     } else {
       Object.assign(fetched, { customApiKey, customApiKeyCandidate });
       if (!this._add(fetched)) return;
-      praise("Script successfully added!", "bottom");
+      praise("Script successfully added!");
     }
     this._close();
   }

@@ -1,0 +1,47 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { clearRegistry } from "../../config/registry.ts";
+import Toasts, { dismissToasts, drawToast } from "./toasts.tsx";
+
+beforeEach(() => {
+  clearRegistry();
+  vi.useFakeTimers();
+  render(<Toasts />);
+});
+afterEach(() => {
+  act(dismissToasts);
+  later(1000);
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  cleanup();
+});
+
+const later = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+const say = (text: string, more = {}) => act(() => drawToast({ text, ...more }));
+const shown = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
+
+test("a few messages at a time, each once; what has a button or waits for its end stays beside them", () => {
+  say("Requesting", { seconds: null });
+  say("Hidden", { seconds: 9, action: { text: "Undo", run: () => undefined } });
+  for (const text of ["Back", "Added Ann", "Back", "Added Bob", "Added Cem"]) say(text);
+  later(300);
+  expect(shown()).toEqual(["Requesting", "HiddenUndo", "Back", "Added Bob", "Added Cem"]);
+  later(3000);
+  expect(shown()).toEqual(["Requesting", "HiddenUndo"]);
+  act(() => screen.getByText("Undo").click());
+  later(300);
+  expect(shown()).toEqual(["Requesting"]);
+});
+
+test("what comes up while nobody looks waits for the player", () => {
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  say("The chain is about to end");
+  later(60_000);
+  expect(shown()).toHaveLength(1);
+  hidden.mockReturnValue(false);
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+  later(2900);
+  expect(shown()).toHaveLength(1);
+  later(400);
+  expect(shown()).toHaveLength(0);
+});
