@@ -144,14 +144,14 @@ export class SettingsProvider extends Settings {
     }
   }
 
-  /** Finds out once whether the player's faction runs the newer organized crimes. */
-  async checkIfUserIsOnOCv2() {
+  /** Finds out once whether the player's faction runs the newer organized crimes. False: the game didn't tell. */
+  async checkIfUserIsOnOCv2(): Promise<boolean> {
     if (await prefs.getPlayerInOCv2()) {
       log("Player already in OC v2: no check needed");
-      return;
+      return true;
     }
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
-    if (!reply) return;
+    if (!reply) return false;
     const crime = asObject(reply.organizedCrime);
     if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;
@@ -162,5 +162,6 @@ export class SettingsProvider extends Settings {
     } else {
       log("Can't verify if player is in OC v2, keeping OC v1");
     }
+    return true;
   }
 }

@@ -10,13 +10,14 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { ListDialog } from "../../widgets/common/list_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
+import { useToldWork } from "../../widgets/common/use_told_work.ts";
 
 /** Whom panic mode attacks, in which order. */
 const AddChainTargetDialog = observer(() => {
@@ -24,12 +25,12 @@ const AddChainTargetDialog = observer(() => {
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").choices;
   const [id, setId] = useState("");
   const [fault, setFault] = useState("");
-  const submit = () => {
+  const [isBusy, run] = useToldWork();
+  const submit = async () => {
     const found = faultOf(id.trim(), panicTargets);
     setFault(found);
     if (found !== "") return;
-    setId("");
-    unawaited(add(id.trim()), "panic target");
+    if (await run(() => add(id.trim()))) setId((typed) => (typed === id ? "" : typed));
   };
   return (
     <ListDialog
@@ -37,7 +38,9 @@ const AddChainTargetDialog = observer(() => {
       onClose={() => close()}
       actions={
         <>
-          <Button onClick={submit}>Add</Button>
+          <Button loading={isBusy} onClick={() => unawaited(submit, "panic target")}>
+            Add
+          </Button>
           <Button onClick={() => close()}>Close</Button>
         </>
       }
@@ -50,7 +53,7 @@ const AddChainTargetDialog = observer(() => {
           setId(typed);
           setFault("");
         }}
-        onSubmit={submit}
+        onSubmit={() => !isBusy && unawaited(submit, "panic target")}
       />
       <div className="k-grow" style={{ overflowY: "auto" }}>
         <SortableList ids={panicTargets.map(({ id }) => String(id))} onMove={reorderPanicTarget}>
@@ -94,15 +97,13 @@ function faultOf(id: string, targets: readonly PanicTargetModel[]): string {
   return isPlayerId(id) ? "" : `${id} is not a valid ID!`;
 }
 
-async function add(playerId: string) {
+async function add(playerId: string): Promise<ToastRequest> {
   const target = await ApiCallsV1.getTarget(playerId);
-  if (target instanceof ApiError || target.playerId === null) {
-    showToast({ text: "Can't locate the given target!", color: toastColors.orange });
-    return;
-  }
+  if (target instanceof ApiError)
+    return { text: `Can't locate the given target: ${target.zendraErrorDetails}`, color: toastColors.orange };
   const { playerId: id, name, level, faction } = target;
   the("ChainStatusController").addPanicTarget({ id, name, level, factionName: faction?.factionName ?? null });
-  showToast({ text: `Added ${name}!`, color: toastColors.green });
+  return { text: `Added ${name}!`, color: toastColors.green };
 }
 
 export default AddChainTargetDialog;

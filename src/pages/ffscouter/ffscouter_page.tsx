@@ -112,33 +112,36 @@ const RefreshAll = observer(({ state }: Props) => {
 const Results = observer(({ state }: Props) => {
   const { isSearching, error, targets } = state;
   if (isSearching) return <Loading text="Searching..." />;
-  if (error) {
-    return (
-      <section className="k-none" role="alert">
-        <Icon path={mdiAlertCircleOutline} size="xl" className="k-red" />
-        <b className="k-red">{error.message}</b>
-        {error.code === errorCodes.keyNotRegistered && (
-          <>
-            <span>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</span>
-            <Button
-              variant="contained"
-              startIcon={<Icon path={mdiAccountPlusOutline} />}
-              onClick={() => unawaited(state.setUpKey(), "FFScouter")}
-            >
-              Register Key
-            </Button>
-          </>
-        )}
-      </section>
-    );
-  }
-  if (targets.length === 0)
-    return <Empty icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />;
-  return (
+  const found = targets.length > 0 && (
     <div className="pc-roster">
       {targets.map((target, place) => (
         <FinderCard key={target.playerId ?? `nobody ${place}`} state={state} target={target} />
       ))}
     </div>
   );
+  if (error) {
+    return (
+      <>
+        <section className="k-none" role="alert">
+          <Icon path={mdiAlertCircleOutline} size="xl" className="k-red" />
+          <b className="k-red">{error.message}</b>
+          {error.code === errorCodes.keyNotRegistered && (
+            <>
+              <span>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</span>
+              <Button
+                variant="contained"
+                startIcon={<Icon path={mdiAccountPlusOutline} />}
+                onClick={() => unawaited(state.setUpKey(), "FFScouter")}
+              >
+                Register Key
+              </Button>
+            </>
+          )}
+        </section>
+        {found && <p className="pc-note k-quiet">From your last search:</p>}
+        {found}
+      </>
+    );
+  }
+  return found || <Empty icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />;
 });

@@ -92,7 +92,7 @@ test("who was found is there again after a reload and a search that failed, but 
   expect([idsOf(page), page.filtersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
   answer = { status: 401, body: { code: 6, error: "Unknown key" } };
   await page.search();
-  expect([idsOf(page), page.error]).toEqual([[], { message: "Unknown key", code: 6 }]);
+  expect([idsOf(page), page.error]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
   expect(idsOf(await open())).toEqual([1, 2, 3, 4, 5]);
 
   become(8);

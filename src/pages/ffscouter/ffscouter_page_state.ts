@@ -153,11 +153,12 @@ export class FFScouterPageState {
     if (this._isClosed) return;
     runInAction(() => {
       this.isSearching = false;
-      this.refreshingAll?.stop();
-      this.targets = (result.success && result.data) || [];
+      // Whom the last search found stays after one that failed.
       if (!result.success) this.error = { message: result.errorMessage, code: result.errorCode };
       else if (!result.data) this.error = { message: "Failed to fetch targets", code: null };
       else {
+        this.refreshingAll?.stop();
+        this.targets = result.data;
         if (result.data.length === 0) this.error = { message: noneFound, code: null };
         this.filtersExpanded = false;
         unawaited(this._keepTargets(), "found targets");
@@ -215,7 +216,7 @@ export class FFScouterPageState {
   private async _ask(playerId: number): Promise<ApiError | null> {
     const profile = await ApiCallsV1.getTarget(String(playerId));
     if (profile instanceof ApiError) return profile;
-    // After a search that failed, those of the one before are still stored.
+    // Another search may have found others meanwhile.
     if (!this.targets.some((one) => one.playerId === playerId)) return null;
     runInAction(() => {
       this.targets = this.targets.map((one) => (one.playerId === playerId ? withProfile(one, profile) : one));

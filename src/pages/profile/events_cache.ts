@@ -22,17 +22,17 @@ export async function savedEvents(): Promise<Event[]> {
   });
 }
 
-/** Asks only for what came since the newest known event. Null: the game didn't answer, or nothing is new. */
-export async function freshEvents(known: readonly Event[]): Promise<Event[] | null> {
+/** Asks only for what came since the newest known event; the same list: nothing did. */
+export async function freshEvents(known: Event[]): Promise<Event[] | ApiError> {
   const from = known[0]?.timestamp ?? null;
   const fresh = await ApiCallsV1.getEvents(from);
-  if (fresh instanceof ApiError) return null;
+  if (fresh instanceof ApiError) return fresh;
   await prefs.setEventsLastRetrieved(clock.now());
   // The reply holds all events of that second again, so those that are known give way to it. A full reply may have
   // left out older ones: with a gap between them, the known ones would mislead.
   const kept = fresh.length >= most ? [] : known.filter(({ timestamp }) => from !== null && (timestamp ?? 0) < from);
   const events = newestFirst([...fresh, ...kept]);
-  if (events.length === known.length && events.every((event, place) => same(event, known[place]!))) return null;
+  if (events.length === known.length && events.every((event, place) => same(event, known[place]!))) return known;
   await prefs.setEventsSave(events.map((event) => writeJson(Event.toJson(event))));
   return events;
 }

@@ -82,7 +82,11 @@ function advisoryOfEvents(time: number, now: number, timeText: TimeText): CrimeA
 }
 
 /** What to tell the player about their crime. Events may have been deleted, so the last known time is kept. */
-async function findCrimeAdvisory(events: readonly Event[], timeText: TimeText): Promise<CrimeAdvisory> {
+async function findCrimeAdvisory(
+  events: readonly Event[],
+  timeText: TimeText,
+  last: CrimeAdvisory | undefined,
+): Promise<CrimeAdvisory> {
   const settings = the("SettingsProvider");
   const crimes = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();
@@ -90,6 +94,8 @@ async function findCrimeAdvisory(events: readonly Event[], timeText: TimeText): 
     const own = advisoryOfCrimes(crimes.crimes?.values() ?? [], the("UserController").playerId, now, timeText);
     if (own) return own;
   }
+  // What the faction's list told is better than a guess.
+  if (crimes instanceof ApiError && !crimes.isRefusal && last?.ocNamedStatusText) return last;
   const told = crimeOfEvents(events);
   const due = told === "over" ? 0 : (told?.due ?? settings.oCrimeLastKnown);
   if (due !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = due;
@@ -106,14 +112,16 @@ interface OwnCrime {
   organizedCrime?: UserOrganizedCrimeResponse;
   /** From the older one. */
   advisory?: CrimeAdvisory;
+  /** The game has told which of the two it is. */
+  isSure: boolean;
 }
 
 /** The player's organized crime, in whichever of the two systems their faction is. */
 export const ownCrime: Question<OwnCrime> = async ({ profile, events, timeText }, last) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !profile?.faction?.factionId) return null;
-  if (!last) await settings.checkIfUserIsOnOCv2();
-  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(events, timeText) };
+  const isSure = last?.isSure || (await settings.checkIfUserIsOnOCv2());
+  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(events, timeText, last?.advisory), isSure };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-  return organizedCrime ? { organizedCrime } : undefined;
+  return organizedCrime ? { organizedCrime, isSure } : undefined;
 };

@@ -8,24 +8,29 @@ import { Stale } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import type { CardProps } from "./cards/card_props.ts";
 
-/** A line that breaks is mostly back at once. */
+/** A line that breaks is mostly back at once, and so is the game's answer when the player comes back to the page. */
 const patienceMs = 3000;
+/** Older figures have missed their next reading. */
+const oldMs = 60_000;
 
-/** Why the figures on the page grow old; empty: they don't. */
-export function useOutage({ goodData, outage }: CardProps["page"]): string {
+/** Why the figures on the page grow old; empty: they don't. While nobody sees them the game is asked nothing. */
+export function useOutage({ goodData, outage, serverTime }: CardProps["page"], isSeen: boolean): string {
   const isLost = useHostIsLost();
+  const isLate = useOnClock((now) => now - serverTime.getTime() > oldMs) && isSeen;
+  const isWaiting = isLost || isLate;
   const [lasts, setLasts] = useState(false);
   useEffect(() => {
-    if (!isLost) return;
+    if (!isWaiting) return;
     const timer = window.setTimeout(() => setLasts(true), patienceMs);
     return () => {
       window.clearTimeout(timer);
       setLasts(false);
     };
-  }, [isLost]);
+  }, [isWaiting]);
   if (!goodData) return "";
   if (isLost && lasts) return "Connecting to your computer again...";
-  return outage ? `Error: ${outage.zendraErrorDetails}` : "";
+  if (outage) return `Error: ${outage.zendraErrorDetails}`;
+  return isLate && lasts ? "Waiting for the game..." : "";
 }
 
 export function age(ms: number): string {

@@ -66,7 +66,7 @@ const Dashboard = observer(() => {
     return () => window.clearTimeout(timer);
   }, [isShown]);
   const refresh = () => (goodData ? page.resetApiTimer({ initCall: true }) : unawaited(page.fetchApi(), "dashboard"));
-  const outage = useOutage(page);
+  const outage = useOutage(page, isSeen);
 
   return (
     <div className={`p-page ${outage ? "p-old" : ""}`}>

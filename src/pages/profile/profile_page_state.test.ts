@@ -285,6 +285,30 @@ test("a reply that says nothing is no news: alerts, name and faction stay", asyn
   expect(the("UserController").factionId).toBe(factionId);
 });
 
+test("what the game refuses in part is missing with a reason, and comes back by itself", async () => {
+  const slow = ["workstats", "selections=events"];
+  instead = (url) => (slow.some((part) => url.includes(part)) ? Promise.resolve(reply("", 502)) : undefined);
+  page.initState();
+  await vi.waitFor(() => expect([page.miscError, page.eventsError]).toEqual([expect.anything(), expect.anything()]));
+  expect([page.goodData, page.miscLoaded, page.eventsKnown]).toEqual([true, false, false]);
+  await idle();
+  instead = undefined;
+  after(20);
+  await vi.waitFor(() => expect([page.miscLoaded, page.eventsKnown]).toEqual([true, true]));
+  expect([page.miscError, page.eventsError]).toEqual([null, null]);
+  await idle();
+
+  const { chain } = page.chainModel!;
+  expect(chain.current).toBeGreaterThan(10);
+  instead = (url) => (url.includes("selections=chain") ? Promise.resolve(reply("", 502)) : undefined);
+  await page.fetchApi();
+  expect(page.chainModel?.chain).toEqual(chain);
+  // Nobody knows whether somebody has hit since.
+  clock.step(chain.timeout! * 1000 + 1000);
+  await page.fetchApi();
+  expect(page.chainModel?.chain.current).toBe(0);
+});
+
 test("alarms and timers are alerts as well; one whose time is over isn't set", async () => {
   const settings = the("SettingsProvider");
   settings.hospitalNotificationType = "alarm";

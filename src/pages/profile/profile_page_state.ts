@@ -23,6 +23,8 @@ const profileSeconds = 20;
 const miscSeconds = 60;
 /** So many failed readings in a row leave the page as it was. */
 const failuresBorne = 8;
+/** What changes slowly and is older than this has missed a reading. */
+const miscOldMs = 90_000;
 /** So long the first picture waits for what else it shows, so that nothing in it jumps. */
 const settleMs = 500;
 
@@ -46,8 +48,16 @@ export class ProfilePageState {
   chainModel: ChainModel | null = null;
   /** Newest first. */
   events: Event[] = [];
+  /** The game has told them, and not only an earlier run of the app. */
+  eventsKnown = false;
+  /** Why the last question for them stayed without an answer. */
+  eventsError: ApiError | null = null;
   misc: OwnProfileMisc | null = null;
   miscLoaded = false;
+  /** When the game told it, in milliseconds. */
+  miscAt = 0;
+  /** Why it isn't there, or grows old. */
+  miscError: ApiError | null = null;
   virus: UserVirus | null = null;
   /** Null means none, and not that nobody has asked yet. */
   virusKnown = false;
@@ -81,6 +91,7 @@ export class ProfilePageState {
   /** Numbers of the last reading that was begun and of the last one that counted: a slow one never hides a newer. */
   private _begun = 0;
   private _applied = 0;
+  private _chain = { model: noChain, at: 0 };
   private _slowWork: Promise<void> | null = null;
   private readonly _cards: readonly string[];
   private readonly _firstAnswers: Promise<void>[] = [];
@@ -106,7 +117,9 @@ export class ProfilePageState {
       profile: observableRef,
       chainModel: observableRef,
       events: observableRef,
+      eventsError: observableRef,
       misc: observableRef,
+      miscError: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
       error: observableRef,
@@ -120,6 +133,7 @@ export class ProfilePageState {
       _lastMisc: false,
       _begun: false,
       _applied: false,
+      _chain: false,
       _slowWork: false,
       _cards: false,
       _firstAnswers: false,
@@ -283,7 +297,10 @@ export class ProfilePageState {
     if (watcher?.statusTimersActive && watcher.chainModel && !watcher.apiFailed) return watcher.chainModel;
     if (the("UserController").factionId === 0) return noChain;
     const chain = await ApiCallsV1.getChainStatus();
-    return chain instanceof ApiError ? noChain : chain;
+    if (!(chain instanceof ApiError)) this._chain = { model: chain, at: clock.now() };
+    // While the game doesn't tell, the last one counts for as long as it lasts without another hit.
+    const { model, at } = this._chain;
+    return clock.now() - at <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
   }
 
   private _tellOthers(profile: OwnProfileExtended) {
@@ -310,7 +327,9 @@ export class ProfilePageState {
 
   async getEvents() {
     const events = await freshEvents(this.events);
-    if (events && this._alive) this._set({ events });
+    if (!this._alive) return;
+    if (events instanceof ApiError) this._set({ eventsError: events });
+    else this._set({ events, eventsKnown: true, eventsError: null });
   }
 
   /** What changes slowly. One update at a time: the minute may come while the first is under way. */
@@ -332,7 +351,8 @@ export class ProfilePageState {
   async getMiscCardInfo() {
     const [misc, virus] = await Promise.all([ApiCallsV2.getUserProfileMisc_v2(), ApiCallsV2.getUserVirus_v2()]);
     if (!this._alive) return;
-    if (misc && !(misc instanceof ApiError)) this._set({ misc, miscLoaded: true });
+    if (!(misc instanceof ApiError)) this._set({ misc, miscLoaded: true, miscAt: clock.now(), miscError: null });
+    else if (clock.now() - this.miscAt > miscOldMs) this._set({ miscError: misc });
     if (!(virus instanceof ApiError)) this._set({ virus, virusKnown: true });
   }
 

@@ -11,6 +11,7 @@ import { SpiesController } from "../../providers/spies/spies_controller.ts";
 import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
 import SettingsPage from "./settings_page.tsx";
@@ -39,6 +40,7 @@ beforeEach(async () => {
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
+  register("DrawerPageState", { section: "settings" } as never);
   register("ShortcutsProvider", new ShortcutsProvider());
   register("SpiesController", new SpiesController());
   register("StatsController", new StatsController());
@@ -102,7 +104,7 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
 
 test.each([
   ["the game's refusal ends the login", '{"error":{"code":2,"error":"Incorrect key"}}', false],
-  ["any other failure keeps it", "<p>Bad gateway", true],
+  ["any other failure keeps it, and all is back once the game answers", "<p>Bad gateway", true],
 ])("%s", async (_, reply, known) => {
   knownPlayer();
   answer = async () => reply;
@@ -110,6 +112,12 @@ test.each([
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
   expect(user.isApiKeyValid).toBe(known);
+  answer = async () => profile;
+  clock.step(20_000);
+  ticker.beat();
+  if (known) await screen.findByText("Otter [7]");
+  else expect(asked).toHaveLength(1);
+  clock.reset();
 });
 
 test("removing the key signs out everywhere, also when one step fails", async () => {

@@ -1,8 +1,11 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { analytics } from "../../services/analytics.ts";
+import { ticker } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { ApiKeySectionWidget } from "./api_key_section.tsx";
 import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
@@ -38,11 +41,19 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   troubleshootingSection,
 ];
 
+const retrySeconds = 20;
+
 /** The app's settings on one searchable page. */
 const SettingsPage = observer(() => {
   const [state] = useState(() => new SettingsPageState());
   const [all] = useState(() => sections.map((section) => () => section(state)));
   useEffect(() => analytics.screen("settings"), []);
+  const isSeen = useIsSeen("settings");
+  useEffect(() => {
+    if (!isSeen) return;
+    unawaited(state.lookAgain, "API key");
+    return ticker.every(retrySeconds, state.lookAgain);
+  }, [isSeen, state]);
   if (!state.restored) {
     return (
       <PageFrame title="Settings">

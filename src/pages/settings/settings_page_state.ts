@@ -90,6 +90,13 @@ export class SettingsPageState {
     else await this.getApiDetails(key, true);
   }
 
+  /** A key that is kept while the game doesn't answer is looked at again until it does. */
+  async lookAgain() {
+    const { apiKey } = the("UserController");
+    if (this.error && apiKey !== "" && !this.loading && this.keyText === apiKey)
+      await this.getApiDetails(apiKey, false);
+  }
+
   async copyKey() {
     await platform().hand.copy(this.profile?.userApiKey ?? "");
     showToast({
@@ -133,6 +140,11 @@ export class SettingsPageState {
     try {
       const answer = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (asked !== this._asked) return;
+      if (!userTriggered && this.keyText !== currentKey) {
+        // The player is typing another one.
+        this._set({ loading: false });
+        return;
+      }
       if (answer instanceof ApiError) {
         this._set({
           loading: false,

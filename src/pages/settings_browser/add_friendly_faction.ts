@@ -2,51 +2,38 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-const warn = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
+const warning = (text: string, seconds = 4): ToastRequest => ({ text, color: toastColors.orange, seconds });
 
-/** The faction of a player; null when there is none, which the player has been told. */
-async function factionOf(playerId: number): Promise<number | null> {
+/** The faction of a player, or what to tell of why there is none. */
+async function factionOf(playerId: number): Promise<number | ToastRequest> {
   const player = await ApiCallsV1.getTarget(String(playerId));
-  if (player instanceof ApiError) {
-    warn("Can't locate the given target!", 3);
-    return null;
-  }
-  const id = player.faction?.factionId;
-  if (id) return id;
-  warn(`${player.name} does not belong to a faction!`, 3);
-  return null;
+  if (player instanceof ApiError) return warning(`Can't locate the given target: ${player.zendraErrorDetails}`);
+  return player.faction?.factionId || warning(`${player.name} does not belong to a faction!`, 3);
 }
 
 const isListed = (id: number) => the("SettingsProvider").friendlyFactions.some((faction) => faction.id === id);
 
-/** Looks a faction up, by its own number or by that of a member, and lists it as friendly. */
-export async function addFriendlyFaction(typed: number, isPlayer: boolean) {
+/** Looks a faction up, by its own number or by that of a member, and lists it as friendly. The toast says how it went. */
+export async function addFriendlyFaction(typed: number, isPlayer: boolean): Promise<ToastRequest> {
   const id = isPlayer ? await factionOf(typed) : typed;
-  if (id === null) return;
-  if (id === the("UserController").factionId) {
-    warn("There is no need to add your own faction, you will be alerted about it by default!");
-    return;
-  }
-  if (isListed(id)) {
-    warn("This faction is already in the list!");
-    return;
-  }
+  if (typeof id !== "number") return id;
+  if (id === the("UserController").factionId)
+    return warning("There is no need to add your own faction, you will be alerted about it by default!");
+  const twice = warning("This faction is already in the list!");
+  if (isListed(id)) return twice;
   const faction = await ApiCallsV1.getFaction(String(id));
   if (faction instanceof ApiError) {
-    showToast({ text: "Error contacting API, please try again later!", color: toastColors.red });
-    return;
+    const text = `Error contacting API, please try again later! (${faction.zendraErrorDetails})`;
+    return { text, color: toastColors.red };
   }
   const { name } = faction;
-  if (!name) {
-    warn(`Could not retrieve any faction matching id ${id}!`, 3);
-    return;
-  }
+  if (!name) return warning(`Could not retrieve any faction matching id ${id}!`, 3);
   // The same one may have been added while the game was asked.
-  if (isListed(id)) return;
+  if (isListed(id)) return twice;
   const settings = the("SettingsProvider");
   const all = [...settings.friendlyFactions, { name, id }];
   settings.setFriendlyFactions(all.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));
-  showToast({ text: `Added ${HtmlParser.fix(name)}!`, color: toastColors.green });
+  return { text: `Added ${HtmlParser.fix(name)}!`, color: toastColors.green };
 }

@@ -2,7 +2,7 @@ import { mdiAccount, mdiAccountGroup, mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useId, useState } from "react";
+import { useId, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FriendlyFaction } from "../../models/friendly_faction.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -13,6 +13,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
+import { useToldWork } from "../../widgets/common/use_told_work.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
 
 function remove({ id, name }: FriendlyFaction) {
@@ -87,15 +88,14 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [text, setText] = useState("");
   const [problem, setProblem] = useState("");
   const form = useId();
-  const add = (event: FormEvent) => {
-    event.preventDefault();
+  const [isBusy, run] = useToldWork();
+  const add = async () => {
     const id = Number(text);
     if (id === 0) {
       setProblem("Enter a valid ID!");
       return;
     }
-    onClose();
-    unawaited(addFriendlyFaction(id, isPlayer), "friendly faction");
+    if (await run(() => addFriendlyFaction(id, isPlayer))) onClose();
   };
   return (
     <KuvoDialog
@@ -104,7 +104,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" form={form}>
+          <Button type="submit" form={form} loading={isBusy}>
             Add
           </Button>
         </>
@@ -114,7 +114,13 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
         You can find the faction ID in the browser address bar when visiting another faction. If in doubt, press the
         icon to the right to switch between faction ID and player ID input
       </p>
-      <form id={form} onSubmit={add}>
+      <form
+        id={form}
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!isBusy) unawaited(add, "friendly faction");
+        }}
+      >
         <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>
           <TextField
             autoFocus

@@ -37,6 +37,7 @@ test("a friendly faction is listed once, by its own number or by a member's, and
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(
     async (id) => ({ name: "Otter", faction: { factionId: id === "70" ? 7 : 0 } }) as never,
   );
+  const told: string[] = [];
   for (const [id, isPlayer] of [
     [12, false],
     [70, true],
@@ -46,13 +47,13 @@ test("a friendly faction is listed once, by its own number or by a member's, and
     [71, true],
     [99, false],
   ] as const) {
-    await addFriendlyFaction(id, isPlayer);
+    told.push((await addFriendlyFaction(id, isPlayer)).text.slice(0, 26));
   }
   expect(settings.friendlyFactions).toEqual([
     { name: "Fox &amp; Co", id: 7 },
     { name: "beta", id: 12 },
   ]);
-  expect(toasts.map((text) => text.slice(0, 26))).toEqual([
+  expect(told).toEqual([
     "Added beta!",
     "Added Fox & Co!",
     "This faction is already in",

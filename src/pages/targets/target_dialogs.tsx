@@ -6,30 +6,32 @@ import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { noteColors } from "../../providers/notes/player_note.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
+import { useToldWork } from "../../widgets/common/use_told_work.ts";
 
-async function add(id: string) {
+async function add(id: string): Promise<ToastRequest> {
   const targets = the("TargetsProvider");
   const added = await targets.addTarget(await targets.getAttacks(), id);
-  if (added.success) showToast({ text: `Added ${added.targetName} [${added.targetId}]`, color: toastColors.green });
-  else showToast({ text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.orange });
+  return added.success
+    ? { text: `Added ${added.targetName} [${added.targetId}]`, color: toastColors.green }
+    : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.orange };
 }
 
 export function AddDialog({ onClose }: { onClose(): void }) {
   const [id, setId] = useState("");
   const [fault, setFault] = useState("");
-  const submit = () => {
+  const [isBusy, run] = useToldWork();
+  const submit = async () => {
     const trimmed = id.trim();
     if (!isPlayerId(trimmed)) {
       setFault(trimmed === "" ? "Cannot be empty!" : `${id} is not a valid ID!`);
       return;
     }
-    onClose();
-    unawaited(add(trimmed), "new target");
+    if (await run(() => add(trimmed))) onClose();
   };
   return (
     <KuvoDialog
@@ -38,7 +40,9 @@ export function AddDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={submit}>Add</Button>
+          <Button loading={isBusy} onClick={() => unawaited(submit, "new target")}>
+            Add
+          </Button>
           <Button onClick={onClose}>Cancel</Button>
         </>
       }
@@ -52,7 +56,7 @@ export function AddDialog({ onClose }: { onClose(): void }) {
           setId(typed);
           setFault("");
         }}
-        onSubmit={submit}
+        onSubmit={() => !isBusy && unawaited(submit, "new target")}
       />
     </KuvoDialog>
   );

@@ -64,10 +64,12 @@ export class UserScriptsPageState {
     const found = await the("UserScriptsProvider")
       .checkForUpdates()
       .finally(() => runInAction(() => (this.isChecking = false)));
-    if (found < 1) showToast({ text: "No updates found", color: toastColors.grey });
+    const missed = the("UserScriptsProvider").userScriptList.filter(({ updateStatus }) => updateStatus === "error");
+    const failure = missed.length > 0 ? scripts(missed.length, "couldn't be checked") : "";
+    if (found < 1) showToast({ text: failure || "No updates found", color: toastColors[failure ? "orange" : "grey"] });
     else {
       const text = `${found} script${found === 1 ? " is" : "s are"} ready to update`;
-      showToast({ text, color: toastColors.green });
+      showToast({ text: failure ? `${text}, ${failure}` : text, color: toastColors.green });
     }
   }
 

@@ -16,11 +16,12 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import type { ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
+import { useToldWork } from "../../widgets/common/use_told_work.ts";
 import { addFaction, failed } from "./add_faction.ts";
 import { removeFaction } from "./remove_faction.ts";
 
@@ -43,22 +44,16 @@ interface AddProps {
 export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: AddProps) => {
   const [id, setId] = useState("");
   const [fault, setFault] = useState("");
-  const [isBusy, setIsBusy] = useState(false);
+  const [isBusy, run] = useToldWork();
   const submit = async () => {
     const trimmed = id.trim();
     if (!isPlayerId(trimmed)) {
       setFault(trimmed === "" ? "Cannot be empty!" : `${id} is not a valid ID!`);
       return;
     }
-    setIsBusy(true);
-    try {
-      const outcome = await (byPlayer ? addFactionOf(trimmed) : addFaction(trimmed));
-      // What failed can be mended; what the player typed meanwhile stays.
-      if (outcome.color === toastColors.green) setId((typed) => (typed.trim() === trimmed ? "" : typed));
-      showToast(outcome);
-    } finally {
-      setIsBusy(false);
-    }
+    const isAdded = await run(() => (byPlayer ? addFactionOf(trimmed) : addFaction(trimmed)));
+    // What the player typed meanwhile stays.
+    if (isAdded) setId((typed) => (typed.trim() === trimmed ? "" : typed));
   };
   const { factions } = the("WarController");
   return (

@@ -82,12 +82,14 @@ export const ApiCallsV1 = {
     ask({ apiSelection: "ownExtended", limit }, ownProfile(OwnProfileExtended.fromJson)),
   /** From that Unix time on, or the newest. */
   getEvents: (from: number | null = null) => ask({ apiSelection: "events", from }, eventsOf),
-  getOwnPersonalStats: () => ask({ apiSelection: "ownPersonalStats" }, OwnPersonalStatsModel.fromJson),
+  getOwnPersonalStats: () =>
+    ask({ apiSelection: "ownPersonalStats" }, telling("personalstats", OwnPersonalStatsModel.fromJson)),
   getOtherProfileBasic: (playerId: string) =>
     ask({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
-  getTarget: (playerId: string) => ask({ apiSelection: "target", prefix: playerId }, TargetModel.fromJson),
+  getTarget: (playerId: string) =>
+    ask({ apiSelection: "target", prefix: playerId }, telling("player_id", TargetModel.fromJson)),
   getFriends: (playerId: string) => ask({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
-  getAttacks: () => ask({ apiSelection: "attacks" }, AttackModel.fromJson),
+  getAttacks: () => ask({ apiSelection: "attacks" }, telling("attacks", AttackModel.fromJson)),
   getChainStatus: () => ask({ apiSelection: "chainStatus" }, ChainModel.fromJson),
   getBarsAndPlayerStatus: () =>
     ask({ apiSelection: "barsAndPlayerStatus" }, telling("status", BarsStatusCooldownsModel.fromJson)),
@@ -107,11 +109,11 @@ export const ApiCallsV1 = {
         return record.crimes && record;
       }),
     ),
-  getFactionAttacks: () => ask({ apiSelection: "factionAttacks" }, FactionAttacksModel.fromJson),
+  getFactionAttacks: () => ask({ apiSelection: "factionAttacks" }, telling("attacks", FactionAttacksModel.fromJson)),
   getCompanyEmployees: () => ask({ apiSelection: "companyEmployees" }, CompanyEmployees.fromJson),
   getUserPerks: () => ask({ apiSelection: "perks" }, UserPerksModel.fromJson),
   getUserStocks: () => ask({ apiSelection: "userStocks" }, telling("stocks", StockMarketUserModel.fromJson)),
-  getAllStocks: () => ask({ apiSelection: "zendraStocks" }, StockMarketModel.fromJson),
+  getAllStocks: () => ask({ apiSelection: "zendraStocks" }, telling("stocks", StockMarketModel.fromJson)),
   getRankedWars: () => ask({ apiSelection: "rankedWars" }, telling("rankedwars", RankedWarsModel.fromJson)),
 
   /** For the home-screen widgets: works with no page open, never waits in the queue, and needs a key. */

@@ -29,11 +29,14 @@ function answerOr<T>(answer: T | null | ApiError, missing: string): T | null {
 
 /** Every version 2 query. None throws; null means that there is nothing to read. */
 export const ApiCallsV2 = {
-  async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError | null> {
+  async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
     const reply = await ask((client) => client.userGet({ selections }));
-    if (reply === null || reply instanceof ApiError) return reply;
-    return reading("OwnProfileMisc", () => telling("education", OwnProfileMisc.fromJson)(reply));
+    if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
+    return (
+      reading("OwnProfileMisc", () => telling("education", OwnProfileMisc.fromJson)(reply)) ??
+      new ApiError({ errorId: 101 })
+    );
   },
 
   async getOtherUserProfile_v2({ id }: { id: string }): Promise<OtherProfileKuvo | ApiError> {

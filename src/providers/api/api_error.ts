@@ -36,6 +36,11 @@ export class ApiError {
   readonly kuvoErrorDetails: string;
   readonly rawZendraErrorDetails: string;
 
+  /** The key has no right to what was asked: asking again changes nothing. */
+  get isRefusal(): boolean {
+    return this.errorId === 7 || this.errorId === 16;
+  }
+
   constructor({ errorId = 0, kuvoErrorDetails = "", zendraErrorDetails = "" } = {}) {
     this.errorId = errorId;
     this.kuvoErrorDetails = kuvoErrorDetails;

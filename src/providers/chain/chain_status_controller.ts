@@ -98,6 +98,11 @@ export class ChainStatusController {
     return this.chainModel === null || this._failures > failuresBorne;
   }
 
+  /** The first answer is still on its way. */
+  get isAsking(): boolean {
+    return this.chainModel === null && this._failures === 0;
+  }
+
   /** Around the app and beside the chain bar. */
   get pulseColor(): string {
     if (this.watchDefcon === "green1" && this.panicModeActive && this._isRunning) return armedColor;

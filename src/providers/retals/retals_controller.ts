@@ -27,8 +27,6 @@ export interface Retal extends OpenRetal {
 const readingSeconds = 20;
 /** Whoever comes back to the list so soon sees it as it was. */
 const freshSeconds = 5;
-/** The key has no right to the faction's attacks, or to nothing of the kind: asking again changes nothing. */
-const refusals = [7, 16];
 
 /** Who has just attacked the player's faction and can be hit back. */
 export class RetalsController {
@@ -57,7 +55,7 @@ export class RetalsController {
     return this._updating !== null;
   }
   get isRefused() {
-    return this.error !== null && refusals.includes(this.error.errorId);
+    return this.error?.isRefusal === true;
   }
   /** Until the next reading by itself. */
   secondsLeft(now: number): number {

@@ -71,7 +71,10 @@ const zendraStats: Site = {
   read(reply) {
     const json = readJsonObject(reply);
     if (json.text("message").includes("Error")) throw new JsonError("the site answers with an error");
-    const models = readSome(asList(json.get("spies") ?? []) ?? [], SpyElement.read);
+    const spies = asList(json.get("spies") ?? null);
+    // Also while the site is being mended: what is there stays.
+    if (!spies) throw new JsonError("no spies in the reply");
+    const models = readSome(spies, SpyElement.read);
     const text = writeJson({
       status: json.get("status") ?? null,
       message: json.get("message"),

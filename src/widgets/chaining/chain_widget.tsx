@@ -8,6 +8,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
+import { useOnClock } from "../common/use_now.ts";
 
 /** The chain's clock and hits, the player's energy, and the switches of the chain watcher. */
 export const ChainWidget = observer(() => {
@@ -71,7 +72,7 @@ function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
 }
 
 const ChainState = observer(() => {
-  const { apiFailed, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
+  const { apiFailed, isAsking, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
   if (watchDefcon === "apiFail") {
     return (
       <p className="c-failed k-purple" role="alert">
@@ -84,6 +85,7 @@ const ChainState = observer(() => {
     );
   }
   if (the("UserController").factionId === 0) return <p className="c-failed k-quiet">You are in no faction</p>;
+  if (isAsking) return <p className="c-failed k-quiet">Asking for the chain...</p>;
   if (apiFailed || !chainModel) return <p className="c-failed k-orange">Cannot retrieve chain details!</p>;
   const { current, max, cooldown } = chainModel.chain;
   const hits = current ?? 0;
@@ -106,15 +108,19 @@ const ChainState = observer(() => {
   );
 });
 
+/** An energy that old has missed a reading. */
+const oldSeconds = 90;
+
 const Energy = observer(() => {
   const { statusModel } = the("OwnStatusController");
+  const isOld = useOnClock((now) => now / 1000 - (statusModel?.serverTime ?? 0) > oldSeconds);
   if (!statusModel) return null;
-  const { current, maximum, ticktime, interval } = statusModel.energy ?? {};
+  const { current, maximum, ticktime, interval } = (!isOld && statusModel.energy) || {};
   const isKnown = current != null && maximum != null;
   return (
     <>
       <FillBar part={isKnown && maximum ? current / maximum : 0} color="#4caf50" label="Energy" className="c-energy">
-        {isKnown ? `E: ${current}/${maximum}` : ""}
+        {isKnown ? `E: ${current}/${maximum}` : "E: unknown"}
       </FillBar>
       <FillBar
         part={interval && ticktime != null ? 1 - ticktime / interval : 0}

@@ -8,5 +8,6 @@ import { useAnswer } from "./use_answer.ts";
 export const FactionActivity = observer(({ factionId }: { factionId: number }) => {
   const { loading, answer: pattern } = useAnswer(find("FFScouterActivityController")?.factions, factionId);
   if (loading) return <Ghost rows={1} />;
-  return pattern?.hasData ? <Heatmap hours={pattern.hourly()} /> : <p className="k-t12 k-quiet">No activity data</p>;
+  if (pattern?.hasData) return <Heatmap hours={pattern.hourly()} />;
+  return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter gave no answer"}</p>;
 });

@@ -64,7 +64,7 @@ function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
       if (chain.panicTargets.length >= mostPanicTargets)
         return failed(`There are already ${mostPanicTargets} targets in the Panic Mode list, remove some!`);
       const target = await ApiCallsV1.getTarget(String(playerId));
-      if (target instanceof ApiError || target.playerId !== playerId) return failed("Can't locate the given target!");
+      if (target instanceof ApiError) return failed(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
       chain.addPanicTarget({ id: playerId, name, level, factionName: faction?.factionName ?? null });
       return added(`Added ${name} to panic!`);

@@ -5,11 +5,11 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 import { counted, grouped } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { Ghost } from "../../../widgets/common/states.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { BattleStatsTable } from "./battle_stats.tsx";
 import { Fact, Figures } from "./facts.tsx";
 import { employerOf, isUnemployed, JobPointsDialog, pointsIn } from "./job_points_dialog.tsx";
+import { MiscPending } from "./misc_age.tsx";
 
 /** What else is known, in brackets; the game leaves some of it out. */
 const Details = ({ of }: { of: (string | null)[] }) => {
@@ -60,7 +60,9 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
               "None"
             )}
           </Fact>
-          <Figures title="Battle stats">{misc ? <BattleStatsTable stats={misc.battlestats} /> : <Ghost />}</Figures>
+          <Figures title="Battle stats">
+            {misc ? <BattleStatsTable stats={misc.battlestats} /> : <MiscPending page={page} />}
+          </Figures>
         </>
       )}
     </Card>

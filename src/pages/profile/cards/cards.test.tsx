@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { register, the } from "../../../config/registry.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -10,6 +11,8 @@ import { readJsonObject } from "../../../utils/exact_json.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
+import { CooldownsCard } from "./cooldowns_card.tsx";
+import { EventsCard } from "./events_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
@@ -68,6 +71,25 @@ test.each([
   page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
   render(<BarsCard page={page} />);
   expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);
+});
+
+test("no answer doesn't read as if there were nothing", () => {
+  become({ cooldowns: { drug: 0, medical: 0, booster: 0 } });
+  const shown = () => {
+    const { container, unmount } = render(
+      <>
+        <CooldownsCard page={page} />
+        <EventsCard page={page} />
+      </>,
+    );
+    const text = container.textContent;
+    unmount();
+    return text;
+  };
+  page.eventsError = new ApiError({ errorId: 9 });
+  expect(shown()).toMatch(/so far.*Error: API disabled/);
+  Object.assign(page, { misc: { education: {} }, virusKnown: true, eventsError: null, eventsKnown: true });
+  expect(shown()).toMatch(/well done!.*Nothing has happened yet/);
 });
 
 test("what the game leaves out of job, faction and marriage leaves no gap", () => {

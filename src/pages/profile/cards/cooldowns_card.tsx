@@ -87,7 +87,9 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
       />,
     );
   }
-  return <Card title="Cooldowns">{lines.length > 0 ? lines : "Nothing to report, well done!"}</Card>;
+  const isAllKnown = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.virusKnown);
+  const none = isAllKnown ? "Nothing to report, well done!" : "Nothing to report so far";
+  return <Card title="Cooldowns">{lines.length > 0 ? lines : none}</Card>;
 });
 
 interface LineProps extends CardProps {

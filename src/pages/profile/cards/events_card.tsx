@@ -6,6 +6,7 @@ import { gameUrl } from "../../../services/open_link.ts";
 import { counted } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import { CardProblem } from "../../../widgets/common/states.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
@@ -19,7 +20,18 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
   const { events, eventsOpen, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
   if (events.length === 0) {
-    return <Card title="Events">{page.miscLoaded ? "Nothing has happened yet" : "Loading..."}</Card>;
+    const { eventsKnown, eventsError } = page;
+    return (
+      <Card title="Events">
+        {eventsError ? (
+          <CardProblem text={`Error: ${eventsError.zendraErrorDetails}`} />
+        ) : eventsKnown ? (
+          "Nothing has happened yet"
+        ) : (
+          "Loading..."
+        )}
+      </Card>
+    );
   }
   const unread = page.profile?.notifications?.events ?? 0;
   const count = Math.min(eventsShowNumber, events.length);

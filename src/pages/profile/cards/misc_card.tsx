@@ -10,7 +10,7 @@ import { dollars, grouped } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { CardProblem, Ghost } from "../../../widgets/common/states.tsx";
+import { CardProblem } from "../../../widgets/common/states.tsx";
 import { companyAddiction } from "../company_addiction.ts";
 import { disregard, isDisregarded, ownCrime } from "../organized_crimes.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
@@ -18,6 +18,7 @@ import { statsHistory } from "../stats_chart_download.ts";
 import type { Question } from "./card_props.ts";
 import { Fact, Figure, Figures } from "./facts.tsx";
 import { isUnemployed } from "./job_points_dialog.tsx";
+import { MiscAge, MiscPending } from "./misc_age.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
 import { textTone } from "./timeline.tsx";
@@ -46,6 +47,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       <Crime page={page} />
       {misc ? (
         <>
+          <MiscAge page={page} />
           <Bank page={page} />
           <Course page={page} />
           {addiction !== null && addiction !== 0 && (
@@ -58,7 +60,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
           {open && <Possessions misc={misc} />}
         </>
       ) : (
-        <Ghost rows={2} />
+        <MiscPending page={page} rows={2} />
       )}
       {showsChart && history?.chart && <StatsChart page={page} />}
       {showsChart && history?.error && <CardProblem text={history.error} />}
