@@ -11,6 +11,7 @@ import { BrowserNotices } from "./platform/browser_notices.ts";
 import { logErrorToCrashlytics } from "./platform/crash_reports.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
+import { keepWatch } from "./providers/chain/kept_watch.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { takePlace } from "./services/load_anew.ts";
@@ -64,6 +65,7 @@ async function main() {
     setUpNotifications,
     registerControllers: startControllers,
   });
+  keepWatch();
   unawaited(shell.fetchStart(), "first section");
   listenToBack(onBack);
   app.render(

@@ -4,8 +4,6 @@ import type { DrawerSection } from "../models/drawer_section.ts";
 export interface Place {
   section: DrawerSection;
   inBrowser: boolean;
-  /** The chain watcher was on: it must not end with the page. */
-  watch?: "chain" | "panic";
 }
 
 const key = "kuvo_place";
@@ -14,11 +12,9 @@ const key = "kuvo_place";
 export function loadAnew() {
   const shell = find("DrawerPageState");
   if (shell?.isLoaded) {
-    const chain = find("ChainStatusController");
     const place: Place = {
       section: shell.section,
       inBrowser: find("WebViewProvider")?.browserShowInForeground ?? false,
-      watch: chain?.panicModeActive ? "panic" : chain?.watcherActive ? "chain" : undefined,
     };
     sessionStorage.setItem(key, JSON.stringify(place));
   }

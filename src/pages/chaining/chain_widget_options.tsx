@@ -142,7 +142,7 @@ const PanicMode = observer(() => {
               Remember you need to leave Zendra Kuvo open, with the screen active, for the Panic Mode to work as well.
             </p>
             <p>
-              NOTE: the browser used by Panic Mode does not contain any of the features (widgets, etc.) of the standard
+              NOTE: the browser used by Panic Mode contains only a few of the features (widgets, etc.) of the standard
               browser, as it is designed to load as quickly as possible.
             </p>
           </div>

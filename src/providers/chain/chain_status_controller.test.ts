@@ -7,12 +7,14 @@ import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
+import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { AudioController } from "../audio_controller.ts";
 import { Navigation } from "../navigation.ts";
 import { UserController } from "../user_controller.ts";
 import { ChainStatusController } from "./chain_status_controller.ts";
+import { keepWatch } from "./kept_watch.ts";
 import { OwnStatusController } from "./own_status_controller.ts";
 
 const start = Date.UTC(2026, 4, 4, 12);
@@ -66,7 +68,7 @@ beforeEach(async () => {
   register("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
   provide("DeviceNotices", () => ({ isOn: false, pageIsHidden: false }) as never);
-  provide("DrawerPageState", () => ({ bringAppForward: () => broughtForward++, lastPlace: null }) as never);
+  provide("DrawerPageState", () => ({ bringAppForward: () => broughtForward++ }) as never);
   chain = make();
   await chain.choices.loaded;
 });
@@ -176,10 +178,33 @@ test("another player or faction has another chain, and nobody watches for who ha
 });
 
 test("a page that loads anew goes on watching", async () => {
-  the("DrawerPageState").lastPlace = { section: "chaining", inBrowser: false, watch: "panic" };
+  const kept = new Map([["kuvo_watch", "panic"]]);
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+    removeItem: (key: string) => kept.delete(key),
+  });
+  const hints: string[] = [];
+  setToaster(({ text }) => {
+    hints.push(text);
+    return () => void hints.pop();
+  });
+  platform.hand.soundAllowed = () => false;
   chain = make();
+  keepWatch();
   await vi.waitFor(() => expect(chain.watcherActive).toBe(true));
   expect(chain.panicModeActive).toBe(true);
+  await pass(1);
+  expect(hints).toEqual([expect.stringMatching("silent until you touch the page")]);
+  platform.hand.soundAllowed = () => true;
+  await pass(1);
+  expect(hints).toEqual([]);
+  setToaster(undefined);
+  chain.deactivatePanicMode();
+  expect([...kept.values()]).toEqual(["chain"]);
+  chain.deactivateWatcher();
+  expect(kept.size).toBe(0);
+  vi.unstubAllGlobals();
 });
 
 test("what the player has set outlives the app, and one unreadable entry costs nothing else", async () => {

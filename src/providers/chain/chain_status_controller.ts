@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { hasPage } from "../../config/pages.ts";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
@@ -72,7 +72,6 @@ export class ChainStatusController {
   }
 
   onInit() {
-    unawaited(this.choices.loaded.then(this._goOn), "chain watcher");
     const user = the("UserController");
     reaction(
       () => user.playerId,
@@ -134,6 +133,23 @@ export class ChainStatusController {
     const staysOn = hand.holdScreen(true);
     await hand.keepSounds(watcherSounds).catch((error) => log(`alarm sounds: ${errorText(error)}`));
     return staysOn;
+  }
+
+  /** The page was loaded anew under watch. */
+  async goOnWatching(inPanicMode: boolean) {
+    await this.choices.loaded;
+    if (inPanicMode) this.activatePanicMode();
+    unawaited(this.activateWatcher(), "chain watcher");
+    const isSilenced = () => this.watcherActive && this.choices.sound && !platform().hand.soundAllowed();
+    if (!isSilenced()) return;
+    const text = "The chain watcher is still on, but your browser keeps its alarms silent until you touch the page";
+    const action = { text: "Tap for sound", run: () => the("AudioController").play(tick) };
+    const endToast = showToast({ text, seconds: null, action });
+    const stopLooking = ticker.every(1, () => {
+      if (isSilenced()) return;
+      endToast();
+      stopLooking();
+    });
   }
 
   /** Panic mode never runs without the watcher. */
@@ -243,17 +259,6 @@ export class ChainStatusController {
     if (!this._isRunning) return "green1";
     if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
     return bands.at(this.secondsLeft) ?? "green1";
-  }
-
-  /** The page had to load anew under watch: the player may be asleep and count on it. */
-  private _goOn() {
-    const watch = find("DrawerPageState")?.lastPlace?.watch;
-    if (!watch) return;
-    this.panicModeActive = watch === "panic";
-    unawaited(this.activateWatcher(), "chain watcher");
-    if (!this.choices.sound || platform().hand.soundAllowed()) return;
-    const text = "The chain watcher is still on, but your browser keeps its alarms silent until you touch the page";
-    showToast({ text, seconds: null, action: { text: "Tap for sound", run: () => the("AudioController").play(tick) } });
   }
 
   /** It was another faction's. What is still to be answered was asked about that one. */
