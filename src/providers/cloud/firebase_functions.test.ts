@@ -56,7 +56,8 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     await own.cloud.writeDocument("players", uid, wants, "merge");
     return own;
   }
-  const others = [await join(2), await join(3, { faction: 10 }), await join(2, { factionAssistMessage: false })];
+  const others = [await join(2), await join(3, { faction: 10 }), await join(2)];
+  await new FirestoreHelper().toggleFactionAssistMessage(false);
   expect(await firebaseFunctions.sendAlertsTroubleshootingTest()).toBe(true);
   const own = await join(1);
   const help = { attackId: "9", attackName: "Bob", attackLevel: "5", xanax: "unk" } as AttackAssist;

@@ -11,6 +11,8 @@ async function ownId(): Promise<string> {
   if (!user) throw new Error("Nobody is signed in to the cloud");
   return user.uid;
 }
+/** Whoever hasn't chosen wants to hear when the faction needs help. */
+const wantsAssists = (known: CloudFields | null) => known?.factionAssistMessage !== false;
 const change = async (fields: CloudFields) => platform().cloud.writeDocument(players, await ownId(), fields, "update");
 
 /** The player's document in the cloud: whoever sends alerts knows the player and this device by it. */
@@ -32,8 +34,7 @@ export class FirestoreHelper {
       platform: "android",
       version: platform().config.version,
       faction: faction?.factionId ?? 0,
-      // Whoever hasn't chosen wants to hear when the faction needs help.
-      factionAssistMessage: known?.factionAssistMessage ?? true,
+      factionAssistMessage: wantsAssists(known),
       token: token ?? "error",
       tokenErrors: 0,
     };
@@ -54,6 +55,13 @@ export class FirestoreHelper {
 
   setVibrationPattern(name: string) {
     return change({ vibration: name });
+  }
+
+  async getFactionAssistMessage(): Promise<boolean> {
+    return wantsAssists(await platform().cloud.readDocument(players, await ownId()));
+  }
+  async toggleFactionAssistMessage(factionAssistMessage: boolean) {
+    await platform().cloud.writeDocument(players, await ownId(), { factionAssistMessage }, "merge");
   }
 
   async deleteUserProfile() {
