@@ -1,17 +1,34 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { clock } from "../src/utils/clock.ts";
+import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
+import { replaceFile } from "./files/atomic.ts";
 
-/** The game may hand out an answer that it made a while ago. */
-const keptMs = 30_000;
+/** The game may hand out an answer that it made half a minute ago, and the way here takes its time. */
+const keptMs = 35_000;
 /** The game tells whole seconds. */
 const secondMs = 1000;
+
+const fileIn = (folder: string) => join(folder, "host", "clock");
+
+/** Until the game has answered, alerts go by what it told the last run: with no page open nobody asks it. */
+export async function restoreGameClock({ folder }: HostContext) {
+  const offset = Number(await readFile(fileIn(folder), "utf8").catch(() => "0"));
+  if (Number.isFinite(offset)) clock.setOffset(offset);
+}
+
+export function setClock({ emit }: HostContext, offset: number) {
+  clock.setOffset(offset);
+  emit("clock", { offset, now: Date.now() });
+}
 
 /**
  * Keeps the clock with the game's, however wrong this machine's is: what the game plans happens by its own. `reply` has
  * just come from the game. The small game runs on this clock already.
  */
-export function followGame({ config, emit }: HostContext, reply: Uint8Array) {
-  if (config.page.localGame) return;
+export function followGame(context: HostContext, reply: Uint8Array) {
+  if (context.config.page.localGame) return;
   const told = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
   );
@@ -19,6 +36,6 @@ export function followGame({ config, emit }: HostContext, reply: Uint8Array) {
   const machine = clock.now() - clock.offset;
   const least = Number(told[1]) * 1000 - machine;
   if (clock.offset >= least - secondMs && clock.offset <= least + keptMs) return;
-  clock.setOffset(least);
-  emit("clock", least);
+  setClock(context, least);
+  unawaited(replaceFile(fileIn(context.folder), String(least)), "game's clock");
 }

@@ -12,6 +12,7 @@ import type { HostContext } from "./context.ts";
 import { lockFolder, openDoor, prepareFolder, type Visit, wayIntoRunning } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
+import { restoreGameClock, setClock } from "./game_clock.ts";
 import { keepLog } from "./log_file.ts";
 import { networkAddresses } from "./network_names.ts";
 import { openInBrowser } from "./open_in_browser.ts";
@@ -124,10 +125,9 @@ async function main() {
   await tried("time zone", restoreTimeZone(context));
   if (game) {
     clock.setOffset(game.clockOffset());
-    game.onClock((offset) => {
-      clock.setOffset(offset);
-      context.emit("clock", offset);
-    });
+    game.onClock((offset) => setClock(context, offset));
+  } else {
+    await tried("game's clock", restoreGameClock(context));
   }
   const heart = setInterval(() => ticker.beat(), 1000);
   const shown = place.shown.includes(":") ? `[${place.shown}]` : place.shown;

@@ -73,7 +73,6 @@ export class PageLink {
   private readonly _answers = new Map<string, (...args: never[]) => unknown>();
   private _count = 0;
   private _seen = 0;
-  private _skew = 0;
   private _token: string;
   private _socket: WebSocket | undefined;
   /** Changes with each attempt to connect. */
@@ -321,7 +320,7 @@ export class PageLink {
   }
 
   private _happened(topic: string, event: unknown) {
-    if (topic === "clock") clock.setOffset((event as number) + this._skew);
+    if (topic === "clock") this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settings) this._settings.isStoring = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
@@ -344,12 +343,16 @@ export class PageLink {
     await this._call(answers, "give", answer);
   }
 
+  /** This device's own clock may be another than the host's. */
+  private _setClock({ offset, now }: PlatformEvents["clock"]) {
+    const skew = now - Date.now();
+    clock.setOffset(offset + (Math.abs(skew) > mostSkewMs ? skew : 0));
+  }
+
   private _welcomed(welcome: Welcome) {
     this._waitMs = firstWaitMs;
     this._askFirst = false;
-    const skew = welcome.now - Date.now();
-    this._skew = Math.abs(skew) > mostSkewMs ? skew : 0;
-    clock.setOffset(welcome.clockOffset + this._skew);
+    this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const before = this._welcome;
     const isNewHost = before !== undefined && before.run !== welcome.run;
     if (before && (isNewHost || !welcome.resumed || welcome.missed)) {

@@ -40,8 +40,8 @@ export interface HostServices {
 
 /** What the host tells. */
 export interface PlatformEvents {
-  /** The clock's offset in ms changed: the local game was set to another time. */
-  clock: number;
+  /** The clock was set: by so many ms it now runs ahead of the host's machine, where it is `now`. */
+  clock: { offset: number; now: number };
   reachability: boolean;
   storage: StorageState;
   "notification.shown": ShownNotification;
