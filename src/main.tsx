@@ -14,13 +14,13 @@ import { setPlatform } from "./platform/platform.ts";
 import { keepWatch } from "./providers/chain/kept_watch.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
-import { takePlace } from "./services/load_anew.ts";
+import { takePlace, takeUnreadToasts } from "./services/load_anew.ts";
 import { startUp } from "./start_up.ts";
 import { listenToBack } from "./utils/back_gesture.ts";
 import { bringStyles, fetchAhead, loadFile } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
-import { setToaster, type ToastRequest } from "./utils/toasts.ts";
+import { setToaster, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { askForToken, knownToken, tabId, takeQuickAction } from "./way_in.ts";
 import { FaultCover } from "./widgets/common/faults.tsx";
@@ -51,6 +51,7 @@ async function main() {
   register("PageLink", link);
   startTicking();
   setToaster(drawToast);
+  takeUnreadToasts().forEach(showToast);
 
   addFeatures(Object.values(features));
   listenForAlerts(deviceNotices);

@@ -24,7 +24,7 @@ const purposeOf = (id: string) => `alarm ${id}`;
 export function createAlarms(context: HostContext): Alarms {
   const schedule = scheduleOf(context);
   const shade = createNotifications(context);
-  schedule.handle<Alarm>("alarm", async (alarm, late) => {
+  schedule.handle<Alarm>("alarm", async (alarm, lateMs) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
       purpose: purposeOf(id),
@@ -35,7 +35,7 @@ export function createAlarms(context: HostContext): Alarms {
       reminder,
     };
     // Also for a page that will ring: it may be gone before anybody heard it.
-    await shade.post({ ...notification, channel: channelOf(alarm) }, late);
+    await shade.post({ ...notification, channel: channelOf(alarm) }, lateMs);
     if (context.pageIsOpen()) context.emit("alarm", alarm);
   });
   return {

@@ -7,6 +7,7 @@ import type {
   ScheduledNotification,
   ShownNotification,
 } from "../../src/platform/notifications.ts";
+import { toldBody } from "../../src/services/late_notice.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -32,19 +33,19 @@ export class Shade implements Notifications {
     this._context = context;
     this._shown = new SmallStore(join(context.folder, "host", "notifications.json"));
     this._channels = new SmallStore(join(context.folder, "host", "channels.json"));
-    scheduleOf(context).handle<ScheduledNotification>("notification", ({ at: _, ...notification }, late) =>
-      this.post(notification, late),
+    scheduleOf(context).handle<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
+      this.post(notification, lateMs),
     );
   }
 
   show(notification: Notification) {
-    return this.post(notification, false);
+    return this.post(notification, 0);
   }
 
-  async post(notification: Notification, late: boolean) {
+  async post(notification: Notification, lateMs: number) {
     const { purpose, id } = notification;
     const channel = await this._channelFor(notification.channel);
-    const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), late };
+    const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
     const put = (all: Map<string, ShownNotification>) => {
       // At the end also when it replaces an older one.
       all.delete(keyOf(purpose, id));
@@ -147,8 +148,9 @@ export class Shade implements Notifications {
     for (const [, { purpose, id }] of gone) this._context.emit("notification.gone", { purpose, id });
   }
 
-  private async _onDesktop({ title, body, purpose, id }: ShownNotification) {
-    if (await backgroundWork(this._context).notice?.(title, body)) await this.respond({ purpose, id });
+  private async _onDesktop(one: ShownNotification) {
+    const { title, purpose, id } = one;
+    if (await backgroundWork(this._context).notice?.(title, toldBody(one))) await this.respond({ purpose, id });
   }
 }
 

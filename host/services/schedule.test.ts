@@ -69,7 +69,7 @@ test("the moment comes by itself, without a step of the clock", async () => {
   clock.reset();
   await device.notifications.schedule(notice(1, clock.now() + 60));
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
-  expect((await device.notifications.shown())[0]!.late).toBe(false);
+  expect((await device.notifications.shown())[0]!.lateMs).toBe(0);
 });
 
 test("what came due while the host was off is delivered once and marked late", async () => {
@@ -79,9 +79,9 @@ test("what came due while the host was off is delivered once and marked late", a
 
   await start(noon + 2 * minute);
   const told: string[] = [];
-  device.on("notification.shown", ({ title, late }) => told.push(`${title} ${late}`));
+  device.on("notification.shown", ({ title, lateMs }) => told.push(`${title} ${lateMs / minute}`));
   void device.alarms;
-  await vi.waitFor(() => expect(told).toEqual(["n1 true", "Alarm true"]));
+  await vi.waitFor(() => expect(told).toEqual(["n1 1", "Alarm 1"]));
   await vi.waitFor(async () => expect(await device.alarms.pending()).toEqual([]));
   await device.end();
 
@@ -90,7 +90,7 @@ test("what came due while the host was off is delivered once and marked late", a
   void device.alarms;
   await device.notifications.schedule(notice(2, noon + 4 * minute));
   clock.step(minute);
-  await vi.waitFor(() => expect(told).toEqual(["n1 true", "Alarm true", "n2"]));
+  await vi.waitFor(() => expect(told).toEqual(["n1 1", "Alarm 1", "n2"]));
   expect(await titles()).toEqual(["n1", "Alarm", "n2"]);
 });
 
@@ -110,7 +110,7 @@ test("what is planned comes by the game's clock, however wrong the machine's is"
   device = await testPlatform({ folder, config });
   clock.stopAt(noon);
   const offsets: number[] = [];
-  device.on("clock", (offset) => offsets.push(offset));
+  device.on("clock", ({ offset }) => offsets.push(offset));
   await device.notifications.schedule(notice(1, noon + 4 * minute));
   await device.http.request({ url: `${api}/user/` });
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));

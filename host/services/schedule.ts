@@ -13,12 +13,12 @@ interface Planned {
   what: unknown;
 }
 
-/** `late`: it was due a while ago, when the host was not running or the machine slept. */
-export type Deliver<T> = (what: T, late: boolean) => unknown;
+/** `lateMs`: so long ago it was due, when the host was not running or the machine slept. 0: it comes in time. */
+export type Deliver<T> = (what: T, lateMs: number) => unknown;
 
 /** A timer stands still while the machine sleeps, so none runs longer than this. */
 const longestWaitMs = 5000;
-const lateMs = 10_000;
+const inTimeMs = 10_000;
 /** A moment that passes on its way here counts as now. */
 const graceMs = 1000;
 
@@ -112,7 +112,8 @@ export class Schedule {
   private async _deliverOne(key: string, planned: Planned) {
     this._done.add(planned);
     try {
-      await this._deliver.get(planned.kind)!(planned.what as never, clock.now() - planned.at > lateMs);
+      const passed = clock.now() - planned.at;
+      await this._deliver.get(planned.kind)!(planned.what as never, passed > inTimeMs ? passed : 0);
     } catch (error) {
       log(`${planned.kind}: ${errorText(error)}`, "host");
     }

@@ -60,8 +60,8 @@ export interface ScheduledNotification extends Notification {
 
 export interface ShownNotification extends Notification {
   shownAt: number;
-  /** It was due while the host was not running. */
-  late: boolean;
+  /** How long before it was due, when the host wasn't running or the machine slept; 0: it came in time. */
+  lateMs: number;
 }
 
 export interface NotificationResponse {

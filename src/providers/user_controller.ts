@@ -11,7 +11,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
 import { forgetNaturalNerves } from "./natural_nerve/natural_nerve.ts";
-import { cancelRemindersOfOthers } from "./notifications/reminders.ts";
+import { forgetAlertsOfOthers } from "./notifications/reminders.ts";
 
 type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
 const noKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
@@ -108,7 +108,11 @@ export class UserController {
 
   /** Makes this the user; the caller has set key and validity in the profile. */
   setUserDetails(basic: OwnProfileBasic) {
-    if (this.playerId !== basic.playerId) unawaited(forgetPlayer(basic.playerId ?? 0), "former player");
+    // Also when that one removed their key before.
+    const former = this.playerId || this._enteredBy;
+    const next = basic.playerId ?? 0;
+    if (former !== 0 && former !== next) unawaited(forgetAlertsOfOthers(next), "alerts of the former player");
+    if (this.playerId !== basic.playerId) unawaited(forgetPlayer(), "former player");
     this._become(basic);
     this._ownEnteredKeys();
     this._save(ownProfileBasicToJson(basic));
@@ -198,7 +202,7 @@ async function noticeChange(what: keyof typeof kinds, id: number) {
 }
 
 /** What the dashboard keeps of a player between two runs must never pass for the next one's. */
-async function forgetPlayer(next: number) {
+async function forgetPlayer() {
   const settings = find("SettingsProvider");
   if (settings) Object.assign(settings, { oCrimeLastKnown: 0, playerInOCv2: false });
   await Promise.all([
@@ -207,7 +211,6 @@ async function forgetPlayer(next: number) {
     prefs.setJobAddictionNextCallTime(0),
     forgetNaturalNerves(),
     find("GameCalendar")?.takePlayer(),
-    cancelRemindersOfOthers(next),
   ]);
 }
 

@@ -31,6 +31,14 @@ export interface ToastRequest {
 
 let draw: ((request: ToastRequest) => () => void) | undefined;
 
+/** So long nobody has read it. */
+const readMs = 2000;
+let latest: { request: ToastRequest; at: number }[] = [];
+
+const unread = () => latest.filter(({ at }) => performance.now() - at < readMs);
+/** What came up only just now: a page that has to load anew says it again. */
+export const unreadToasts = (): ToastRequest[] => unread().map(({ request }) => request);
+
 /** The page's root sets who draws them. Without one, as in background work, a toast only reaches the log. */
 export function setToaster(toaster: typeof draw) {
   draw = toaster;
@@ -38,6 +46,7 @@ export function setToaster(toaster: typeof draw) {
 
 /** Tells the player something short; a tap closes it. Returns how to close it. */
 export function showToast(request: ToastRequest): () => void {
+  latest = [...unread(), { request, at: performance.now() }];
   if (draw) return draw(request);
   log(`Toast: ${request.title ?? ""}${request.text}`);
   return () => undefined;

@@ -1,7 +1,7 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Channel } from "../../platform/notifications.ts";
-import { type ReminderLook, Reminders } from "../../providers/notifications/reminders.ts";
+import { type ReminderLook, Reminders, reminderChoices } from "../../providers/notifications/reminders.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
@@ -92,6 +92,7 @@ const hidden: Partial<Record<ProfileNotification, () => boolean>> = {
 /** The alerts that the player sets from the dashboard, each as they like it. */
 export class ProfileAlerts {
   readonly reminders: Reminders;
+  private _isUpToDate = false;
   private readonly _known: () => Known;
 
   constructor(known: () => Known) {
@@ -123,10 +124,22 @@ export class ProfileAlerts {
     return reaction(choices, () => unawaited(this._applyChoices(), "alert options"), { equals: compareStructural });
   }
 
+  /**
+   * After each reading of the game. The first one also applies what the player chose last: the host may have been started
+   * anew before that had reached the alerts.
+   */
+  async check() {
+    if (!this._isUpToDate) {
+      this._isUpToDate = true;
+      await this._applyChoices();
+    }
+    await this.reminders.check();
+  }
+
   private async _applyChoices() {
+    await this.reminders.planAnew();
     // What has no line any more could be neither seen nor cancelled.
     for (const event of events) if (hidden[event]?.() && this.isPending(event)) await this.toggle(event);
-    await this.reminders.planAnew();
   }
 
   /** A level above the bar's maximum can never come: it becomes the maximum. */
@@ -165,5 +178,6 @@ function choices() {
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],
+    reminderChoices(),
   ];
 }

@@ -365,6 +365,28 @@ test("when the player changes the options, each alert comes in the new way at on
   expect(await all()).toEqual(["profile_hospital alarm 2940"]);
 });
 
+test("what the player chose while the host was started anew reaches the alerts with the next page", async () => {
+  const settings = the("SettingsProvider");
+  await control("player", { player: "MaraQuill", hospital: 3000 });
+  await opened();
+  await page.alerts.toggle("hospital");
+  await page.alerts.toggle("energy");
+  page.dispose();
+  settings.hospitalNotificationType = "alarm";
+  settings.discreetNotifications = true;
+  page = new ProfilePageState();
+  page.initState();
+  const told = async () => [
+    (await platform.notifications.pending()).map(({ title }) => title),
+    (await platform.alarms.pending()).map(({ message }) => message),
+  ];
+  await vi.waitFor(async () => expect(await told()).toEqual([["E"], ["H"]]));
+  settings.discreetNotifications = false;
+  settings.manualAlarmSound = false;
+  await vi.waitFor(async () => expect(await told()).toEqual([["ZENDRA ENERGY"], ["ZENDRA KUVO Hospital"]]));
+  await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
+});
+
 test("nothing of a player is left for the next one", async () => {
   the("UserController").playerId = 1;
   the("SettingsProvider").drugNotificationType = "timer";

@@ -268,7 +268,7 @@ export class ProfilePageState {
       unawaited(rest, "dashboard");
       if (!this.settled) unawaited(this._settle(rest), "dashboard");
     }
-    await this.alerts.reminders.check();
+    await this.alerts.check();
   }
 
   private _fail(error: ApiError) {
@@ -343,7 +343,7 @@ export class ProfilePageState {
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      if (this._alive) return this.alerts.reminders.check();
+      if (this._alive) return this.alerts.check();
     });
     return this._slowWork;
   }

@@ -3,6 +3,7 @@ import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Hand } from "../../platform/hand.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
+import { toldBody } from "../../services/late_notice.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { alarmPurpose } from "./ringing_alarms.ts";
@@ -23,11 +24,12 @@ function hintAtSound(sound: string) {
 }
 
 /** Where the device shows none, the player may be in the game's pages, with neither bell nor tray in sight. */
-function showBriefly({ purpose, id, title, body, payload }: ShownNotification) {
+function showBriefly(one: ShownNotification) {
+  const { purpose, id, title, payload } = one;
   const open = () => unawaited(platform().notifications.respond({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
-    text: body,
+    text: toldBody(one),
     seconds: 6,
     action: payload ? { text: "Open", run: open } : undefined,
   });
@@ -45,7 +47,8 @@ export function signal(one: ShownNotification) {
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;
   const isLeft = isLeftToDevice(device, hand);
-  if (device.isOn) unawaited(device.show(one, isQuiet || !file || !isLeft), "device notification");
+  if (device.isOn)
+    unawaited(device.show({ ...one, body: toldBody(one) }, isQuiet || !file || !isLeft), "device notification");
   if (isQuiet || isLeft) return;
   // An alarm has its own dialog, and a lasting one is told of again and again.
   const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;

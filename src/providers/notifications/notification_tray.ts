@@ -68,7 +68,7 @@ export class NotificationTray {
   async clearOld() {
     unawaited(() => find("DeviceNotices")?.closeAll(), "device notifications");
     const old = this.shown.filter((one) => !one.ongoing && this._seen.includes(markOf(one)));
-    for (const one of old) await this.dismiss(one);
+    await Promise.all(old.map(this.dismiss));
   }
 
   private _set(shown: readonly ShownNotification[]) {

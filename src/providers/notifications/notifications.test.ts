@@ -93,7 +93,7 @@ const shown = (more: Partial<Channel> = {}): ShownNotification => ({
   body: "",
   channel: channel(more),
   shownAt: start,
-  late: false,
+  lateMs: 0,
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { channelOf } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import { cancelRemindersOfOthers, Reminders } from "./reminders.ts";
+import { forgetAlertsOfOthers, Reminders } from "./reminders.ts";
 
 const minute = 60_000;
 let platform: TestPlatform;
@@ -90,13 +90,15 @@ test.each([
   expect([toasts, await planned()]).toEqual([[expect.stringMatching(said)], []]);
 });
 
-test("another player finds no reminder of the former one", async () => {
+test("another player finds neither reminders nor news of the former one", async () => {
   await reminders.toggle(123);
-  await cancelRemindersOfOthers(7);
+  await forgetAlertsOfOthers(7);
   expect(await planned()).toHaveLength(1);
   register("UserController", { playerId: 8 } as never);
   await reminders.retrieve();
   expect(reminders.isSet(123)).toBe(false);
-  await cancelRemindersOfOthers(8);
-  expect(await planned()).toEqual([]);
+  const channel = channelOf("Alerts messages", { name: "short", pattern: [] });
+  await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
+  await forgetAlertsOfOthers(8);
+  expect([await planned(), await platform.notifications.shown()]).toEqual([[], []]);
 });

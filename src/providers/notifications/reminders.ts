@@ -5,7 +5,6 @@ import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
-import { prefs } from "../../services/prefs.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
@@ -56,6 +55,12 @@ interface Planned {
   kind: NotificationType;
   at: number;
   due: number;
+}
+
+/** What the player chooses for all reminders: a change of it reaches those that are planned by `planAnew`. */
+export function reminderChoices() {
+  const { discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration } = the("SettingsProvider");
+  return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
 
 /**
@@ -125,8 +130,7 @@ export class Reminders {
         if (set.length === 0) await this._set(subject, kind ?? this.kind(subject), name);
         await this.retrieve();
       } catch (error) {
-        const reason = isFailure(error, "timeout") || isFailure(error, "gone") ? noAnswer : errorText(error);
-        const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reason}`;
+        const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reasonOf(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
       }
     });
@@ -175,7 +179,9 @@ export class Reminders {
         const kinds = this._source.sideBySide?.(subject)
           ? set.map(({ kind }) => kind)
           : [this._source.kind?.(subject) ?? "notification"];
-        for (const kind of kinds) await this._plan(subject, kind, told ?? set[0]!.due);
+        const isImminent = (kind: NotificationType) =>
+          set.some((one) => one.kind === kind && one.at <= clock.now() + imminentMs);
+        for (const kind of kinds) if (!isImminent(kind)) await this._plan(subject, kind, told ?? set[0]!.due);
         for (const one of set) if (!kinds.includes(one.kind)) await this._cancel(one);
       }
       await this.retrieve();
@@ -223,8 +229,8 @@ export class Reminders {
       kind,
       at,
       message: discreet ? short : `ZENDRA KUVO ${name}`,
-      vibrate: await prefs.getManualAlarmVibration(),
-      silent: !(await prefs.getManualAlarmSound()),
+      vibrate: the("SettingsProvider").manualAlarmVibration,
+      silent: !the("SettingsProvider").manualAlarmSound,
       reminder,
     });
   }
@@ -261,14 +267,18 @@ export class Reminders {
 
 const noAnswer = "your computer doesn't answer";
 
-/** Another player has signed in, and what a former one waited for is over for this device. */
-export async function cancelRemindersOfOthers(player: number) {
+function reasonOf(error: unknown): string {
+  if (isFailure(error, "gone")) return "the app was started anew meanwhile. Please try again";
+  return isFailure(error, "timeout") ? noAnswer : errorText(error);
+}
+
+/** Another player has signed in: what a former one was told, or still waits for, is none of theirs. */
+export async function forgetAlertsOfOthers(player: number) {
   const { notifications, alarms } = platform();
-  const isOthers = ({ reminder }: Notification | Alarm) => reminder !== undefined && reminder.player !== player;
-  for (const { purpose, id } of [...(await notifications.pending()), ...(await notifications.shown())].filter(
-    isOthers,
-  )) {
-    await notifications.cancel(purpose, id);
-  }
-  for (const { id } of (await alarms.pending()).filter(isOthers)) await alarms.cancel(id);
+  const isOthers = ({ reminder }: Notification | Alarm) => reminder?.player !== player;
+  const told = [...(await notifications.pending()), ...(await notifications.shown())].filter(isOthers);
+  await Promise.all([
+    ...told.map(({ purpose, id }) => notifications.cancel(purpose, id)),
+    ...(await alarms.pending()).filter(isOthers).map(({ id }) => alarms.cancel(id)),
+  ]);
 }

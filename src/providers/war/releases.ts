@@ -5,7 +5,7 @@ import type { Status } from "../../models/profile/shared_blocks.ts";
 import { rareChannelOf } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { type ReminderLook, Reminders } from "../notifications/reminders.ts";
+import { type ReminderLook, Reminders, reminderChoices } from "../notifications/reminders.ts";
 
 const secondsAhead = 15;
 const red = 0xfff44336;
@@ -71,6 +71,7 @@ export function releaseReminders(war: Roster): Reminders {
       check,
       { equals: compareStructural, fireImmediately: true },
     );
+    reaction(reminderChoices, () => unawaited(reminders.planAnew, "release reminders"), { equals: compareStructural });
   }, "release reminders");
   return reminders;
 }

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
+import { latenessOf } from "../../services/late_notice.ts";
 import { partsOf, TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { cssColor } from "../../utils/stored_color.ts";
@@ -53,7 +54,7 @@ export const NotificationSheet = observer(() => {
 function Notice({ one }: { one: ShownNotification }) {
   const tray = the("NotificationTray");
   const [answering, setAnswering] = useState<NotificationAction>();
-  const { title, body, late, shownAt, ongoing, icon, color, actions = [] } = one;
+  const { title, body, lateMs, shownAt, ongoing, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
     if (action.inputLabel) setAnswering(answering ? undefined : action);
     else unawaited(tray.act(one, action.id), "notification");
@@ -70,7 +71,7 @@ function Notice({ one }: { one: ShownNotification }) {
             {body.trim() && <span className="k-words">{body}</span>}
             <span className="k-line k-t12 k-quiet">
               {timeText(shownAt)}
-              {late && <Badge tone="orange">Late</Badge>}
+              {lateMs > 0 && <Badge tone="orange">{latenessOf(one)}</Badge>}
             </span>
           </span>
         </button>
