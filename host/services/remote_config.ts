@@ -151,9 +151,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
       cloudOf(context);
       listenOnce();
       const { fetchedAt, values } = await held();
-      const age = clock.now() - fetchedAt;
-      // A clock that was set back makes no fetch young.
-      return age >= 0 && age < minimumAgeSeconds * 1000 ? values : (await refresh()).values;
+      return clock.since(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await refresh()).values;
     },
     async values() {
       return (await held()).values;

@@ -235,7 +235,7 @@ export class DrawerPageState {
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid } = the("UserController");
     const now = clock.now();
-    const isDue = runFlags.appUpdatedThisRun || Math.trunc((now - settings.lastAppUse) / dayMs) > 2;
+    const isDue = runFlags.appUpdatedThisRun || clock.since(settings.lastAppUse) >= 3 * dayMs;
     if (!cloud || !basic || !isApiKeyValid || !isDue) return;
     await cloud.uploadUsersProfileDetail(basic);
     if (await cloud.uploadLastActiveTimeAndTokensToFirebase(now)) settings.updateLastUsed(now);

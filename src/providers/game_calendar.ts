@@ -39,7 +39,7 @@ export class GameCalendar {
       log(`The stored calendar can't be read: ${errorText(error)}`);
     }
     this._take(stored, await prefs.getZendraCalendarOwnStart());
-    const isFresh = clock.now() - (await prefs.getZendraCalendarLastUpdate()) < dayMs;
+    const isFresh = clock.since(await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isWhole = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (stored && isFresh && isWhole) return;
     // The game answers only whoever has a key.

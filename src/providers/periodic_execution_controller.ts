@@ -42,9 +42,8 @@ export class PeriodicExecutionController {
   }
 
   async checkAndExecuteTasks() {
-    const now = clock.now();
     for (const [name, task] of [...this._tasks]) {
-      if (now - (await prefs.getLastExecutionTime(name)) < task.hours * hourMs) continue;
+      if (clock.since(await prefs.getLastExecutionTime(name)) < task.hours * hourMs) continue;
       await task.callback();
       await prefs.setLastExecutionTime(name, clock.now());
     }

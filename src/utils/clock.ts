@@ -19,6 +19,14 @@ class Clock {
   date(): Date {
     return new Date(this.now());
   }
+  /**
+   * Milliseconds since that moment. Without end when it lies ahead: it was noted before the clock was set back, and
+   * nothing from then counts as fresh.
+   */
+  since(moment: number): number {
+    const passed = this.now() - moment;
+    return passed >= 0 ? passed : Number.POSITIVE_INFINITY;
+  }
   get offset() {
     return this._offset;
   }

@@ -46,8 +46,8 @@ interface ChartOutcome {
   fromCache: boolean;
   /** The line to show in place of the chart. */
   error: string | null;
-  /** The site refused this key: until then it would only do so again. */
-  refused?: { key: string; until: number };
+  /** The site refused this key: for an hour it would only do so again. */
+  refused?: { key: string; at: number };
 }
 
 /**
@@ -59,9 +59,9 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
   const site = platform().config.services.zendrastats;
   if (!settings.zendraStatsChartEnabled || !site) return null;
   const key = the("UserController").alternativeZendraStatsKey;
-  if (last?.refused?.key === key && clock.now() < last.refused.until) return last;
+  if (last?.refused?.key === key && clock.since(last.refused.at) < hourMs) return last;
   const saved = readChart(await prefs.getZendraStatsChartSave());
-  if (saved && clock.now() - settings.zendraStatsChartDateTime < freshMs)
+  if (saved && clock.since(settings.zendraStatsChartDateTime) < freshMs)
     return { chart: saved, fromCache: true, error: null };
   try {
     const text = await ask(site, key);
@@ -72,7 +72,7 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
     settings.setZendraStatsChartDateTime(clock.now());
     return { chart, fromCache: false, error: null };
   } catch (error) {
-    const refused = error instanceof SiteError ? { key, until: clock.now() + hourMs } : undefined;
+    const refused = error instanceof SiteError ? { key, at: clock.now() } : undefined;
     if (saved) return { chart: saved, fromCache: true, error: null, refused };
     const reason = reasonOf(error);
     const short = reason === userNotFound || reason.length <= 20 ? reason : `${reason.slice(0, 20)}...`;

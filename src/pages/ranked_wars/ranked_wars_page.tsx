@@ -37,7 +37,7 @@ const RankedWarsPage = observer(() => {
   const isSeen = useIsSeen("rankedWars");
   useEffect(() => {
     if (!isSeen) return;
-    if (clock.now() - state.loadedAt > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
+    if (clock.since(state.loadedAt) > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
     return ticker.every(refreshSeconds, state.load);
   }, [isSeen, state]);
   const { wars, error, search, searchFor } = state;

@@ -196,7 +196,7 @@ export class ChainStatusController {
     this._count();
     if (this.watcherActive) this._watch();
     // A tick may come a little early.
-    if (clock.now() - this._lastPoll >= this._pollSeconds * 1000 - 500) this._poll();
+    if (clock.since(this._lastPoll) >= this._pollSeconds * 1000 - 500) this._poll();
   }
 
   private get _pollSeconds(): number {

@@ -9,7 +9,7 @@ const mostAtOnce = 4;
 
 /** Answers of the battle-score service, each about one subject: kept for a while, and asked for once by all who want it. */
 export class Answers<T> {
-  private readonly _known = observable.map<number, { at: number; answer: T }>([], { deep: false });
+  private readonly _known = observable.map<number, { atMs: number; answer: T }>([], { deep: false });
   private readonly _pending = new Map<number, Promise<T | null>>();
   private readonly _mayAsk = computed(mayAskFFScouter);
   private readonly _keepSeconds: number;
@@ -26,7 +26,7 @@ export class Answers<T> {
   get(id: number): T | null {
     if (!this._mayAsk.get()) return null;
     const known = this._known.get(id);
-    return known && clock.seconds() - known.at <= this._keepSeconds ? known.answer : null;
+    return known && clock.since(known.atMs) <= this._keepSeconds * 1000 ? known.answer : null;
   }
 
   /** Null: the service gave none; the next call asks again. */
@@ -46,7 +46,7 @@ export class Answers<T> {
       if (!mayAskFFScouter()) return null;
       const result = await this._ask(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) return null;
-      runInAction(() => this._known.set(id, { at: clock.seconds(), answer: result.data }));
+      runInAction(() => this._known.set(id, { atMs: clock.now(), answer: result.data }));
       return result.data;
     } finally {
       const next = this._waiting.shift();

@@ -46,7 +46,7 @@ export class FFScouterCacheEntry {
     return (this.stored.bsEstimate ?? 0) > 0;
   }
   get isFresh() {
-    return clock.seconds() - this.stored.cachedAt < daySeconds;
+    return clock.since(this.stored.cachedAt * 1000) < daySeconds * 1000;
   }
   /** "12.5M" */
   get displayText(): string {

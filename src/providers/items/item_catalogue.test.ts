@@ -21,4 +21,11 @@ test("the game is asked once for many, again after an hour, and an older catalog
   ask.mockResolvedValueOnce(new ApiError());
   expect(await catalogue.get()).toBe(items);
   expect(ask).toHaveBeenCalledTimes(3);
+  ask.mockResolvedValueOnce({ items });
+  await catalogue.get();
+  // What was read by a clock that ran ahead isn't kept for so much longer.
+  clock.step(-86_400_000);
+  ask.mockResolvedValueOnce({ items });
+  await catalogue.get();
+  expect(ask).toHaveBeenCalledTimes(5);
 });

@@ -17,7 +17,7 @@ export class ItemCatalogue {
 
   /** An older one is better than none. */
   async get(): Promise<Items | ApiError> {
-    if (this._items && clock.now() - this._readMs < keptMs) return this._items;
+    if (this._items && clock.since(this._readMs) < keptMs) return this._items;
     this._asking ??= this._ask().finally(() => {
       this._asking = null;
     });

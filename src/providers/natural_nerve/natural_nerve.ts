@@ -81,8 +81,7 @@ export const hasNerveSource = (source: NerveSource): boolean =>
 /** From the site that the player chose, or as it answered within the last two hours. Rejects with words for the player. */
 export async function naturalNerves(source: NerveSource): Promise<NaturalNerves> {
   const { service, path, read, stored, store, storedAt, setStoredAt } = sites[source];
-  const age = clock.now() - (await storedAt());
-  if (age >= 0 && age < keptMs) {
+  if (clock.since(await storedAt()) < keptMs) {
     try {
       return nervesIn(read(await stored()));
     } catch {

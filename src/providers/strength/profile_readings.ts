@@ -27,7 +27,7 @@ const ownKeptMs = 600_000;
 /** Without it a reading only lacks the comparison. */
 const ownPatienceMs = 3_000;
 
-const isKept = (asked: Asked<unknown> | undefined, ms: number) => asked && clock.now() - asked.atMs < ms;
+const isKept = (asked: Asked<unknown> | undefined, ms: number) => asked && clock.since(asked.atMs) < ms;
 
 /** Reads players whom the player looks at; what was just read isn't asked again. */
 export class ProfileReadings {

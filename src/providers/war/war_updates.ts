@@ -138,8 +138,7 @@ export class WarUpdates {
   /** Members come and go also while nobody looks at the roster. */
   async check(isForced = false) {
     await this._war.loaded;
-    const age = clock.now() - (await prefs.getWarIntegrityCheckTime());
-    const isDue = isForced || age < 0 || age >= longestUncheckedMs;
+    const isDue = isForced || clock.since(await prefs.getWarIntegrityCheckTime()) >= longestUncheckedMs;
     if (isDue && this._war.factions.length > 0 && find("UserController")?.isApiKeyValid) await this._read(true);
   }
 

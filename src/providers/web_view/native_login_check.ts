@@ -24,7 +24,7 @@ export async function assessNativeAuth(url: string) {
   // An attack can't wait.
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
-  if (Math.floor((clock.now() - auth.lastAuthRedirect) / hourMs) <= 6) return;
+  if (Math.floor(clock.since(auth.lastAuthRedirect) / hourMs) <= 6) return;
   log("Entering auth process!");
   auth.lastAuthRedirect = clock.now();
   log("Getting auth URL!");

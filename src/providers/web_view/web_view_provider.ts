@@ -343,11 +343,7 @@ export class WebViewProvider extends BrowserTabs {
   }
 }
 
-/** Also false when the clock was set back. */
-function isWithin(milliseconds: number, since: number | null): boolean {
-  const past = since === null ? milliseconds : clock.now() - since;
-  return past >= 0 && past < milliseconds;
-}
+const isWithin = (milliseconds: number, since: number | null) => since !== null && clock.since(since) < milliseconds;
 
 function reportCrash(doing: string, error: unknown) {
   log(`KUVO Crash at ${doing} Webviews: ${errorText(error)}`);

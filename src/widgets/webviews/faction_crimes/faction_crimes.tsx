@@ -68,7 +68,7 @@ class NerveColumn {
 
   /** The page was loaded again. */
   async retry() {
-    if (this.source && !this.nerves && clock.now() - this._triedMs > retryMs) await this.load();
+    if (this.source && !this.nerves && clock.since(this._triedMs) > retryMs) await this.load();
   }
 }
 

@@ -53,7 +53,7 @@ export function downloadsModule(page: ToolPage): PageModule {
       // It may be here before the player has answered.
       const file = fromEngine(id, transfer);
       file.catch(() => undefined);
-      const isWanted = event.byTap || clock.now() - wantedAt < 5000;
+      const isWanted = event.byTap || clock.since(wantedAt) < 5000;
       if (!isWanted && !(await askForPage(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))) {
         transfer.cancel();
         await file.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);

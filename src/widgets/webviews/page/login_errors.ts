@@ -54,7 +54,7 @@ export class LoginErrors {
   /** Each attempt in a row waits a second longer, over all tabs. */
   private async _logIn() {
     const browser = the("WebViewProvider");
-    if (browser.browserShowInForeground && clock.now() - this._lastAttemptMs >= tellEveryMs) {
+    if (browser.browserShowInForeground && clock.since(this._lastAttemptMs) >= tellEveryMs) {
       showBrowserToast({
         text: "Trying to log back into Zendra\n\nPlease wait...!",
         color: toastColors.blue,

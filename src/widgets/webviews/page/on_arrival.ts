@@ -16,8 +16,7 @@ export function onArrival(page: ToolPage, { name, isThere, everyMs, act }: Optio
   let lastMs = Number.NEGATIVE_INFINITY;
   const isDue = () => page.isSeen && isThere();
   const look = () => {
-    const passed = clock.now() - lastMs;
-    if (!isDue() || (passed >= 0 && passed < everyMs)) return;
+    if (!isDue() || clock.since(lastMs) < everyMs) return;
     lastMs = clock.now();
     unawaited(act, name);
   };

@@ -57,7 +57,7 @@ export class Visits {
     }
     if (url === "" || marketItem.test(url)) return;
     this._waiting = url;
-    const wait = this._toldMs + everyMs - clock.now();
+    const wait = everyMs - clock.since(this._toldMs);
     if (wait <= 0) this.tell();
     else this._timer ??= setTimeout(() => this.tell(), wait);
   }
