@@ -148,7 +148,7 @@ test("one page has the app: a second one may take over, the first must then load
   first.takeOver();
   await reaches(first, "taking");
   startHost();
-  await reaches(first, "restarted");
+  await reaches(first, "overtaken");
   // What that leads to: the same tab loads again and isn't asked.
   await newPage("desk").connect();
 });
@@ -189,6 +189,28 @@ test("settings that a stopped host never confirmed reach the next one before the
     ["a", 1],
     ["b", ["x"]],
   ]);
+});
+
+test("what the player was writing when the host was started anew is still stored, also after one more restart", async () => {
+  startHost();
+  const page = newPage();
+  const { settings, webViews, on } = await page.connect();
+  const heard: unknown[] = [];
+  on("reachability", (online) => heard.push(online));
+  for (let i = 0; i < 5; i++) host.emit("reachability", true);
+  await expect.poll(() => heard.length).toBe(5);
+  for (const note of ["first", "second"]) {
+    stopHost();
+    await reaches(page, "lost");
+    startHost();
+    await reaches(page, "restarted");
+    await settings.put("note", note);
+    expect(await platform.settings.get("note")).toBe(note);
+  }
+  host.emit("reachability", false);
+  await expect.poll(() => heard.at(-1)).toBe(false);
+  // Those it knows ended with the first host.
+  await expect(webViews.version()).rejects.toMatchObject({ kind: "gone" });
 });
 
 test("only what a service declares can be called; failures keep their kind and values their type", async () => {

@@ -46,6 +46,7 @@ async function main() {
   createRoot(document.body.appendChild(document.createElement("div"))).render(<LinkNotice link={link} />);
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && link.hurry());
   window.addEventListener("online", () => link.hurry());
+  window.addEventListener("beforeunload", (event) => link.isHolding && event.preventDefault());
 
   setPlatform(await link.connect());
   register("PageLink", link);

@@ -23,8 +23,10 @@ export type LinkState =
   | "refused"
   /** The host answers, but nothing lets a socket through to it. It is tried on and on. */
   | "barred"
-  /** The host was started anew, another page had the app, or this one was away for long: what it knows is old, it must reload. */
-  | "restarted";
+  /** The host was started anew, or this page was away for long: it must reload, once the player has stored what they write. */
+  | "restarted"
+  /** Another page had the app meanwhile: this one must reload, and stores nothing over what is newer. */
+  | "overtaken";
 
 interface Call {
   frame: Uint8Array<ArrayBuffer>;
@@ -43,7 +45,8 @@ const mostUnopened = 2;
 const mostSkewMs = 2000;
 
 /** Another page had the app, or has it: what this one knows is old. */
-const isOver = (state: LinkState) => ["elsewhere", "taking", "refused", "restarted"].includes(state);
+const isOver = (state: LinkState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
+const isConnected = (state: LinkState) => state === "open" || state === "restarted";
 
 /** How long a call may take; infinite where the service keeps its own limit. */
 function limitOf(service: string, method: string, args: unknown[]): number {
@@ -81,6 +84,7 @@ export class PageLink {
   /** Sockets in a row that didn't open although the host had just answered. */
   private _unopened = 0;
   private _welcome: Welcome | undefined;
+  private _mustReload = false;
   private _opened!: (welcome: Welcome) => void;
   private readonly _open = new Promise<Welcome>((opened) => {
     this._opened = opened;
@@ -138,12 +142,17 @@ export class PageLink {
 
   /** The page is visible again, or the network is back: finds out at once whether the line works. */
   hurry() {
-    if (this.state.value === "open") {
+    if (isConnected(this.state.value)) {
       this._send(["ping"]);
       this._listenOn(probeMs);
     } else if (this._retry !== undefined) {
       this._connect();
     }
+  }
+
+  /** The host is away, and the page holds what the player changed since: it would go with the page. */
+  get isHolding(): boolean {
+    return this.state.value === "lost" && (this._settings?.unconfirmed().length ?? 0) > 0;
   }
 
   /** Ends the line; only `connect` or `takeOver` opens it again. */
@@ -166,9 +175,15 @@ export class PageLink {
     );
   }
 
-  private _call(service: string, method: string, args: unknown[], now = this.state.value === "open"): Promise<unknown> {
+  private _call(
+    service: string,
+    method: string,
+    args: unknown[],
+    now = isConnected(this.state.value),
+  ): Promise<unknown> {
     return new Promise((done, fail) => {
-      if (isOver(this.state.value)) {
+      // The browser's pages ended with their host.
+      if (isOver(this.state.value) || (this._mustReload && service === "webViews")) {
         fail(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
@@ -355,12 +370,14 @@ export class PageLink {
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const before = this._welcome;
     const isNewHost = before !== undefined && before.run !== welcome.run;
-    if (before && (isNewHost || !welcome.resumed || welcome.missed)) {
+    this._welcome = welcome;
+    // It numbers anew what it tells.
+    if (!welcome.resumed) this._seen = 0;
+    if (before && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
       const isOurs = isNewHost || welcome.resumed;
       unawaited(this._leave(isOurs && this.state.value === "lost"), "restart");
       return;
     }
-    this._welcome = welcome;
     this.state.set("open");
     for (const { frame } of this._calls.values()) this._sendBytes(frame);
     if (!before) this._opened(welcome);
@@ -371,6 +388,7 @@ export class PageLink {
    * place, before this page ends. When another page had the app meanwhile, its newer settings stay.
    */
   private async _leave(isOurs: boolean) {
+    this._mustReload = true;
     const changes = isOurs ? (this._settings?.unconfirmed() ?? []) : [];
     const old = [...this._calls.values()];
     this._calls.clear();
@@ -381,7 +399,7 @@ export class PageLink {
           : this._call("settings", "put", [key, value], true),
       ),
     );
-    this.state.set("restarted");
+    this.state.set(isOurs ? "restarted" : "overtaken");
     for (const call of old) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 

@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PageLink } from "../../platform/page_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -32,8 +32,24 @@ test("after a restart of the host the page loads anew, but not while a dialog ho
   render(<LinkNotice link={link} />);
   later();
   expect(reload).not.toHaveBeenCalled();
-  expect(screen.getByRole("status").textContent).toContain("Copy what you are writing");
+  expect(screen.getByRole("status").textContent).toContain("when you are done writing");
   (screen.getByLabelText("note") as HTMLTextAreaElement).value = "";
   later();
   expect(reload).toHaveBeenCalledTimes(1);
+});
+
+test("when another device had the app meanwhile, the player gets what they were writing to take along", () => {
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  reload.mockClear();
+  const link = { state: new ValueStream("overtaken") } as unknown as PageLink;
+  render(
+    <div role="dialog">
+      <input aria-label="name" defaultValue=" " />
+      <textarea defaultValue="Ask Marta before you hit" />
+    </div>,
+  );
+  render(<LinkNotice link={link} />);
+  const cover = screen.getByRole("alertdialog");
+  expect(within(cover).getByRole<HTMLTextAreaElement>("textbox").value).toBe("Ask Marta before you hit");
+  expect(reload).not.toHaveBeenCalled();
 });

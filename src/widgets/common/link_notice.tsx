@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
@@ -26,6 +26,7 @@ export function LinkNotice({ link }: { link: PageLink }) {
   );
   if (state === "open" || state === "connecting") return null;
   if (state === "restarted") return <Restarted />;
+  if (state === "overtaken") return <Overtaken />;
   if (state === "lost") {
     return (
       <div className="k-lost" role="status">
@@ -61,12 +62,19 @@ export function LinkNotice({ link }: { link: PageLink }) {
 }
 
 const written = /^(text|search|url|email|number|tel|password|textarea)$/;
+const fields = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
 
-/** A dialog holds a text that the player hasn't sent off yet. What is chosen from a list stands in a hidden field. */
-const isWriting = () =>
-  [...document.querySelectorAll<HTMLInputElement>("[role=dialog] :is(input, textarea):not([aria-hidden])")].some(
-    ({ type, value, readOnly }) => written.test(type) && !readOnly && value.trim() !== "",
+/**
+ * The texts in dialogs and forms that the player hasn't sent off yet: all other fields store what they hold at once. What
+ * is chosen from a list stands in a hidden field.
+ */
+const unsent = (): string[] =>
+  [...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${fields})`)].flatMap(
+    ({ type = "text", value, readOnly, disabled }) =>
+      written.test(type) && !readOnly && !disabled && value.trim() !== "" ? value : [],
   );
+
+const isWriting = () => unsent().length > 0;
 
 /** The page belongs to a host that is gone, and has to load anew. What the player is writing would be lost with it. */
 function Restarted() {
@@ -74,13 +82,35 @@ function Restarted() {
   useEffect(() => {
     if (!waits) loadAnew();
   }, [waits]);
+  // One line: the field that is still to be filled in may stand right below.
   return (
     waits && (
-      <div className="k-lost k-fault" role="status">
-        The app was started anew on your computer. Copy what you are writing, then
-        <button type="button" className="k-tap" onClick={loadAnew}>
-          load the page
-        </button>
+      <div className="k-lost" role="status">
+        This page loads anew when you are done writing
+      </div>
+    )
+  );
+}
+
+/** Here nothing can be stored any more, whatever a dialog's buttons promise: the player takes the texts along. */
+function Overtaken() {
+  const [texts] = useState(() => [...new Set(unsent())]);
+  useEffect(() => {
+    if (texts.length === 0) loadAnew();
+  }, [texts]);
+  return (
+    texts.length > 0 && (
+      <div className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
+        <div>
+          <h1>Not stored yet</h1>
+          <p>The app was in use elsewhere meanwhile, and has to load anew here. Copy what you were writing:</p>
+          {texts.map((text) => (
+            <textarea key={text} readOnly rows={4} value={text} />
+          ))}
+          <button type="button" onClick={loadAnew}>
+            Load the app anew
+          </button>
+        </div>
       </div>
     )
   );

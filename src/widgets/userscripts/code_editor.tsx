@@ -27,6 +27,8 @@ export function CodeEditor({ label, text, onChange }: Props) {
     const own = onChange ? writing(label, (typed) => latest.current?.(typed)) : reading;
     const extensions = [common, EditorView.contentAttributes.of({ "aria-label": label }), own];
     const view = new EditorView({ parent: box.current!, state: EditorState.create({ doc: text, extensions }) });
+    // Only the lines on screen stand in the document; whoever asks what the player is writing gets all.
+    Object.defineProperty(view.contentDOM, "value", { get: () => view.state.doc.toString() });
     // Escape leaves the editor's search; it is too near to the typed text to close the dialog around it.
     view.dom.addEventListener("keydown", (event) => event.key === "Escape" && event.stopPropagation());
     return () => view.destroy();
