@@ -64,15 +64,18 @@ export function LinkNotice({ link }: { link: PageLink }) {
 const written = /^(text|search|url|email|number|tel|password|textarea)$/;
 const fields = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
 
-/**
- * The texts in dialogs and forms that the player hasn't sent off yet: all other fields store what they hold at once. What
- * is chosen from a list stands in a hidden field.
- */
+/** The player can write into it. What is chosen from a list stands in a hidden field. */
+const isOpen = (field: HTMLInputElement) =>
+  written.test(field.type ?? "text") &&
+  !field.readOnly &&
+  !field.disabled &&
+  field.checkVisibility({ visibilityProperty: true });
+
+/** The texts in dialogs and forms that the player hasn't sent off yet: all other fields store what they hold at once. */
 const unsent = (): string[] =>
-  [...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${fields})`)].flatMap(
-    ({ type = "text", value, readOnly, disabled }) =>
-      written.test(type) && !readOnly && !disabled && value.trim() !== "" ? value : [],
-  );
+  [...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${fields})`)]
+    .filter((field) => isOpen(field) && field.value.trim() !== "")
+    .map(({ value }) => value);
 
 const isWriting = () => unsent().length > 0;
 
