@@ -2,7 +2,6 @@ import "./profile_check.css";
 import { mdiCashMultiple, mdiStore } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useLayoutEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { platform } from "../../platform/platform.ts";
@@ -10,7 +9,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Icon } from "../common/icon.tsx";
-import { Ghost } from "../common/states.tsx";
+import { KeptPlace } from "../common/kept_place.tsx";
 import type { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
 import { type Relation, relationsTo } from "./relations.ts";
@@ -22,31 +21,18 @@ import { StrengthRow } from "./strength_row.tsx";
  */
 export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
   const { isDue, reading, isAttack } = check;
-  const card = useRef<HTMLDivElement>(null);
-  const lastHeight = useRef(0);
-  useLayoutEffect(() => {
-    if (!isDue) lastHeight.current = 0;
-    else if (reading) lastHeight.current = card.current?.offsetHeight ?? 0;
-  });
   if (!isDue) return null;
-  if (!reading) {
-    return (
-      <div className="ck-waiting k-late" style={{ height: lastHeight.current }}>
-        <Ghost rows={1} />
-      </div>
-    );
-  }
   return (
-    <div ref={card}>
+    <KeptPlace>
       {reading instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
           <span className="k-grow">Error contacting API ({reading.zendraErrorDetails})</span>
           <Button onClick={check.lookAnew}>Try again</Button>
         </p>
       ) : (
-        <Card reading={reading} isAttack={isAttack} />
+        reading && <Card reading={reading} isAttack={isAttack} />
       )}
-    </div>
+    </KeptPlace>
   );
 });
 

@@ -1,6 +1,7 @@
-import { runInAction } from "mobx";
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { register } from "../../../config/registry.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { setToaster } from "../../../utils/toasts.ts";
 import { keepKeyboardAway } from "../travel/foreign_shop.ts";
@@ -45,16 +46,20 @@ test("a retired address leads on to its new one, which leads into no circle", as
   expect(await arrive("loader.php?sid=racing", old)).toEqual(["page.php?sid=racing"]);
 });
 
+const [trade, vault] = ["trade.php#step=view&ID=5", "properties.php#/p=options&tab=vault"];
 test.each([
-  ["trade.php#step=view&ID=5", "properties.php#/p=options&tab=vault", false],
-  ["index.php", "properties.php#/p=options&tab=vault", true],
-  ["trade.php#step=view&ID=5", "gym.php", true],
-])("from %s to %s the first button closes the browser: %s", async (before, now, expected) => {
+  [[trade], vault, false],
+  [[trade, "item.php"], vault, false],
+  [["index.php"], vault, true],
+  [[trade, "city.php"], vault, true],
+  [[trade], "gym.php", true],
+  [[], vault, true],
+])("from %j to %s the first button closes the browser: %s", (before, now, expected) => {
   let closes = true;
-  const entries = [before, now].map((path) => ({ url: at(path), title: "" }));
-  const history = vi.fn(async () => ({ entries, index: 1 }));
+  const tab = observable({ url: at(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(at) });
+  register("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is } as never);
   const { page } = testPage({
-    controller: { view: { history } } as never,
+    widget: { tabUid: "tab" } as never,
     walk: { series: null } as never,
     setBackButton: (closesBrowser) => {
       closes = closesBrowser;
@@ -62,7 +67,9 @@ test.each([
   });
   const module = backToTradeModule(page);
   runInAction(() => Object.assign(page, { currentUrl: at(now) }));
-  await new Promise((done) => setTimeout(done));
+  expect(closes).toBe(expected);
+  // The tab's history learns of it later.
+  runInAction(() => Object.assign(tab, { url: at(now), historyBack: before.map(at) }));
   expect(closes).toBe(expected);
   module.dispose?.();
 });

@@ -64,3 +64,23 @@ test("what a page says that has gone elsewhere meanwhile isn't believed", async 
   await vi.waitFor(() => expect(name.answer).toBe("Bob"));
   reader.dispose();
 });
+
+test("what a page no longer shows is forgotten after a while: it may only be loading again", async () => {
+  let lateMs = 0;
+  const now = vi.spyOn(performance, "now").mockImplementation(() => Date.now() + lateMs);
+  let shown: object = { it: "$7" };
+  const runScript = vi.fn(async () => [shown]);
+  const { page, reader } = testPage({ runScript });
+  const money = page.ask({ on: ["trade"], read: () => "" });
+  runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/trade.php#step=view&ID=5` }));
+  await vi.waitFor(() => expect(money.answer).toBe("$7"));
+  shown = {};
+  runScript.mockClear();
+  reader.look();
+  await vi.waitFor(() => expect(runScript).toHaveBeenCalledTimes(2));
+  expect(money.answer).toBe("$7");
+  lateMs = 11_000;
+  await vi.waitFor(() => expect([money.answer, money.isTold]).toEqual([null, false]));
+  now.mockRestore();
+  reader.dispose();
+});

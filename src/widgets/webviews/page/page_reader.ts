@@ -19,6 +19,8 @@ export interface Question<A, G = undefined> {
 /** What is known of the page at hand. Another page, trade or player starts with nothing again. */
 export interface Answer<A> {
   readonly answer: A | null;
+  /** False: the page hasn't said yet. */
+  readonly isTold: boolean;
 }
 
 /** A burst of changes is one. */
@@ -28,21 +30,35 @@ const patienceMs = 30_000;
 const mostPauseMs = 1000;
 /** What a page has got it may draw a moment later. */
 const afterthoughtMs = 1000;
+/** A page that no longer shows what it said may be loading again. Later it has lost it, or failed. */
+const lostAfterMs = 10_000;
 
 class Asked implements Answer<unknown> {
   answer: unknown = null;
   /** The address at which the page said it. */
   toldAt = "";
+  /** Since when the page doesn't say it any more. */
+  private _missedMs: number | null = null;
   readonly question: Question<unknown, unknown>;
 
   constructor(question: Question<unknown, unknown>) {
     this.question = question;
-    makeAutoObservable(this, { answer: observableRef, toldAt: false, question: false });
+    makeAutoObservable<Asked, "_missedMs">(this, { answer: observableRef, question: false, _missedMs: false });
+  }
+
+  get isTold() {
+    return this.toldAt !== "";
   }
 
   become(answer: unknown, toldAt = "") {
     this.toldAt = toldAt;
+    this._missedMs = null;
     if (!compareStructural(this.answer, answer)) this.answer = answer;
+  }
+
+  miss() {
+    this._missedMs ??= performance.now();
+    if (performance.now() - this._missedMs > lostAfterMs) this.become(null);
   }
 }
 
@@ -133,8 +149,10 @@ export class PageReader {
       if (told && "it" in told) asked.become(told.it, currentUrl);
       else {
         isWaiting = true;
-        // Loaded again, a page may need its time. At another address it may never have what it had.
+        // At another address the page may never have what it had.
         if (told && asked.toldAt !== currentUrl) asked.become(null);
+        // Without any answer the host is away, and the page may be as it was.
+        else if (isSamePage && answers !== undefined) asked.miss();
       }
     });
     if (isWaiting && performance.now() - this._changedMs < patienceMs) {

@@ -133,14 +133,15 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
     );
   }
   const closes = page.backButtonClosesBrowser;
-  const back = async () => {
-    await page.controller?.view.goBack();
-    page.setBackButton(true);
+  const back = () => {
+    // Elsewhere the page that comes says what the button does there.
+    if (page.walk.series) page.setBackButton(true);
+    the("WebViewProvider").tryGoBack();
   };
   return (
     <header className="k-bar" {...swipes}>
       {!closes ? (
-        <IconButton path={mdiArrowLeft} label="Back" onTap={() => unawaited(back(), "back")} />
+        <IconButton path={mdiArrowLeft} label="Back" onTap={back} />
       ) : (
         !the("WebViewProvider").webViewSplitActive && (
           <IconButton path={mdiClose} label="Close browser" onTap={closeBrowser} />

@@ -50,6 +50,12 @@ export class CityFinder {
       { autoBind: true },
     );
     this._stops = [
+      // Also when the app was loaded anew and its page goes on.
+      reaction(
+        () => page.game?.name === "city" && this.isOn,
+        (isLooking) => isLooking && this._wait(),
+        { fireImmediately: true },
+      ),
       // A player without a key may enter one while the page is open.
       reaction(() => [this._found.answer, the("UserController").isApiKeyValid], this._learnPrices),
       // Also once the map is there: it may be one from before the app was loaded anew.
@@ -77,6 +83,9 @@ export class CityFinder {
   begin() {
     if (this.isUnpriced) this._learnPrices();
     this.isHidden = false;
+    this._wait();
+  }
+  private _wait() {
     this._setGivenUp(false);
     clearTimeout(this._timer);
     this._timer = setTimeout(() => this._setGivenUp(true), patienceMs);

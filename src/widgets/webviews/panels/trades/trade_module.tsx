@@ -4,6 +4,7 @@ import { the } from "../../../../config/registry.ts";
 import { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
+import { KeptPlace } from "../../../common/kept_place.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
 import { readTrade } from "./trade_texts.ts";
@@ -19,7 +20,14 @@ export function tradeModule(page: ToolPage): PageModule {
   );
   return {
     on,
-    panel: { at: "top", View: observer(() => trade.isOpen && <TradePanel trade={trade} />) },
+    panel: {
+      at: "top",
+      View: observer(() => {
+        const isComing = isWanted() && !texts.isTold;
+        if (!trade.isOpen && !isComing) return null;
+        return <KeptPlace>{trade.isOpen && <TradePanel trade={trade} />}</KeptPlace>;
+      }),
+    },
     Icon: OptionsIcon,
     dispose: trade.dispose,
   };
