@@ -134,6 +134,12 @@ export class OpenTrade {
     }, "market values");
   }
 
+  /** The page was loaded again: what failed is tried once more. */
+  retry() {
+    if (this._valuesProblem) this.readValues();
+    if (this.sitePriceProblem) this.askSite();
+  }
+
   /** Null until all of it can be told. */
   get sides(): Sides | null {
     return this._valued instanceof Error ? null : this._valued;

@@ -18,14 +18,15 @@ export function commitCrime(crime: string, nerve: number): boolean {
     if (page) page.innerHTML = content;
   };
   const title = '<div class="content-title"><h4>Crimes</h4></div>';
+  const showNone = () => show(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`);
   location.hash = "#";
   show(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
   ajaxWrapper({
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crime}`,
-    oncomplete: ({ responseText }) => show(responseText),
-    onerror: () => show(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`),
+    oncomplete: ({ responseText }) => (responseText.trim() === "" ? showNone() : show(responseText)),
+    onerror: showNone,
   });
   return true;
 }

@@ -51,7 +51,8 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commit = async () => {
     const isSent = await page.runScript(pageScript(commitCrime, action, nerve));
-    if (isSent !== false) return;
+    // Undefined: the host is away, and the app says so.
+    if (isSent || isSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };
   return (

@@ -127,6 +127,17 @@ test("above the armoury, the faction's items and points are used", async () => {
   ]);
 });
 
+test.each(["{}", '{"text": [1, ', "", "null"])(
+  "an answer that says nothing (%j) isn't shown as it is",
+  async (reply) => {
+    const own = await open(quickItemsModule, "item.php");
+    own.add({ name: "Tea", number: 1, itemType: "DRUG" });
+    vi.stubGlobal("fetch", async () => new Response(reply));
+    await own.tap("Tea");
+    await answered("The game doesn't say what came of it: your items tell");
+  },
+);
+
 test("what the game gives new ids is equipped by its present one, in one request", async () => {
   const own = await open(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
   own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });

@@ -29,6 +29,7 @@ export function tradeModule(page: ToolPage): PageModule {
       }),
     },
     Icon: OptionsIcon,
+    onLoadStop: trade.retry,
     dispose: trade.dispose,
   };
 }

@@ -10,13 +10,14 @@ export function answerBox() {
 
   const contentOf = (reply: string) => {
     let said: Said = {};
+    // What is no record is a piece of a page.
+    let text = /^\s*[{[]/.test(reply) ? "" : reply;
     try {
-      said = JSON.parse(reply);
-    } catch {
-      // It is a piece of a page.
-    }
+      said = JSON.parse(reply) ?? {};
+      text = said.text ?? said.message ?? "";
+    } catch {}
     const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
-    const content = parse(said.text ?? said.message ?? reply);
+    const content = parse(text.trim() || "The game doesn't say what came of it: your items tell");
     // Some answers hold their markup as text.
     const whole = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
     for (const { title = "", url = "#", class: name = "" } of said.links ?? []) {

@@ -26,6 +26,16 @@ export function itemTools(object: string) {
     rows,
     ask,
     tell,
+    /** Asks for what the player tapped on. Who hears nothing for long would tap again, and use two. */
+    async askForTap(path: string, sent?: Record<string, string>) {
+      const wait = () => void tell("showToast", { text: "Waiting for the game's answer...", clickClose: true });
+      const timer = setTimeout(wait, 1500);
+      try {
+        return await ask(path, sent);
+      } finally {
+        clearTimeout(timer);
+      }
+    },
     /** What went wrong. */
     say(text: string) {
       void tell("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });

@@ -12,7 +12,7 @@ export interface ItemUse {
 
 /** Uses, equips or refills once, and shows the game's answer in the page. */
 export async function useItem(tools: ItemTools, finder: typeof idFinder, box: typeof answerBox, use: ItemUse) {
-  const { ask, say, showWorn, tell } = tools;
+  const { askForTap, say, showWorn, tell } = tools;
   const findId = finder(tools);
   const show = box();
 
@@ -23,7 +23,7 @@ export async function useItem(tools: ItemTools, finder: typeof idFinder, box: ty
       if (id !== item.known) void tell("updateQuickItemInstanceId", item.number, id);
       sent.id = id;
     }
-    const reply = await ask(path, sent);
+    const reply = await askForTap(path, sent);
     if (reply.includes("Wrong itemID")) return say("Wrong item ID - please update your quick items!");
     if (sent.action === "equip") showWorn();
     // What the faction has none left of isn't the player's doing.
