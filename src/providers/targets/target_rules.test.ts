@@ -1,10 +1,14 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { clearRegistry } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import { bountyIn, judgeFights } from "./fights.ts";
 import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
+
+// Somebody of an earlier test would be the player.
+beforeEach(clearRegistry);
 
 const [me, them] = [1, 7];
 const fight = (attacker: number, result: string, gain: Writable = 0, fairFight = 1) => {

@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
@@ -101,6 +101,22 @@ test("the city finder waits for the map, adds up what lies there and hides its r
   get.mockResolvedValue(market);
   await module.onLoadStart?.(currentUrl);
   await screen.findByText(/^Found 3 items, total value/);
+});
+
+test("a map that never comes is given up, also in a page that was open before the app", async () => {
+  vi.useFakeTimers();
+  register("UserController", { isApiKeyValid: true } as never);
+  const currentUrl = `${platform.config.gameSite}/city.php`;
+  const { page, reader } = testPage({ currentUrl, runScript: async () => [{}] });
+  const module = cityModule(page);
+  const Panel = module.panel!.View;
+  const { container } = render(<Panel />);
+  expect(container.textContent).toContain("Looking at the map");
+  await act(() => vi.advanceTimersByTimeAsync(33_000));
+  vi.useRealTimers();
+  expect(container.textContent).toContain("The map doesn't show");
+  module.dispose?.();
+  reader.dispose();
 });
 
 test.each([

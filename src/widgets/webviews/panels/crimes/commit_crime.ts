@@ -25,7 +25,8 @@ export function commitCrime(crime: string, nerve: number): boolean {
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crime}`,
-    oncomplete: ({ responseText }) => (responseText.trim() === "" ? showNone() : show(responseText)),
+    // A record or nothing is no page.
+    oncomplete: ({ responseText }) => (/^\s*(?:$|[{[])/.test(responseText) ? showNone() : show(responseText)),
     onerror: showNone,
   });
   return true;
