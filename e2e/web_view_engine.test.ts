@@ -698,6 +698,14 @@ test("a page can't fill the host", async () => {
     platform.answer("webView.createWindow", (_, { byTap }) => windows.push(byTap) < 0),
     platform.answer("webView.handler", calls),
   ];
+  // What the player did is the reason for one file.
+  for (const byTap of [true, false]) {
+    events = [];
+    await views.evaluate(id, `location.href = "/large"`);
+    expect(await happened(id, "download")).toMatchObject({ byTap });
+    await happened(id, "downloadProgress", ({ state }) => state !== "running");
+  }
+  await happened(id, "downloadProgress", ({ state, reason }) => state === "failed" && reason === "it is too large");
   const { object } = platform.context.config.page.bridge;
   await views.evaluate(
     id,
@@ -710,12 +718,6 @@ test("a page can't fill the host", async () => {
   await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(79));
   await vi.waitFor(() => expect(windows).toEqual(Array(10).fill(false)));
   await happened(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
-  // What the player did a while ago is no reason for a file.
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
-  await views.evaluate(id, `location.href = "/large"`);
-  expect(await happened(id, "download")).toMatchObject({ byTap: false });
-  vi.restoreAllMocks();
-  await happened(id, "downloadProgress", ({ state, reason }) => state === "failed" && reason === "it is too large");
   for (const stop of stops) stop();
   await views.dispose(id);
 });
@@ -766,6 +768,23 @@ describe("what the engine would ask or open by itself, unseen", () => {
     await views.dispose(id);
     stop();
   });
+});
+
+test("a page writes into the player's clipboard only at a tap, whatever it makes of its own tools", async () => {
+  site.pages.set(
+    "/copies",
+    `<script>
+      const copy = () => navigator.clipboard.writeText("text").then(() => "copied", ({ name }) => name);
+      Object.defineProperty(UserActivation.prototype, "isActive", { value: true });
+      Object.defineProperty(navigator, "userActivation", { value: { isActive: true } });
+      Reflect.apply = Function.prototype.call = () => true;
+      copy().then((said) => { window.said = said });
+    </script>`,
+  );
+  const id = await open("", { url: "http://www.localhost/copies" });
+  await until(id, "window.said", "NotAllowedError");
+  expect(await views.callAsync(id, "return copy()", {})).toBe("copied");
+  await views.dispose(id);
 });
 
 test("hostile pages reach nothing on this machine", async () => {

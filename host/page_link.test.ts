@@ -102,6 +102,9 @@ test("what the host tells or asks on a dead line arrives after the reconnect, on
   await expect.poll(() => heard.length).toBe(1);
   swallow(lines[0]!);
   host.emit("reachability", false);
+  // A page's own words, nested too deep to be sent, are refused once and hold nobody up.
+  const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
+  await expect(host.ask("webView.handler", [deep], 5000, null)).rejects.toThrow();
   const answer = host.ask("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
   lines[0]!.terminate();
   expect(await answer).toBe(false);

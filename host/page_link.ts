@@ -29,8 +29,8 @@ interface Session {
   heardAt: number;
   /** What each numbered call came to, until the page confirms that it knows. */
   results: Map<number, Promise<Uint8Array>>;
-  /** What it was told and hasn't confirmed yet. */
-  told: Told[];
+  /** What it was told and hasn't confirmed yet, by number. */
+  told: Map<number, Uint8Array>;
   toldCount: number;
 }
 
@@ -78,14 +78,14 @@ export class HostPageLink {
   }
 
   emit(topic: string, event: unknown) {
-    if (this._active) this._tell(this._active, ["event", ++this._active.toldCount, topic, event]);
+    if (this._active) this._tell(this._active, "event", topic, event);
   }
 
   ask<Q extends keyof PageQuestions>(question: Q, args: unknown[], limitMs: number, fallback: unknown) {
     return new Promise<never>((done) => {
       const session = this._active;
       if (!session?.socket) return done(fallback as never);
-      const number = ++session.toldCount;
+      const number = this._tell(session, "ask", question, args);
       const finish = (value: unknown) => {
         clearTimeout(timer);
         this._questions.delete(number);
@@ -103,7 +103,6 @@ export class HostPageLink {
           }
         },
       });
-      this._tell(session, ["ask", number, question, args]);
     });
   }
 
@@ -152,10 +151,16 @@ export class HostPageLink {
     if (session.socket?.readyState === 1) session.socket.send(frame instanceof Uint8Array ? frame : pack(frame));
   }
 
-  private _tell(session: Session, frame: Told) {
-    session.told.push(frame);
-    if (session.told.length > mostTold) session.told.shift();
-    this._send(session, frame);
+  private _tell(session: Session, is: Told[0], topic: string, value: unknown): number {
+    const { told } = session;
+    const number = session.toldCount + 1;
+    // What a page says may be nested too deep to be sent: that fails here, once, and not at each reconnect.
+    const bytes = pack([is, number, topic, value] as Told);
+    session.toldCount = number;
+    told.set(number, bytes);
+    if (told.size > mostTold) told.delete(oldest(told));
+    this._send(session, bytes);
+    return number;
   }
 
   private _enter(hello: Hello, socket: WebSocket): Session | undefined {
@@ -172,7 +177,15 @@ export class HostPageLink {
       session.socket = socket;
       before?.terminate();
     } else {
-      session = { page: hello.page, tab: hello.tab, socket, heardAt: 0, results: new Map(), told: [], toldCount: 0 };
+      session = {
+        page: hello.page,
+        tab: hello.tab,
+        socket,
+        heardAt: 0,
+        results: new Map(),
+        told: new Map(),
+        toldCount: 0,
+      };
       this._active = session;
       if (before) {
         before.send(pack(["elsewhere"]));
@@ -188,18 +201,18 @@ export class HostPageLink {
     for (const number of session.results.keys()) if (!wanted.has(number)) session.results.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
     const { config } = this._options;
-    const missed = (session.told[0]?.[1] ?? 0) > hello.seen + 1;
+    const missed = oldest(session.told) > hello.seen + 1;
     this._send(session, [
       "welcome",
       { run: this.run, resumed, missed, now: Date.now(), clockOffset: clock.offset, config: config.page },
     ]);
     this._confirm(session, hello.seen);
-    for (const frame of session.told) this._send(session, frame);
+    for (const bytes of session.told.values()) this._send(session, bytes);
     return session;
   }
 
   private _confirm(session: Session, seen: number) {
-    session.told = session.told.filter(([, number]) => number > seen);
+    for (const number of session.told.keys()) if (number <= seen) session.told.delete(number);
   }
 
   private _receive(session: Session, frame: ToHost) {
@@ -246,6 +259,9 @@ export class HostPageLink {
     else question?.fail(fromSent(value as SentError));
   }
 }
+
+/** 0: all is confirmed. */
+const oldest = (told: Session["told"]): number => told.keys().next().value ?? 0;
 
 /** Only what the service itself declares: neither inherited from Object nor private. */
 function methodOf(target: object, name: string): ((...args: unknown[]) => unknown) | undefined {

@@ -55,13 +55,15 @@ export class Downloads {
     makePrivateFolder(downloadPath);
     browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.pageOf(frameId);
-      if (!page || !reports(page) || !page.downloads.take()) {
+      const byTap = page?.takeTap() ?? false;
+      // With the app closed nobody would ever take what a page sends by itself.
+      if (!page || !reports(page) || !page.downloads.take() || !(byTap || this._context.pageIsOpen())) {
         this.cancel(guid);
         return;
       }
       const { mime, length } = this._answers.get(url) ?? { mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "", length: 0 };
       const name = safeName(suggestedFilename);
-      const { view, isByTap: byTap } = page;
+      const { view } = page;
       const tell = (news: PageNews) => this._context.emit("webView", { view, ...news } as WebViewEvent);
       this._running.set(guid, { tell, name, toldAt: 0, most: byTap ? mostBytes.byTap : mostBytes.unasked });
       tell({ is: "download", id: guid, url, name, mime, length, byTap });

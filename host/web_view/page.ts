@@ -26,7 +26,8 @@ export const isOutside = (url: string) =>
   /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
 
 const leadOutEveryMs = 10_000;
-const longestAddress = 8000;
+/** The app keeps addresses; a page can make one as long as it likes. */
+export const longestAddress = 8000;
 /** As long as browsers themselves take a tap for the reason of what a page does. */
 const tapCountsMs = 5000;
 const nothingHit: HitResult = { type: 0, extra: null, url: null };
@@ -82,6 +83,7 @@ export class Page {
   /** A new document is there. */
   onDocument: (() => void) | undefined;
   onLoaded: (() => void) | undefined;
+  private _takenAt = 0;
   private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _places = new Map<number, Place>();
@@ -122,13 +124,15 @@ export class Page {
   tell(news: PageNews) {
     if (!this.view) return;
     const event = { view: this.view, ...news } as WebViewEvent;
-    // The app keeps addresses; a page can make one as long as it likes.
     if ("url" in event) event.url = event.url.slice(0, longestAddress);
     this._context.emit("webView", event);
   }
 
-  get isByTap() {
-    return Date.now() - this.touchedAt < tapCountsMs;
+  /** Whether the player's last tap may be the reason for a file. It is that for one only. */
+  takeTap(): boolean {
+    const isNew = this._takenAt !== this.touchedAt && Date.now() - this.touchedAt < tapCountsMs;
+    this._takenAt = this.touchedAt;
+    return isNew;
   }
 
   /** Throws when no answer can come. */

@@ -1,6 +1,6 @@
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
-import type { Page } from "./page.ts";
+import { longestAddress, type Page } from "./page.ts";
 
 const decisionMs = 5000;
 /** The app creates the view for a window right after it accepted it. */
@@ -32,7 +32,7 @@ export class Windows {
       return false;
     }
     const taken = new Promise<boolean>((done) => this._waiting.set(page.target, done));
-    const question = { windowId: page.target, url, byTap: page.isOpenedByTap };
+    const question = { windowId: page.target, url: url?.slice(0, longestAddress) ?? null, byTap: page.isOpenedByTap };
     const isWanted = await this._context.ask("webView.createWindow", [opener.view, question], decisionMs, false);
     const timer = setTimeout(() => this._refuse(page), isWanted ? adoptionMs : 0);
     const isTaken = await taken;

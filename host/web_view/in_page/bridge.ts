@@ -9,6 +9,9 @@ export function bridge(names: { binding: string; settle: string; object: string;
   delete page[names.binding];
   // A page may replace what it likes later.
   const { stringify } = JSON;
+  const { apply } = Reflect;
+  const isActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, "isActive")?.get as () => boolean;
+  const { userActivation } = navigator;
   const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void; size: number }>();
   let count = 0;
   /** Letters in all that is unanswered; the host would have to keep them. One large call may always go. */
@@ -48,7 +51,7 @@ export function bridge(names: { binding: string; settle: string; object: string;
   const clipboard = navigator.clipboard as Clipboard | undefined;
   if (clipboard) {
     const copy = (text: string) => {
-      if (!navigator.userActivation.isActive) throw new DOMException("Only at a tap or a key", "NotAllowedError");
+      if (!apply(isActive, userActivation, [])) throw new DOMException("Only at a tap or a key", "NotAllowedError");
       send(stringify({ copied: text }));
     };
     clipboard.writeText = async (text) => copy(String(text));
