@@ -28,6 +28,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   clock.reset();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
   return platform.end();
 });
@@ -202,5 +203,36 @@ test("what the market pays is asked once while a trade changes, again after a fa
   clock.step(600_000);
   await holds(4, 1600);
   expect(market).toHaveBeenCalledTimes(3);
+  trade.dispose();
+});
+
+test("after the page has loaded anew a trade has the same receipt, and the player's prices hold for what comes in", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  const stored = new Map<string, string>();
+  const get = (key: string) => stored.get(key) ?? null;
+  vi.stubGlobal("sessionStorage", { getItem: get, setItem: (key: string, text: string) => stored.set(key, text) });
+  let receipts = 0;
+  http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+    if (url.endsWith("/marketplace")) return reply({});
+    const [{ quantity = 2, price = 100 }] = JSON.parse(body!).items;
+    const items = [{ itemId: 1, quantity, priceUsed: price }];
+    const list = { receipt: { items, total_value: quantity * price }, receiptURL: `https://w3b.test/r/${receipts}` };
+    if (url.includes("/updateReceipt/")) return reply({ data: list });
+    list.receiptURL = `https://w3b.test/r/${++receipts}`;
+    return reply(list);
+  });
+  const first = open(texts("Teapot x2")).trade;
+  await soon(() => expect(first.siteView?.prices.total).toBe(200));
+  await first.editPrices(new Map([[1, 300]]));
+  first.dispose();
+
+  const { trade, show } = open(texts("Teapot x2"));
+  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "1" } }));
+  expect(receipts).toBe(1);
+  show(texts("Teapot x2", "Riddle"));
+  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "2" } }));
+  // Another one's trade, or another trade, knows nothing of it.
+  show(texts("Teapot x2"), 2);
+  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 200, receipt: { id: "3" } }));
   trade.dispose();
 });

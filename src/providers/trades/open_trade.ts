@@ -4,6 +4,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
+import { keepTrade, keptOwnPrices, keptPrices } from "./kept_trades.ts";
 import {
   isIncomplete,
   type Matched,
@@ -162,7 +163,7 @@ export class OpenTrade {
     return priced && sides && { ...priced, isIncomplete: isIncomplete(sides.right, priced.left, priced.prices) };
   }
 
-  /** Anew: a receipt that there was is forgotten with its prices. */
+  /** A receipt for other lines is forgotten with its prices. */
   askSite() {
     clearTimeout(this._timer);
     const request = this._request;
@@ -180,6 +181,7 @@ export class OpenTrade {
     if (!site.receipt) throw new Error(`${site.name} gave no receipt.`);
     const receipt = await this._whileChanging(() => site.receipt!(asked, prices));
     this._replacePrices(priced, { ...prices, receipt });
+    this._keep();
     return receipt;
   }
 
@@ -188,6 +190,7 @@ export class OpenTrade {
     if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
     this._replacePrices(priced, await this._whileChanging(() => site.edit!(priced.prices, changes)));
     this._own = { of: asked, prices: new Map([...this._ownPrices(asked), ...changes]) };
+    this._keep();
   }
 
   private get _siteName(): TradeSiteName | null {
@@ -235,16 +238,28 @@ export class OpenTrade {
     let news: { _priced: PricedLines } | { sitePriceProblem: string };
     try {
       const site = tradeSites[asked.site];
-      const [told, market] = await Promise.all([site.prices(asked), this._marketOf(site)]);
-      const prices = { ...told, market };
-      const own = [...this._ownPrices(asked)].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
-      news = {
-        _priced: pricedLines(asked, site.edit && own.length > 0 ? await site.edit(prices, new Map(own)) : prices),
-      };
+      const [prices, market] = await Promise.all([
+        keptPrices(asked) ?? this._newPrices(site, asked),
+        this._marketOf(site),
+      ]);
+      news = { _priced: pricedLines(asked, { ...prices, market }) };
     } catch (error) {
       news = { sitePriceProblem: errorText(error) };
     }
-    if (this._asked === asked) runInAction(() => Object.assign(this, news));
+    if (this._asked !== asked) return;
+    runInAction(() => Object.assign(this, news));
+    this._keep();
+  }
+
+  private async _newPrices(site: TradeSite, asked: SiteRequest) {
+    const prices = await site.prices(asked);
+    const own = [...this._ownPrices(asked)].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
+    return site.edit && own.length > 0 ? site.edit(prices, new Map(own)) : prices;
+  }
+
+  private _keep() {
+    const { _asked: asked, _priced: priced } = this;
+    if (asked && priced) keepTrade(asked, priced.prices, [...this._ownPrices(asked)]);
   }
 
   /** One answer does for all changes of a trade. Without it only the comparison with the market is missing. */
@@ -262,9 +277,10 @@ export class OpenTrade {
     }
   }
 
-  private _ownPrices({ tradeId, playerId, seller }: SiteRequest): ReadonlyMap<number, number> {
+  private _ownPrices(asked: SiteRequest): ReadonlyMap<number, number> {
+    const { tradeId, playerId, seller } = asked;
     const { of, prices } = this._own ?? {};
-    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return new Map();
+    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return keptOwnPrices(asked);
     // Without an id, another player's trade is another one.
     return tradeId === 0 && of.seller !== seller ? new Map() : prices;
   }

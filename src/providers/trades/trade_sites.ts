@@ -36,7 +36,7 @@ export interface TradeSite {
   /** Made when the player asks for it; absent: it comes with the prices. */
   receipt?(request: PriceRequest, prices: SitePrices): Promise<Receipt>;
   /** Changes prices of a receipt, by item id. */
-  edit?(prices: SitePrices, changes: ReadonlyMap<number, number>): Promise<SitePrices>;
+  edit?<P extends Omit<SitePrices, "market">>(prices: P, changes: ReadonlyMap<number, number>): Promise<P>;
 }
 
 const thanks = (name: string, url: string) => `Thanks for the trade! Your ${name} receipt is available at ${url}`;

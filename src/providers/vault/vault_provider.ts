@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { overReload } from "../../utils/over_reload.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vault_status.ts";
 
@@ -10,15 +11,17 @@ import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vau
 export class VaultProvider {
   isLoaded = false;
   /** The list of transactions that was followed last, newest first. */
-  seen: readonly VaultTransaction[] = [];
+  seen: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
   /** Whose they are. */
   private _playerId = 0;
+  private readonly _seenBefore = overReload<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    makeAutoObservable<VaultProvider, "_shares">(
+    this.seen = this._seenBefore.get() ?? [];
+    makeAutoObservable<VaultProvider, "_shares" | "_seenBefore">(
       this,
-      { seen: observableRef, _shares: observableRef },
+      { seen: observableRef, _shares: observableRef, _seenBefore: false },
       { autoBind: true },
     );
     unawaited(this._load(), "vault share");
@@ -40,6 +43,7 @@ export class VaultProvider {
   /** What the shares have become by these transactions. */
   follow(shares: VaultShares, transactions: readonly VaultTransaction[]) {
     this.seen = transactions;
+    this._seenBefore.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 

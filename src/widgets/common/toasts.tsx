@@ -93,7 +93,9 @@ function settle(stack: HTMLElement) {
   const { left, right } = stack.getBoundingClientRect();
   // Its own height still grows when a toast has just come.
   const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
-  const lowest = window.innerHeight - Math.max(appBarsBelow, browserBarsBelow());
+  // The notice that nothing can be stored takes its room from the app.
+  const floor = document.querySelector(".k-storage")?.getBoundingClientRect().top ?? window.innerHeight;
+  const lowest = floor - Math.max(appBarsBelow, browserBarsBelow());
   const inTheWay = [...document.querySelectorAll(keptFree)]
     .filter((one) => one.checkVisibility())
     .map((one) => one.getBoundingClientRect())
@@ -132,7 +134,8 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
   );
 });
 
-function View({ id, text, title, color, textColor, borderColor, content, action, closesOnTap = true }: Toast) {
+function View(toast: Toast) {
+  const { id, text, title, color, textColor, borderColor, content, action, closesOnTap = true } = toast;
   const start = useRef({ x: 0, y: 0 });
   const close = () => closesOnTap && toasts.close(id);
   if (isValidElement(content)) {
@@ -154,7 +157,7 @@ function View({ id, text, title, color, textColor, borderColor, content, action,
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: it goes by itself, too
     <div
-      className="k-toast"
+      className={isPassing(toast) ? "k-toast k-passing" : "k-toast"}
       role="status"
       style={style}
       onClick={close}
