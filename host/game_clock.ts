@@ -10,12 +10,12 @@ const keptMs = 35_000;
 /** The game tells whole seconds. */
 const secondMs = 1000;
 
-const fileIn = (folder: string) => join(folder, "host", "clock");
-
 /** Until the game has answered, alerts go by what it told the last run: with no page open nobody asks it. */
-export async function restoreGameClock({ folder }: HostContext) {
-  const offset = Number(await readFile(fileIn(folder), "utf8").catch(() => "0"));
+export async function keepGameClock({ folder, on }: HostContext) {
+  const path = join(folder, "host", "clock");
+  const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
+  on("clock", (told) => unawaited(replaceFile(path, String(told.offset)), "game's clock"));
 }
 
 export function setClock({ emit }: HostContext, offset: number) {
@@ -37,5 +37,4 @@ export function followGame(context: HostContext, reply: Uint8Array) {
   const least = Number(told[1]) * 1000 - machine;
   if (clock.offset >= least - secondMs && clock.offset <= least + keptMs) return;
   setClock(context, least);
-  unawaited(replaceFile(fileIn(context.folder), String(least)), "game's clock");
 }

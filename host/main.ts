@@ -12,7 +12,7 @@ import type { HostContext } from "./context.ts";
 import { lockFolder, openDoor, prepareFolder, type Visit, wayIntoRunning } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
-import { restoreGameClock, setClock } from "./game_clock.ts";
+import { keepGameClock, setClock } from "./game_clock.ts";
 import { keepLog } from "./log_file.ts";
 import { networkAddresses } from "./network_names.ts";
 import { openInBrowser } from "./open_in_browser.ts";
@@ -127,7 +127,7 @@ async function main() {
     clock.setOffset(game.clockOffset());
     game.onClock((offset) => setClock(context, offset));
   } else {
-    await tried("game's clock", restoreGameClock(context));
+    await tried("game's clock", keepGameClock(context));
   }
   const heart = setInterval(() => ticker.beat(), 1000);
   const shown = place.shown.includes(":") ? `[${place.shown}]` : place.shown;

@@ -1,13 +1,14 @@
 /**
- * Prints what the game tells the player, read through the app's own client: `npm run ask -- [ITEM]`. The key is the one
- * that the app has, or that in KUVO_KEY: everybody on this machine can read a program's arguments.
- * It asks the game that the player's data folder is configured for, else the small game of the running host, or one that
- * it starts for itself.
+ * Prints what the game tells the player, read through the app's own client. The key is the one that the app has, or that
+ * in KUVO_KEY: everybody on this machine can read a program's arguments.
+ * It asks the game that the player has configured, else the small game of the running host, or one that it starts for
+ * itself.
  */
 import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
 import { startSandbox } from "../../sandbox/main.ts";
 import { provide } from "../../src/config/registry.ts";
 import { ownProfileBasicFromJson } from "../../src/models/profile/own_profile_basic.ts";
@@ -27,7 +28,33 @@ import { lastGamePort } from "../small_game.ts";
 
 const say = (text = "") => process.stdout.write(`${text}\n`);
 
-const folder = process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo");
+const help = `Prints what the game tells you: npm run ask -- [ITEM] [options]
+
+ITEM           The id of an item whose market to read
+--data FOLDER  The data folder that the app was started with
+--config FILE  The configuration file that it was started with
+
+For another key than the app's, set KUVO_KEY.
+`;
+
+function readOptions() {
+  try {
+    const { values, positionals } = parseArgs({
+      allowPositionals: true,
+      options: { data: { type: "string" }, config: { type: "string" }, help: { type: "boolean" } },
+    });
+    const [item = "1", ...more] = positionals;
+    if (!values.help && /^\d+$/.test(item) && more.length === 0) return { ...values, item: Number(item) };
+    process.stdout.write(help);
+    process.exit(values.help ? 0 : 2);
+  } catch (error) {
+    process.stderr.write(`${errorText(error).split(". ")[0]}\n\n${help}`);
+    process.exit(2);
+  }
+}
+
+const { item, data, config: givenConfig } = readOptions();
+const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
 
 /** The small game of the host that uses the player's own data folder, if it runs. */
 async function runningGame(): Promise<LocalGame | null> {
@@ -101,28 +128,24 @@ async function storedKey(): Promise<string> {
   return typeof details === "string" && details !== "" ? ownProfileBasicFromJson(details).userApiKey : "";
 }
 
-const [item = "1"] = process.argv.slice(2);
-if (!/^\d+$/.test(item)) {
-  say("npm run ask -- [ITEM]; for another key than the app's, set KUVO_KEY");
-  process.exit(2);
-}
 process.stdout.on("error", () => process.exit());
 // Where in the code something failed says nothing to whoever asks.
 onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
   const ownConfig = join(folder, "kuvo.config.json");
-  const configPath = existsSync(ownConfig) ? ownConfig : undefined;
+  const configPath = givenConfig ?? (existsSync(ownConfig) ? ownConfig : undefined);
   const isLocal = !hasRealGame(configPath);
   const running = isLocal ? await runningGame() : null;
   const own = isLocal && !running ? await ownGame() : null;
   const config = makeConfig(configPath, running ?? own);
-  setPlatform(Object.assign(createServices({ config } as HostContext), { config: config.page }) as unknown as Platform);
+  const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
+  setPlatform(Object.assign(createServices(context), { config: config.page }) as unknown as Platform);
   const apiKey = process.env.KUVO_KEY ?? ((await storedKey()) || own?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));
   try {
-    await ask(Number(item));
+    await ask(item);
   } finally {
     await own?.close();
   }
