@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type RequestListener, type Server } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
-import { gzipSync } from "node:zlib";
+import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { replyText } from "../../src/platform/http.ts";
 import { ownCertificate } from "../certificate.ts";
@@ -56,6 +56,15 @@ test("headers go out literally, cookies stay in their jar, and the reply comes w
   expect(asked[0]).toMatchObject({ path: "/a%20b?c=d", headers: { referer: "https://elsewhere.test/x" } });
   expect(asked[1]).toMatchObject({ method: "POST", body: "x=1", headers: { "content-length": "3" } });
   expect(asked[1]?.headers["content-type"]).toBe(undefined);
+});
+
+test.each([
+  ["x-gzip", gzipSync],
+  ["deflate", deflateRawSync],
+  ["gzip, BR", (text: string) => brotliCompressSync(gzipSync(text))],
+])("a reply that came as %s is read", async (coding, packed) => {
+  const port = await serve((_, response) => response.setHeader("content-encoding", coding).end(packed("soup")));
+  expect(replyText(await platform.http.request({ url: `http://127.0.0.1:${port}/` }))).toBe("soup");
 });
 
 test("redirects are followed five times, and no key goes to another server", async () => {

@@ -1,7 +1,7 @@
 import { Agent, type IncomingMessage, request as plainRequest, STATUS_CODES } from "node:http";
 import { Agent as SecureAgent, request as secureRequest } from "node:https";
 import { isIP } from "node:net";
-import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
+import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "node:zlib";
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
@@ -12,9 +12,13 @@ import { CookieJar } from "./cookie_jar.ts";
 const standardLimitMs = 120_000;
 const mostRedirects = 5;
 const mostBytes = 64 * 1024 * 1024;
-const unpackers: Record<string, (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array> = {
+type Unpack = (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array;
+/** Some servers send it without the head that belongs to it. */
+const inflate: Unpack = (bytes, options) => ((bytes[0]! & 15) === 8 ? inflateSync : inflateRawSync)(bytes, options);
+const unpackers: Record<string, Unpack> = {
   gzip: gunzipSync,
-  deflate: inflateSync,
+  "x-gzip": gunzipSync,
+  deflate: inflate,
   br: brotliDecompressSync,
 };
 
@@ -43,9 +47,12 @@ async function bodyOf(reply: IncomingMessage): Promise<Uint8Array> {
     if (size > mostBytes) throw new PlatformError("other", "The reply is too large");
     parts.push(part);
   }
-  const whole = Buffer.concat(parts);
-  const unpack = unpackers[reply.headers["content-encoding"]?.toLowerCase() ?? ""];
-  return unpack && whole.length > 0 ? unpack(whole, { maxOutputLength: mostBytes }) : whole;
+  let body: Uint8Array = Buffer.concat(parts);
+  if (body.length === 0) return body;
+  // What was done last is undone first.
+  const codings = (reply.headers["content-encoding"] ?? "").toLowerCase().split(",").reverse();
+  for (const coding of codings) body = unpackers[coding.trim()]?.(body, { maxOutputLength: mostBytes }) ?? body;
+  return body;
 }
 
 /** Another server is not told what was meant for the first: keys and cookies stay behind. */
