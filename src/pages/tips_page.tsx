@@ -16,6 +16,14 @@ const tips: [title: string, text: string][] = [
     "Tap it for its actions, twice or three times for two more, and drag it where you want it. A long press hides it until you bring it back in the browser's menu. Its actions are yours to choose in the browser settings.",
   ],
   ["More room for the page", "Swipe the browser's bar up or down to hide your tabs, and again to show them."],
+  [
+    "At war",
+    "Swipe a target's card to the right to pin or hide it. Beside the time that somebody still spends in hospital or jail stands a button: with it you hear of their release shortly before.",
+  ],
+  [
+    "Under watch",
+    "The eye in the chain's bar sounds an alarm before the chain breaks, as long as the app's page is open. Choose how early in the options beside it.",
+  ],
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
   ["Keep it at hand", 'Your browser can install the app: look for "Install" or "Add to home screen" in its menu.'],
