@@ -67,7 +67,7 @@ async function main() {
     setUpNotifications,
     registerControllers: startControllers,
   });
-  keepWatch();
+  unawaited(keepWatch, "chain watcher");
   unawaited(shell.fetchStart(), "first section");
   listenToBack(onBack);
   app.render(

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
@@ -8,6 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { setToaster } from "../../utils/toasts.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { AudioController } from "../audio_controller.ts";
@@ -177,34 +178,49 @@ test("another player or faction has another chain, and nobody watches for who ha
   expect([chain.chainModel, chain.watcherActive, chain.statusTimersActive]).toEqual([null, false, false]);
 });
 
-test("a page that loads anew goes on watching", async () => {
+test("a page that loads anew goes on watching, says that it can't be heard, and hands the watch to another device", async () => {
   const kept = new Map([["kuvo_watch", "panic"]]);
   vi.stubGlobal("sessionStorage", {
     getItem: (key: string) => kept.get(key) ?? null,
     setItem: (key: string, value: string) => kept.set(key, value),
-    removeItem: (key: string) => kept.delete(key),
   });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const hints: string[] = [];
   setToaster(({ text }) => {
     hints.push(text);
     return () => void hints.pop();
   });
+  onTestFinished(() => setToaster(undefined));
+  let line = new ValueStream("open");
+  register("PageLink", { state: line } as never);
   platform.hand.soundAllowed = () => false;
   chain = make();
-  keepWatch();
-  await vi.waitFor(() => expect(chain.watcherActive).toBe(true));
-  expect(chain.panicModeActive).toBe(true);
+  await keepWatch();
+  expect(chain).toMatchObject({ watcherActive: true, panicModeActive: true });
   await pass(1);
   expect(hints).toEqual([expect.stringMatching("silent until you touch the page")]);
   platform.hand.soundAllowed = () => true;
   await pass(1);
   expect(hints).toEqual([]);
-  setToaster(undefined);
   chain.deactivatePanicMode();
-  expect([...kept.values()]).toEqual(["chain"]);
-  chain.deactivateWatcher();
-  expect(kept.size).toBe(0);
-  vi.unstubAllGlobals();
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
+
+  /** The page of another device, after so many seconds. */
+  const openElsewhere = async (seconds: number) => {
+    // The host hears nothing more of this one.
+    vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
+    line.set("elsewhere");
+    expect(chain.watcherActive).toBe(false);
+    vi.mocked(platform.keyValue.set).mockRestore();
+    vi.setSystemTime(Date.now() + seconds * 1000);
+    kept.clear();
+    line = new ValueStream("open");
+    register("PageLink", { state: line } as never);
+    chain = make();
+    await keepWatch();
+    return chain.watcherActive;
+  };
+  expect([await openElsewhere(10), await openElsewhere(60)]).toEqual([true, false]);
 });
 
 test("what the player has set outlives the app, and one unreadable entry costs nothing else", async () => {

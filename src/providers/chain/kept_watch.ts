@@ -1,23 +1,41 @@
 import { reaction } from "mobx";
 import { find } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const key = "kuvo_watch";
+/** From one sign of life of a page under watch to the next. */
+const beatSeconds = 15;
+/** After that its watch has ended with it. */
+const longestSilenceMs = 3 * beatSeconds * 1000;
 
 /**
  * The chain watcher doesn't end with its page: phones let go of pages in the background, a slip of the finger loads them
- * anew, and the player may be asleep and count on it. Who closes the page ends it.
+ * anew, and the player may be asleep and count on it. It goes along to another device with the player.
  */
-export function keepWatch() {
+export async function keepWatch() {
   const chain = find("ChainStatusController");
   if (!chain) return;
-  const watch = sessionStorage.getItem(key);
-  if (watch) unawaited(chain.goOnWatching(watch === "panic"), "chain watcher");
-  reaction(
-    () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : null),
-    (now) => {
-      if (now) sessionStorage.setItem(key, now);
-      else sessionStorage.removeItem(key);
-    },
-  );
+  const watch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
+  const tell = () => {
+    sessionStorage.setItem(key, watch());
+    unawaited(platform().keyValue.set(key, [watch(), String(clock.now())]), "chain watcher");
+  };
+  const before = sessionStorage.getItem(key) || (await lastWatch());
+  if (before) {
+    await chain.goOnWatching(before === "panic");
+    tell();
+  }
+  reaction(watch, tell);
+  const link = find("PageLink")?.state;
+  ticker.every(beatSeconds, () => watch() !== "" && link?.value === "open" && tell());
+  link?.listen(() => link.value === "elsewhere" && chain.deactivateWatcher());
+}
+
+/** What a page that was there a moment ago had under watch. */
+async function lastWatch(): Promise<string | undefined> {
+  const told = await platform().keyValue.get(key);
+  if (!Array.isArray(told)) return undefined;
+  return Math.abs(clock.now() - Number(told[1])) < longestSilenceMs ? told[0] : undefined;
 }
