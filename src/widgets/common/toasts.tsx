@@ -86,7 +86,7 @@ export default Toasts;
 const appBarsBelow = 50;
 const gap = 8;
 /** What the player is likely to need next. */
-const keptFree = ".MuiDialogActions-root, .k-list-actions, .u-actions, .k-bounce:not(.top)";
+const keptFree = ".MuiDialogActions-root, .k-list-actions, .u-actions, .k-bounce:not(.top), .k-menu";
 
 /** Lifts the toasts over the buttons that they would cover. */
 function settle(stack: HTMLElement) {
@@ -108,6 +108,7 @@ function settle(stack: HTMLElement) {
 const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
   const stack = useRef<HTMLDivElement>(null);
   const isEmpty = list.length === 0;
+  const hasMenu = find("WebViewProvider")?.verticalMenuIsOpen;
   useLayoutEffect(() => {
     if (isEmpty) return;
     // Dialogs come and go in the body itself.
@@ -120,9 +121,10 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
       window.removeEventListener("resize", follow);
     };
   }, [isEmpty]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser's menu takes their place
   useLayoutEffect(() => {
     if (list.length > 0) settle(stack.current!);
-  }, [list]);
+  }, [list, hasMenu]);
   return (
     <div ref={stack} className="k-toasts" style={{ insetInline: side }}>
       {list.map((toast) => (
