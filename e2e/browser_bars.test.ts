@@ -11,23 +11,31 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   const dialog = page.getByRole("dialog");
   const find = page.getByRole("textbox", { name: "Find in page" });
 
-  await player.bar.click();
+  await player.bar.tap();
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.twin.site}/city.php`);
   await page.keyboard.press("Enter");
   await player.sees("City");
   expect(await dialog.count()).toBe(0);
+  // Its opener has the focus again, but no ring: a finger had put it there.
+  await expect.poll(() => player.bar.evaluate((bar) => bar === document.activeElement)).toBe(true);
+  expect(await player.bar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
 
   await player.bar.click();
   await player.button("Find in page").click();
+  await find.fill("energy");
+  await find.press("Enter");
+  await player.tapIn('nav a:text-is("Gym")');
+  // The word stands only there.
+  await expect.poll(() => player.hasColor(255, 150, 50)).toBe(true);
   await find.press("Escape");
-  await player.sees("City");
+  await player.sees("Gym");
 
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await player.bar.waitFor({ state: "detached" });
   const { x, y, width, height } = (await player.button("Quick menu").boundingBox())!;
   await player.fingers.hold({ x: x + width / 2, y: y + height / 2 });
-  await player.sees("City");
+  await player.sees("Gym");
   await page.waitForTimeout(400);
   expect(await page.getByRole("menu").count()).toBe(0);
 

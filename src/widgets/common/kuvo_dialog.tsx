@@ -3,6 +3,7 @@ import DialogActions from "@mui/material/DialogActions";
 import DialogContent from "@mui/material/DialogContent";
 import { isValidElement, type ReactElement, type ReactNode, useId } from "react";
 import { Icon } from "./icon.tsx";
+import { useFocusBack } from "./use_focus_back.ts";
 
 interface Props {
   open?: boolean;
@@ -21,9 +22,11 @@ interface Props {
 export function KuvoDialog(props: Props) {
   const { open = true, onClose, title, badge, actions, dismissible = true, maxWidth = 400, children } = props;
   const titleId = useId();
+  useFocusBack(open);
   return (
     <Dialog
       open={open}
+      disableRestoreFocus
       onClose={(_, reason) => (dismissible || reason !== "backdropClick") && onClose()}
       aria-labelledby={title ? titleId : undefined}
       slotProps={{ paper: { sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } } }}

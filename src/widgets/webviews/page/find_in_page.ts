@@ -33,6 +33,11 @@ export class FindInPage {
     unawaited(async () => this._page.controller?.view.findAll(this.text), "find");
   }
 
+  /** What the player looks for is looked for on the next page, too. */
+  pageLoaded() {
+    if (this.resultsShown) this.all();
+  }
+
   next(forward: boolean) {
     unawaited(async () => this._page.controller?.view.findNext(forward), "find");
   }

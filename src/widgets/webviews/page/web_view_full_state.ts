@@ -373,6 +373,7 @@ export class WebViewFullState implements ToolPage {
     this.progress = 1;
     this.currentUrl = url;
     this.visits.completed(url);
+    this.find.pageLoaded();
     try {
       this._reader.look();
       await this._readTitle();
