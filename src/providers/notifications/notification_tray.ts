@@ -28,7 +28,9 @@ export class NotificationTray {
 
   async start() {
     platform().on("notification.shown", (one) => this._set([one, ...this.shown.filter(isOther(one))]));
-    platform().on("notification.gone", (one) => this._set(this.shown.filter(isOther(one))));
+    platform().on("notification.gone", (one) => {
+      if (!this.shown.every(isOther(one))) this._set(this.shown.filter(isOther(one)));
+    });
     const { notifications, keyValue } = platform();
     const [held, seen] = await Promise.all([notifications.shown(), keyValue.get(seenKey)]);
     const early = this.shown;
@@ -58,6 +60,8 @@ export class NotificationTray {
     await platform().notifications.dismiss(purpose, id);
   }
   async dismissAll() {
+    // At once: the host tells of each that it is gone, and a hundred take their time.
+    this._set(this.shown.filter(({ ongoing }) => ongoing));
     await platform().notifications.cancelShown();
   }
 
