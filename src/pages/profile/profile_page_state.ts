@@ -300,7 +300,7 @@ export class ProfilePageState {
     if (!(chain instanceof ApiError)) this._chain = { model: chain, at: clock.now() };
     // While the game doesn't tell, the last one counts for as long as it lasts without another hit.
     const { model, at } = this._chain;
-    return clock.now() - at <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
+    return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
   }
 
   private _tellOthers(profile: OwnProfileExtended) {
@@ -352,7 +352,7 @@ export class ProfilePageState {
     const [misc, virus] = await Promise.all([ApiCallsV2.getUserProfileMisc_v2(), ApiCallsV2.getUserVirus_v2()]);
     if (!this._alive) return;
     if (!(misc instanceof ApiError)) this._set({ misc, miscLoaded: true, miscAt: clock.now(), miscError: null });
-    else if (clock.now() - this.miscAt > miscOldMs) this._set({ miscError: misc });
+    else if (clock.since(this.miscAt) > miscOldMs) this._set({ miscError: misc });
     if (!(virus instanceof ApiError)) this._set({ virus, virusKnown: true });
   }
 

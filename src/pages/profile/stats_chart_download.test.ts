@@ -39,7 +39,7 @@ test("a history is kept for 26 hours, and longer while the site fails", async ()
   expect(await downloadStatsChart()).toMatchObject({ chart: { status: true }, error: null });
 });
 
-test("a refusal counts for an hour, a broken line only until the next try", async () => {
+test("a refusal counts for an hour, a site that is out of order for minutes, a broken line until the next try", async () => {
   answer = () => ({ status: 401, text: "" });
   const refused = await downloadStatsChart();
   clock.step(59 * 60_000);
@@ -52,6 +52,14 @@ test("a refusal counts for an hour, a broken line only until the next try", asyn
   const broken = await downloadStatsChart(refused);
   await downloadStatsChart(broken);
   expect(asked).toHaveLength(3);
+
+  answer = () => ({ status: 502, text: "" });
+  const down = await downloadStatsChart(broken);
+  clock.step(240_000);
+  expect(await downloadStatsChart(down)).toBe(down);
+  clock.step(60_000);
+  answer = () => ({ status: 200, text: good });
+  expect((await downloadStatsChart(down))?.error).toBeNull();
 });
 
 test("without the site there is neither a request nor an error", async () => {
@@ -61,7 +69,7 @@ test("without the site there is neither a request nor an error", async () => {
 });
 
 test.each([
-  ["Zendra Stats had a s...", () => ({ status: 502, text: "" })],
+  ["Zendra Stats had a server problem.", () => ({ status: 502, text: "" })],
   [
     "User not found. Please make sure",
     () => ({ status: 200, text: '{"status":false,"message":"ERROR: User not found."}' }),

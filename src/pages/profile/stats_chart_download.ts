@@ -37,8 +37,18 @@ export function formatZendraStatsHttpError(status: number, { prefix = "" } = {})
   return prefix + (text ?? `Request failed with HTTP ${status}.`);
 }
 
+/** A site that is only out of order for now is asked again sooner than one that has nothing for this key. */
+const outOfOrderMs = 300_000;
+
 /** The site has answered, but not with a history. */
-class SiteError extends Error {}
+class SiteError extends Error {
+  readonly waitMs: number;
+
+  constructor(message: string, waitMs: number) {
+    super(message);
+    this.waitMs = waitMs;
+  }
+}
 
 interface ChartOutcome {
   chart: StatsChartZendraStats | null;
@@ -46,8 +56,8 @@ interface ChartOutcome {
   fromCache: boolean;
   /** The line to show in place of the chart. */
   error: string | null;
-  /** The site refused this key: for an hour it would only do so again. */
-  refused?: { key: string; at: number };
+  /** What the site said to this key: for so long it would only do so again. */
+  refused?: { key: string; at: number; waitMs: number };
 }
 
 /**
@@ -59,24 +69,23 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
   const site = platform().config.services.zendrastats;
   if (!settings.zendraStatsChartEnabled || !site) return null;
   const key = the("UserController").alternativeZendraStatsKey;
-  if (last?.refused?.key === key && clock.since(last.refused.at) < hourMs) return last;
+  if (last?.refused?.key === key && clock.since(last.refused.at) < last.refused.waitMs) return last;
   const saved = readChart(await prefs.getZendraStatsChartSave());
   if (saved && clock.since(settings.zendraStatsChartDateTime) < freshMs)
     return { chart: saved, fromCache: true, error: null };
   try {
     const text = await ask(site, key);
     const chart = readChart(text);
-    if (!chart) throw new SiteError("unreadable reply");
-    if (!chart.status || chart.data.length === 0) throw new SiteError(formatZendraStatsErrorMessage(chart.message));
+    if (!chart) throw new SiteError("unreadable reply", outOfOrderMs);
+    if (!chart.status || chart.data.length === 0)
+      throw new SiteError(formatZendraStatsErrorMessage(chart.message), hourMs);
     await prefs.setZendraStatsChartSave(text);
     settings.setZendraStatsChartDateTime(clock.now());
     return { chart, fromCache: false, error: null };
   } catch (error) {
-    const refused = error instanceof SiteError ? { key, at: clock.now() } : undefined;
+    const refused = error instanceof SiteError ? { key, at: clock.now(), waitMs: error.waitMs } : undefined;
     if (saved) return { chart: saved, fromCache: true, error: null, refused };
-    const reason = reasonOf(error);
-    const short = reason === userNotFound || reason.length <= 20 ? reason : `${reason.slice(0, 20)}...`;
-    return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${short}`, refused };
+    return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${reasonOf(error)}`, refused };
   }
 }
 
@@ -86,7 +95,9 @@ export const statsHistory: Question<ChartOutcome> = (_, last) => downloadStatsCh
 async function ask(site: string, key: string): Promise<string> {
   const url = `${site}/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
   const reply = await platform().http.request({ url, totalMs: 5000 });
-  if (reply.status !== 200) throw new SiteError(formatZendraStatsHttpError(reply.status));
+  const { status } = reply;
+  if (status !== 200)
+    throw new SiteError(formatZendraStatsHttpError(status), [401, 403].includes(status) ? hourMs : outOfOrderMs);
   return replyText(reply);
 }
 

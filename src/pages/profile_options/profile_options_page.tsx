@@ -48,6 +48,7 @@ function Alerts({ apiGood, user }: Props) {
       <OpenRow
         label="Timings and triggers"
         disabled={!apiGood}
+        help={apiGood ? undefined : "Come back once the game has told your bars: their triggers depend on them"}
         open={() =>
           the("Navigation").open("ProfileNotificationsAndroid", {
             energyMax: user?.energy?.maximum ?? 0,

@@ -75,7 +75,7 @@ const WarPage = observer(() => {
       scrollRef={setScroller}
       fixed={
         page.problem &&
-        war.factions.length > 0 && <Stale text={`The roster isn't up to date: ${page.problem.zendraErrorDetails}`} />
+        war.factions.length > 0 && <Stale text={`Not all here is up to date: ${page.problem.zendraErrorDetails}`} />
       }
       actions={
         <>

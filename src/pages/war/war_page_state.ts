@@ -31,7 +31,7 @@ function hintForSort(): string {
 
 /** Brings the roster up to date as the player comes, taps and filters, and tells them how it went. */
 export class WarPageState {
-  /** Why the roster isn't up to date. */
+  /** Why not all of the page is up to date. */
   problem: ApiError | null = null;
   private _updatedAt = 0;
   private _endToast: () => void = () => undefined;

@@ -84,9 +84,9 @@ test("no failure throws, and none tells the key", async () => {
   const cases: [answer: typeof answer, errorMessage: RegExp, errorCode: number | null][] = [
     [() => ({ status: 403, text: `{"code":3,"error":"no ${key} here"}` }), /^no \*\*\* here$/, 3],
     [() => ({ status: 404, text: "{}" }), /^Unknown error$/, null],
-    [() => ({ status: 502, text: `<p>${url}` }), /^Error contacting FFScouter: not JSON/, null],
-    [() => ({ text: `"${key}"` }), /^Error contacting FFScouter: not a list/, null],
-    [() => ({ text: '[{"player_id":5},{"player_id":"six"}]' }), /\[1\]\.player_id: not an integer$/, null],
+    [() => ({ status: 502, text: `<p>${url}` }), /^FFScouter gave no usable answer$/, null],
+    [() => ({ text: `"${key}"` }), /^FFScouter gave no usable answer$/, null],
+    [() => ({ text: '[{"player_id":5},{"player_id":"six"}]' }), /^FFScouter gave no usable answer$/, null],
     [
       () => {
         throw new PlatformError("timeout", url);

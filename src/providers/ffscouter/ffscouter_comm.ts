@@ -11,7 +11,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
-import { readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 
 /** `errorCode` is the service's own; without an answer there is none. */
@@ -65,7 +65,9 @@ async function ask<T>(name: string, request: Request<T>): Promise<FFScouterResul
     const reason = withoutSecrets(errorText(error));
     log(`FFScouterComm.${name} error: ${reason}`);
     logErrorToCrashlytics(`FFScouter ${name} error: ${reason}`, error);
-    return failed(`Error contacting FFScouter: ${reason}`);
+    return failed(
+      error instanceof JsonError ? "FFScouter gave no usable answer" : `Error contacting FFScouter: ${reason}`,
+    );
   }
 }
 

@@ -9,5 +9,5 @@ export const FactionActivity = observer(({ factionId }: { factionId: number }) =
   const { loading, answer: pattern } = useAnswer(find("FFScouterActivityController")?.factions, factionId);
   if (loading) return <Ghost rows={1} />;
   if (pattern?.hasData) return <Heatmap hours={pattern.hourly()} />;
-  return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter gave no answer"}</p>;
+  return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter told nothing"}</p>;
 });

@@ -81,7 +81,11 @@ const Refused = ({ state, message, code }: { state: FFScouterStatsState; message
       <b className="k-red" role="alert">
         {message}
       </b>
-      {code === errorCodes.keyNotRegistered ? (
+      {code === null ? (
+        <Button variant="outlined" onClick={() => unawaited(state.fetchDetails(), "battle score")}>
+          Try again
+        </Button>
+      ) : code === errorCodes.keyNotRegistered ? (
         <>
           <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
           <Button variant="contained" startIcon={<Icon path={mdiAccountPlusOutline} />} onClick={openSetup}>

@@ -78,7 +78,7 @@ test("the service is asked about a player only once this one has agreed", async 
 
 test.each([
   [{ status: 401, body: { code: 6, error: "Unknown key" } }, ["Unknown key", "Register Key"]],
-  [{ body: [] }, ["Error fetching data from FFScouter", "Open FFScouter Setup"]],
+  [{ body: [] }, ["Error fetching data from FFScouter", "Try again"]],
   [{ body: [{ player_id: 5 }] }, ["BATTLE SCORE ESTIMATEN/A"]],
   [
     {

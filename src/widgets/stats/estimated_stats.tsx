@@ -8,7 +8,7 @@ import { useAsked } from "./use_asked.ts";
 
 interface Props {
   playerId: number;
-  /** What whoever opened this knows already. */
+  /** What whoever opened this knows already; without a comparison there may be more by now. */
   given?: PublicFigures;
 }
 
@@ -20,7 +20,9 @@ async function ask(playerId: number): Promise<PublicFigures | null> {
 
 /** What the game tells everybody, beside the player's own counts. */
 export function EstimatedStats({ playerId, given }: Props) {
-  const [figures, again] = useAsked(async () => given ?? ask(playerId));
+  const [figures, again] = useAsked(async () =>
+    given?.training ? given : ((await ask(playerId)) ?? (given?.estimate ? given : null)),
+  );
   return (
     <section>
       <h2>TRAINING COMPARISON</h2>

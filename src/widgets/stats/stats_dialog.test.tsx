@@ -9,6 +9,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { SpiesController } from "../../providers/spies/spies_controller.ts";
 import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
+import type { PublicFigures } from "../../providers/strength/training.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
@@ -35,13 +36,13 @@ afterEach(async () => {
   await platform.end();
 });
 
-async function open(spies: object[] = []) {
+async function open(spies: object[] = [], figures?: PublicFigures) {
   await platform.settings.put(
     "kuvo_ovikSpies",
     spies.map((one) => JSON.stringify(one)),
   );
   await register("SpiesController", new SpiesController()).loaded;
-  render(<StatsDialog playerId={7} playerName="Otter" />);
+  render(<StatsDialog playerId={7} playerName="Otter" figures={figures} />);
 }
 const tab = (name: RegExp) => screen.getByRole("tab", { name });
 const tabs = () => screen.getAllByRole("tab").map(({ textContent }) => textContent);
@@ -51,7 +52,8 @@ test("without a spy the game is asked, again if need be, and the spied tab says 
   const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
   ask.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
-  await open();
+  // So much is known of somebody whom only a quick update has read.
+  await open([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();
   expect(screen.getByText("Your own counts for comparison are missing")).toBeTruthy();
