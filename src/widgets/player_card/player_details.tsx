@@ -23,7 +23,7 @@ type Line = readonly [label: string, value: ReactNode];
 
 /** Without any value there is no such part. */
 function Lines({ title, lines }: { title?: string; lines: readonly Line[] }) {
-  const known = lines.filter(([, value]) => value !== null && value !== undefined && value !== "");
+  const known = lines.filter(([, value]) => value === 0 || value);
   if (known.length === 0) return null;
   return (
     <section>

@@ -3,7 +3,6 @@ import type { TabDetails } from "../../../models/browser/tab_details.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { dismissToasts } from "../../common/toasts.tsx";
 
 /** The first lock of all is explained. */
 async function explainOnce() {
@@ -12,10 +11,12 @@ async function explainOnce() {
   await the("Navigation").ask("TabsLockDialog", {});
 }
 
+let hideLast: (() => void) | undefined;
+
 function tell(text: string, color: number) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
-  dismissToasts();
-  showBrowserToast({ text, color, seconds: 1.5 });
+  hideLast?.();
+  hideLast = showBrowserToast({ text, color, seconds: 1.5 });
 }
 
 /** Keeps the tab's place, or lets go of it. */

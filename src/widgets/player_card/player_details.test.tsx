@@ -1,0 +1,11 @@
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { PlayerDetails } from "./player_details.tsx";
+
+afterEach(cleanup);
+
+test("of a player who was never read in full, only what is known has a line", () => {
+  render(<PlayerDetails player={{ ...TargetModel.empty(), name: "Ann", playerId: 7, level: 3, age: 0 }} />);
+  expect(screen.getAllByRole("term").map(({ textContent }) => textContent)).toEqual(["Level:", "Age:"]);
+});
