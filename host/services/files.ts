@@ -1,4 +1,4 @@
-import { readdir, stat } from "node:fs/promises";
+import { open, readdir, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { Files } from "../../src/platform/files.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
@@ -15,6 +15,11 @@ export function pathInside(folder: string, name: string): string {
   return path;
 }
 
+const noneIfMissing = (error: NodeJS.ErrnoException) => {
+  if (error.code === "ENOENT") return null;
+  throw error;
+};
+
 export function createFiles(context: HostContext): Files {
   const place = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
@@ -22,24 +27,29 @@ export function createFiles(context: HostContext): Files {
   };
   return {
     read: async (folder, name) => readIfThere(place(folder, name)),
+    async readPart(folder, name, from, length) {
+      const file = await open(place(folder, name)).catch(noneIfMissing);
+      if (!file) return null;
+      try {
+        const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
+        return buffer.subarray(0, bytesRead);
+      } finally {
+        await file.close();
+      }
+    },
     write: async (folder, name, content) => replaceFile(place(folder, name), content),
     delete: async (folder, name) => removeFile(place(folder, name)),
     async list(folder, name) {
       const root = place(folder, name);
-      try {
-        const entries = await readdir(root, { recursive: true, withFileTypes: true });
-        const files = entries.filter((entry) => entry.isFile());
-        return await Promise.all(
-          files.map(async (entry) => {
-            const path = join(entry.parentPath, entry.name);
-            const { size, mtimeMs } = await stat(path);
-            return { name: relative(join(context.folder, folder), path), size, changedAt: mtimeMs };
-          }),
-        );
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-        throw error;
-      }
+      const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(noneIfMissing);
+      const files = entries
+        ?.filter((entry) => entry.isFile())
+        .map(async (entry) => {
+          const path = join(entry.parentPath, entry.name);
+          const { size, mtimeMs } = await stat(path);
+          return { name: relative(join(context.folder, folder), path), size, changedAt: mtimeMs };
+        });
+      return files ? Promise.all(files).catch(noneIfMissing) : null;
     },
   };
 }

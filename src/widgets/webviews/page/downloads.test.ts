@@ -67,7 +67,9 @@ test.each([
 ] as const)("a file %s", async (_, shares, answer) => {
   settings.downloadActionShare = shares;
   const share = vi.spyOn(platform.hand, "shareFile").mockResolvedValue(answer);
-  await platform.files.write("temporary", file, new Uint8Array([0, 255]));
+  // It comes in several parts.
+  const content = Buffer.alloc(4_000_000, "0123456");
+  await platform.files.write("temporary", file, content);
   const done = begin({});
   tell({ received: 1, total: 0, state: "running" });
   expect(transfer().part).toBeNull();
@@ -78,7 +80,8 @@ test.each([
   expect(hidden).toBe(1);
   expect(share).toHaveBeenCalledTimes(shares ? 1 : 0);
   const isSaved = !shares || answer === "unavailable";
-  expect(platform.did.saved).toEqual(isSaved ? [{ name: "a.txt", content: Buffer.from([0, 255]) }] : []);
+  const saved = platform.did.saved.map(({ name, content: bytes }) => [name, content.equals(bytes as Uint8Array)]);
+  expect(saved).toEqual(isSaved ? [["a.txt", true]] : []);
   expect(toasts.slice(1).map(({ text }) => text)).toEqual(isSaved ? ["Downloaded as a.txt"] : []);
   await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
 });

@@ -112,11 +112,21 @@ function fromEngine(id: string, transfer: Transfer): Promise<string> {
   });
 }
 
+const partBytes = 2_000_000;
+
+/** In parts: a large one would keep the line from all else for so long that it counts as broken. */
 async function take(file: string): Promise<Uint8Array> {
-  const bytes = await platform().files.read("temporary", file);
-  if (!bytes) throw new Error("the file is gone");
-  unawaited(platform().files.delete("temporary", file), "download");
-  return bytes;
+  const { files } = platform();
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  do {
+    const part = await files.readPart("temporary", file, size, partBytes);
+    if (!part) throw new Error("the file is gone");
+    parts.push(part);
+    size += part.length;
+  } while (parts.at(-1)?.length === partBytes);
+  unawaited(files.delete("temporary", file), "download");
+  return new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
 }
 
 /** Shows how far it is, and hands over what came. */
