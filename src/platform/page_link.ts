@@ -400,6 +400,8 @@ export class PageLink {
       ),
     );
     this.state.set(isOurs ? "restarted" : "overtaken");
+    // The notice of a full disk was about the former host.
+    if (isOurs) unawaited(this._call("storage", "tell", []), "storage");
     for (const call of old) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 
