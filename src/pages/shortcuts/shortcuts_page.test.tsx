@@ -48,12 +48,13 @@ test("a shortcut of the player's own needs a name and no plain http", async () =
     ["  ", "", "Cannot be empty!"],
     ["Mine", " ", "Cannot be empty!"],
     ["Mine", "HTTP://example.com", "Invalid, HTTPS needed!"],
+    ["Mine", "mailto:otter@example.com", "Not a web address!"],
   ];
   for (const [name, url, fault] of faults) {
     type("Name", name);
     type("URL", url);
     tap("Add");
-    expect(screen.getAllByText(/empty!|needed!/).map((node) => node.textContent)).toEqual([fault]);
+    expect(screen.getAllByText(/(empty|needed|address)!/).map((node) => node.textContent)).toEqual([fault]);
   }
   type("URL", "gym.php");
   fireEvent.click(screen.getByRole("switch", { name: "Icon color overlay:" }));

@@ -20,7 +20,10 @@ function urlFault(url: string): string {
   if (isBlank(url)) return "Cannot be empty!";
   const text = url.toLowerCase();
   const isPlain = text.includes("http://") && !text.includes("https://");
-  return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : "";
+  if (isPlain && secureAddress(text) !== text) return "Invalid, HTTPS needed!";
+  // Made a web address, "mailto:" and its like would lead nowhere; behind a server's name stands its port.
+  const isOther = /^\s*(?!https?:)[a-z][a-z\d+.-]*:(?!\d)/.test(text);
+  return isOther || !URL.canParse(typedAddress(url) ?? "") ? "Not a web address!" : "";
 }
 
 interface Props {
