@@ -94,6 +94,7 @@ class PictureLine {
   private _touchedAt = 0;
   private _movedAt = 0;
   private _timer: NodeJS.Timeout | undefined;
+  private _expecting: NodeJS.Timeout | undefined;
   private _roundTripMs = 0;
   /** Dots for each of the page's pixels while it moves. */
   private _detail = 1;
@@ -119,6 +120,7 @@ class PictureLine {
     this._shown = [];
     clearInterval(this._beat);
     clearTimeout(this._timer);
+    clearTimeout(this._expecting);
     this._stopListening();
     this._arrange();
   }
@@ -203,6 +205,10 @@ class PictureLine {
     if (turn !== this._turns) return;
     const input = old?.page === page ? old.input : new Input(page);
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
+    // A page that has drawn itself before the engine looks at it would leave the former one on screen.
+    const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === page.target && this._cast?.page === page) this._expectPicture(this._cast);
+    });
     page.onInput = (news, place) => this._heard(news, place);
     this._cast = {
       shown,
@@ -211,6 +217,7 @@ class PictureLine {
       isQuick: false,
       stop() {
         stopFrames();
+        stopLoads();
         page.onInput = undefined;
         page.session.post("Page.stopScreencast");
       },
@@ -222,14 +229,17 @@ class PictureLine {
 
   private _expectPicture(cast: Cast, starts = 1) {
     const before = this._picture;
-    setTimeout(
+    // Two of them would cut each other's pictures short.
+    clearTimeout(this._expecting);
+    this._expecting = setTimeout(
       () => {
         if (this._cast !== cast || this._picture !== before || starts >= mostStarts) return;
         this._restart(cast, cast.isQuick);
         this._expectPicture(cast, starts + 1);
       },
       firstPictureMs * 2 ** (starts - 1),
-    ).unref();
+    );
+    this._expecting.unref();
   }
 
   private _start({ page, shown, isQuick }: Cast) {

@@ -12,6 +12,7 @@ test.each([
   ["item.php#medical-items", "Items", "items"],
   ["item.php", "", "items"],
   ["item.php", "Error", undefined],
+  ["jailview.php", "Login", undefined],
   ["crimes.php?step=docrime4", "Crimes", "crimes"],
   ["page.php?sid=crimes#/burglary", "", "crimes"],
   ["city.php", "Raceway of the city", undefined],

@@ -60,7 +60,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     }
     const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
     const tell = () => showBrowserToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
-    unawaited(platform().hand.copy(url).then(tell), "copy address");
+    const refuse = () => showBrowserToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange });
+    unawaited(platform().hand.copy(url).then(tell, refuse), "copy address");
   });
 
   const { tabTools } = page;
