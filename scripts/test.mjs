@@ -7,12 +7,19 @@ import { build, install, ownNode, root, run } from "./set_up.mjs";
 
 const tool = (...path) => join(root, "node_modules", ...path);
 const node = (...args) => run(ownNode, args);
+const secondTries = join(root, "scripts", "second_tries.mjs");
 const reports = mkdtempSync(join(tmpdir(), "kuvo-reports-"));
 const tests = { passed: 0, failed: 0, skipped: 0 };
 
 async function vitest(name, ...args) {
   const report = join(reports, `${name}.json`);
-  const output = ["--silent=passed-only", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
+  const output = [
+    "--silent=passed-only",
+    "--reporter=default",
+    "--reporter=json",
+    `--reporter=${secondTries}`,
+    `--outputFile.json=${report}`,
+  ];
   const code = await node(tool("vitest", "vitest.mjs"), "run", ...args, ...output);
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, "utf8"));
   tests.passed += numPassedTests;
