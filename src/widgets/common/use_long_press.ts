@@ -14,16 +14,19 @@ function swallowClick() {
     click.preventDefault();
     click.stopPropagation();
   };
+  const over = new AbortController();
+  const once = { capture: true, once: true, signal: over.signal };
+  window.addEventListener("click", swallow, once);
+  setTimeout(() => over.abort(), clickMs);
+  // The next tap has a click of its own.
+  window.addEventListener("pointerdown", () => over.abort(), once);
+}
+
+function swallowClickOnRelease() {
   const end = ({ type }: Event) => {
     window.removeEventListener("pointerup", end, true);
     window.removeEventListener("pointercancel", end, true);
-    if (type === "pointercancel") return;
-    const over = new AbortController();
-    const once = { capture: true, once: true, signal: over.signal };
-    window.addEventListener("click", swallow, once);
-    setTimeout(() => over.abort(), clickMs);
-    // The next tap has a click of its own.
-    window.addEventListener("pointerdown", () => over.abort(), once);
+    if (type !== "pointercancel") swallowClick();
   };
   window.addEventListener("pointerup", end, true);
   window.addEventListener("pointercancel", end, true);
@@ -31,24 +34,36 @@ function swallowClick() {
 
 /** Handlers for an element that answers a long press of finger or mouse; the click that ends the press is swallowed. */
 export function useLongPress(onLongPress: ((event: PointerEvent) => void) | undefined) {
-  const state = useRef({ timer: 0, x: 0, y: 0 });
+  const state = useRef({ timer: 0, x: 0, y: 0, since: 0 });
   if (!onLongPress) return {};
-  const stop = () => window.clearTimeout(state.current.timer);
+  const stop = () => {
+    window.clearTimeout(state.current.timer);
+    state.current.timer = 0;
+  };
   return {
     onPointerDown(event: PointerEvent) {
       const now = state.current;
       stop();
       now.x = event.clientX;
       now.y = event.clientY;
+      now.since = event.timeStamp;
       now.timer = window.setTimeout(() => {
-        swallowClick();
+        now.timer = 0;
+        swallowClickOnRelease();
         onLongPress(event);
       }, holdMs);
     },
     onPointerMove(event: PointerEvent) {
       if (Math.hypot(event.clientX - state.current.x, event.clientY - state.current.y) > slop) stop();
     },
-    onPointerUp: stop,
+    onPointerUp(event: PointerEvent) {
+      // On a busy device the finger may be reported sooner than the timer, however long it was down.
+      const wasHeld = state.current.timer !== 0 && event.timeStamp - state.current.since >= holdMs;
+      stop();
+      if (!wasHeld) return;
+      swallowClick();
+      onLongPress(event);
+    },
     onPointerCancel: stop,
     onPointerLeave: stop,
     onContextMenu(event: MouseEvent) {

@@ -266,7 +266,7 @@ export class PictureState {
     if (this._fingers.size === 1) {
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
-      this._touch = { x, y, time: performance.now(), moved: false, taken: false, several: false, mayPull: false };
+      this._touch = { x, y, time: event.timeStamp, moved: false, taken: false, several: false, mayPull: false };
       window.clearTimeout(this._holdTimer);
       this._holdTimer = window.setTimeout(this._held, holdMs);
     } else {
@@ -318,8 +318,14 @@ export class PictureState {
       this.pulled = 0;
     }
     if (now.taken) return;
+    const wasStill = !now.moved && !now.several && this._fingers.size === 0;
+    // On a busy device the finger may be reported sooner than the timer, however long it was down.
+    if (wasStill && event.timeStamp - now.time >= holdMs) {
+      this._held();
+      return;
+    }
     this._sendTouch("end", event.timeStamp);
-    if (!now.moved && !now.several && this._fingers.size === 0) this._tapped(now);
+    if (wasStill) this._tapped(now);
   }
 
   private _touchCancel(event: TouchEvent) {
