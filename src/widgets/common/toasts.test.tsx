@@ -22,15 +22,16 @@ const shown = () => screen.queryAllByRole("status").map(({ textContent }) => tex
 
 test("a few messages at a time, each once; what has a button or waits for its end stays beside them", () => {
   say("Requesting", { seconds: null });
+  say("A waste", { seconds: 9, content: <p role="status">A waste</p> });
   say("Hidden", { seconds: 9, action: { text: "Undo", run: () => undefined } });
   for (const text of ["Back", "Added Ann", "Back", "Added Bob", "Added Cem"]) say(text);
   later(300);
-  expect(shown()).toEqual(["Requesting", "HiddenUndo", "Back", "Added Bob", "Added Cem"]);
+  expect(shown()).toEqual(["Requesting", "A waste", "HiddenUndo", "Back", "Added Bob", "Added Cem"]);
   later(3000);
-  expect(shown()).toEqual(["Requesting", "HiddenUndo"]);
+  expect(shown()).toEqual(["Requesting", "A waste", "HiddenUndo"]);
   act(() => screen.getByText("Undo").click());
   later(300);
-  expect(shown()).toEqual(["Requesting"]);
+  expect(shown()).toEqual(["Requesting", "A waste"]);
 });
 
 test("what comes up while nobody looks waits for the player", () => {

@@ -13,7 +13,7 @@ interface Toast extends ToastRequest {
   isLeaving: boolean;
 }
 
-/** As many as can be read; what waits for the player or for its end stays beside them. */
+/** As many as can be read; what has buttons or waits for its end stays beside them. */
 const mostPassing = 3;
 const leavingMs = 200;
 
@@ -61,7 +61,8 @@ class ToastList {
   }
 }
 
-const isPassing = ({ seconds, action, isLeaving }: Toast) => seconds !== null && !action && !isLeaving;
+const isPassing = ({ seconds, action, content, isLeaving }: Toast) =>
+  seconds !== null && !action && !content && !isLeaving;
 
 const toasts = new ToastList();
 export const drawToast = toasts.add;
