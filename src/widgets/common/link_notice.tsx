@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
@@ -35,28 +35,42 @@ export function LinkNotice({ link }: { link: PageLink }) {
     );
   }
   return (
-    <div className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
-      <div>
-        {(state === "elsewhere" || state === "taking") && (
-          <>
-            <h1>In use elsewhere</h1>
-            <p>Zendra Kuvo is open in another window or on another device.</p>
-            <button type="button" disabled={state === "taking"} onClick={() => link.takeOver()}>
-              {state === "taking" ? "Connecting to your computer..." : "Use it here"}
-            </button>
-          </>
-        )}
-        {state === "refused" && (
-          <>
-            <h1>This browser isn't let in</h1>
-            <p>
-              Run <code>npm start</code> on your computer, also if the app runs already, and open the address that it
-              prints. It works once, within ten minutes; afterwards this browser is known.
-            </p>
-          </>
-        )}
-        {state === "barred" && <Barred />}
-      </div>
+    <Cover>
+      {(state === "elsewhere" || state === "taking") && (
+        <>
+          <h1>In use elsewhere</h1>
+          <p>Zendra Kuvo is open in another window or on another device.</p>
+          <button type="button" disabled={state === "taking"} onClick={() => link.takeOver()}>
+            {state === "taking" ? "Connecting to your computer..." : "Use it here"}
+          </button>
+        </>
+      )}
+      {state === "refused" && (
+        <>
+          <h1>This browser isn't let in</h1>
+          <p>
+            Run <code>npm start</code> on your computer, also if the app runs already, and open the address that it
+            prints. It works once, within ten minutes; afterwards this browser is known.
+          </p>
+        </>
+      )}
+      {state === "barred" && <Barred />}
+    </Cover>
+  );
+}
+
+/** Lies over all. A dialog that is open below would take the focus back, and hide this from screen readers. */
+function Cover({ children }: { children: ReactNode }) {
+  const cover = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const { current } = cover;
+    current?.addEventListener("focusin", (event) => event.stopPropagation());
+    current?.parentElement?.removeAttribute("aria-hidden");
+    current?.querySelector<HTMLElement>("textarea, button")?.focus();
+  }, []);
+  return (
+    <div ref={cover} className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
+      <div>{children}</div>
     </div>
   );
 }
@@ -103,18 +117,16 @@ function Overtaken() {
   }, [texts]);
   return (
     texts.length > 0 && (
-      <div className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
-        <div>
-          <h1>Not stored yet</h1>
-          <p>The app was in use elsewhere meanwhile, and has to load anew here. Copy what you were writing:</p>
-          {texts.map((text) => (
-            <textarea key={text} readOnly rows={4} value={text} />
-          ))}
-          <button type="button" onClick={loadAnew}>
-            Load the app anew
-          </button>
-        </div>
-      </div>
+      <Cover>
+        <h1>Not stored yet</h1>
+        <p>The app was in use elsewhere meanwhile, and has to load anew here. Copy what you were writing:</p>
+        {texts.map((text) => (
+          <textarea key={text} readOnly rows={4} value={text} />
+        ))}
+        <button type="button" onClick={loadAnew}>
+          Load the app anew
+        </button>
+      </Cover>
     )
   );
 }
