@@ -473,6 +473,22 @@ test("a text is found, and a load that takes too long can be stopped", async () 
 describe("on the screen", () => {
   const show = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 
+  test("a page that filled the screen is whole again after it", async () => {
+    site.pages.set("/full", "<body onclick='document.documentElement.requestFullscreen()'>");
+    const id = await open("/full");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    await told(screen, "fields");
+    screen.tap(1, 200, 300);
+    await until(id, "document.fullscreenElement !== null", true);
+    await views.evaluate(id, "void document.exitFullscreen()");
+    // The engine takes the room for its own bars only some moments later.
+    await new Promise((done) => setTimeout(done, 2500));
+    await views.evaluate(id, "document.body.style.background = 'teal'");
+    await vi.waitFor(() => expect(screen.pictures.at(-1)).toMatchObject({ width: 400, height: 600 }));
+    screen.close();
+  });
+
   test("a page is scrolled, tapped, chosen from and typed into", async () => {
     site.pages.set(
       "/form",

@@ -162,8 +162,15 @@ export class Engine {
     this.layOut(page);
   }
 
-  layOut({ session }: Page) {
-    const { width, height, ratio } = this.size;
+  /** After a page filled the screen, the engine would keep room for bars that nobody sees; the same size again changes nothing. */
+  layOutAnew(page: Page) {
+    this.layOut(page, 1);
+    this.layOut(page);
+  }
+
+  layOut({ session }: Page, more = 0) {
+    const { width, ratio } = this.size;
+    const height = this.size.height + more;
     session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
   }
 

@@ -354,6 +354,10 @@ class PictureLine {
       input.scale = news.scale;
       return;
     }
+    if (news.is === "leftFullScreen") {
+      this._engine.layOutAnew(cast.page);
+      return;
+    }
     if (news.is === "pressed") {
       this._tell({ is: "pull", view, ready: news.atTop });
       return;

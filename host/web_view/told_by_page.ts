@@ -17,6 +17,8 @@ export type ToldByPage =
   /** The player zooms in or out. */
   | { is: "scale"; scale: number }
   | { is: "fetched" }
+  /** It filled the screen and no longer does. */
+  | { is: "leftFullScreen" }
   /** A finger or the mouse went down. `atTop`: nothing under it could scroll further up. */
   | { is: "pressed"; hit: HitResult; atTop: boolean };
 

@@ -34,6 +34,7 @@ export function watch({ tell, focused, isTextField }: Tools) {
       const changes = { subtree: true, childList: true, characterData: true };
       new MutationObserver(tellTitle).observe(document.head ?? document.documentElement, changes);
     });
+    document.addEventListener("fullscreenchange", () => document.fullscreenElement || tell({ is: "leftFullScreen" }));
     new PerformanceObserver((seen) => {
       const asked = ["xmlhttprequest", "fetch"];
       const all = seen.getEntries() as PerformanceResourceTiming[];
