@@ -26,9 +26,10 @@ export class Fingers {
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }
 
+  /** Both ends go out together: on a busy machine the second would else come so late that the app takes it for a hold. */
   async tap(point: Point) {
-    await this.touch("touchStart", point);
-    await this.touch("touchEnd");
+    const start = Date.now();
+    await Promise.all([this._send("touchStart", [point], start), this._send("touchEnd", [], start + 50)]);
   }
 
   /** Moves from one place to the other, one step a frame, and lets go while it still moves, however busy the machine is. */
