@@ -252,12 +252,7 @@ test("each page has each script once, however it is reached and however often th
     UserScriptModel.fromMetaMap({ name, source: ran(name) + more }, { time: time as "start" });
   const list = [
     script("First", "start"),
-    script(
-      "Last",
-      "end",
-      `document.querySelector("h4").onclick = () => history.back();
-      GM_registerMenuCommand("To the city", () => location.assign("/city.php"));`,
-    ),
+    script("Last", "end", `document.querySelector("h4").onclick = () => history.back()`),
     script("Old", "start"),
     script("Old last", "end"),
   ];
@@ -309,10 +304,6 @@ test("each page has each script once, however it is reached and however often th
   }
   await player.button("Reload").tap();
   await have(["First", "Last"]);
-
-  await player.bar.tap();
-  await player.button("To the city").tap();
-  await player.sees("City");
 });
 
 test("a script's address typed into the browser adds it, and a damaged list comes back from its copy", async () => {

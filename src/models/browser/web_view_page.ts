@@ -28,9 +28,6 @@ export interface BrowsedPage {
     find(wasFullScreen: boolean): void;
     /** Percent; 0 is the engine's own. */
     setInitialScale(scale: number): void;
-    /** What the player's scripts offer on this page, by name. */
-    commands(): Promise<string[]>;
-    runCommand(name: string): void;
   };
 }
 

@@ -16,7 +16,7 @@ import {
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
@@ -65,11 +65,6 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   });
 
   const { tabTools } = page;
-  const [commands, setCommands] = useState<string[]>([]);
-  useEffect(
-    () => unawaited(async () => setCommands((await tabTools?.commands()) ?? []), "scripts' commands"),
-    [tabTools],
-  );
   const game = gamePageOf(url);
   const opponent = game?.name === "attack" ? game.id : null;
   const search = then(() => {
@@ -136,9 +131,6 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           })}
         />
       )}
-      {commands.map((name) => (
-        <Row key={name} icon={mdiScript} text={name} run={then(() => tabTools?.runCommand(name))} />
-      ))}
     </KuvoDialog>
   );
 });

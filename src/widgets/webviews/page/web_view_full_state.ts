@@ -42,10 +42,6 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-/** What the command does may take as long as it likes. */
-const runCommandScript =
-  "const all = window.__zendrakuvo.commands; for (const [key, run] of all) if (key.slice(0, 80) === name) return void run();";
-
 type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
@@ -73,13 +69,6 @@ export class WebViewFullState implements ToolPage {
     find: (wasFullScreen: boolean) => this.find.open(wasFullScreen),
     setInitialScale: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
-    commands: async () => {
-      const names = await this.runScript("[...(window.__zendrakuvo?.commands?.keys() ?? [])].slice(0, 20)");
-      return Array.isArray(names) ? names.map((name) => String(name).slice(0, 80)) : [];
-    },
-    // As the player's own tap, which some of what it does may need.
-    runCommand: (name: string) =>
-      unawaited(async () => this.controller?.view.callAsync(runCommandScript, { name }), "script's command"),
   };
   readonly navigation = new PageNavigation(this);
   readonly logins = new LoginErrors(this);

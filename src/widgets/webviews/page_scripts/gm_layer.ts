@@ -78,22 +78,6 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
     return navigator.clipboard.writeText(text);
   };
 
-  const commands = new Map<string, () => void>();
-  const registerMenuCommand = (name: string, run: () => void) => {
-    commands.set(String(name), run);
-    return name;
-  };
-  const unregisterMenuCommand = (name: string) => void commands.delete(String(name));
-  // The app's own menu of the page shows them.
-  const app = window as unknown as { __zendrakuvo?: { commands?: Map<string, () => void> } };
-  app.__zendrakuvo ??= {};
-  app.__zendrakuvo.commands = commands;
-
-  const openInTab = (url: string) => {
-    const tab = window.open(url, "_blank");
-    return { close: () => tab?.close() };
-  };
-
   const isObject = (details: unknown) => typeof details === "object" && details !== null;
 
   const info = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
@@ -110,12 +94,9 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
     getValues: later(getValues),
     listValues: later(listValues),
     notification,
-    openInTab,
-    registerMenuCommand: later(registerMenuCommand),
     setClipboard,
     setValue: later(setValue),
     setValues: later(setValues),
-    unregisterMenuCommand: later(unregisterMenuCommand),
     xmlHttpRequest(details: RequestDetails) {
       if (!isObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
       const { finished, abort } = start(details);
@@ -135,10 +116,6 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
     GM_addStyle: addStyle,
     GM_notification: notification,
     GM_setClipboard: setClipboard,
-    GM_openInTab: openInTab,
-    GM_registerMenuCommand: registerMenuCommand,
-    GM_unregisterMenuCommand: unregisterMenuCommand,
-    GM_log: (...texts: unknown[]) => console.log(...texts),
     GM_xmlhttpRequest(details: RequestDetails) {
       if (!isObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
       return { abort: start(details).abort };
