@@ -15,7 +15,7 @@ export const companyAddiction: Question<number> = async ({ profile }) => {
   if (now < (await prefs.getJobAddictionNextCallTime())) return prefs.getJobAddictionValue();
   const reply = await ApiCallsV1.getCompanyEmployees();
   if (reply instanceof ApiError) {
-    await prefs.setJobAddictionNextCallTime(now + hourMs);
+    if (reply.isRefusal) await prefs.setJobAddictionNextCallTime(now + hourMs);
     return prefs.getJobAddictionValue();
   }
   const addiction = reply.companyEmployees.get(String(playerId))?.effectiveness.addiction ?? 0;

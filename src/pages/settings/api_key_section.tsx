@@ -73,6 +73,7 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
         }}
       >
         <KeyField
+          type={state.isKeyHidden ? "password" : "text"}
           value={keyText}
           error={keyProblem !== ""}
           helperText={keyProblem}

@@ -17,6 +17,8 @@ const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "
 /** The settings page's own values, and the entry of the player's key. */
 export class SettingsPageState {
   keyText = "";
+  /** It is one that the app knows, and not what the player is typing. */
+  isKeyHidden = false;
   /** What is wrong with the typed key before anyone is asked. */
   keyProblem = "";
   loading = false;
@@ -45,6 +47,12 @@ export class SettingsPageState {
   setKeyText(text: string) {
     this.keyText = text.slice(0, 30);
     this.keyProblem = "";
+    // Not even a part of the old key shows beside the first letter of another.
+    if (text.length <= 1) this.isKeyHidden = false;
+  }
+  private _showKnownKey(key: string) {
+    this.setKeyText(key);
+    this.isKeyHidden = true;
   }
   toggleCard() {
     this.cardOpen = !this.cardOpen;
@@ -73,7 +81,7 @@ export class SettingsPageState {
       if (user.isApiKeyValid) {
         // Known from last time; the game's news of them take their place.
         this._set({ profile: user.basic });
-        this.setKeyText(user.apiKey);
+        this._showKnownKey(user.apiKey);
         unawaited(this.getApiDetails(user.apiKey, false), "API key");
       }
     } finally {
@@ -158,7 +166,7 @@ export class SettingsPageState {
       const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
       the("UserController").setUserDetails(profile);
       this._set({ loading: false, error: null, profile });
-      this.setKeyText(currentKey);
+      this._showKnownKey(currentKey);
       if (!userTriggered) return;
       this._set({ cardOpen: false });
       await this._setUpCloud(profile);

@@ -96,7 +96,10 @@ export class ApiCallerController {
     unawaited(prefs.setShowApiRateInDrawer(showApiRateInDrawer), "showApiRateInDrawer");
   }
 
-  /** Starts the call, or lets it wait when too many went before it. No call is ever dropped. */
+  /**
+   * Starts the call, or lets it wait when too many went before it. No call is ever dropped. An urgent one passes the
+   * others by: the player looks at what it asks for, or an alarm depends on it.
+   */
   enqueueApiCall(call: ApiCall_v1): Promise<JsonValue | ApiError>;
   enqueueApiCall<T>(call: ApiCall_v2<T>): Promise<T | null | ApiError>;
   async enqueueApiCall(call: ApiCall_v1 | ApiCall_v2<unknown>): Promise<unknown> {
@@ -104,7 +107,7 @@ export class ApiCallerController {
     const now = clock.now();
     this._forgetOldCalls(now);
     this._callTimestamps.push(now);
-    if (this.delayCalls && this._callTimestamps.length >= mostCalls) return this._queueApiCall(launch);
+    if (this.delayCalls && this._callTimestamps.length >= mostCalls) return this._queueApiCall(launch, call.isUrgent);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
   }
@@ -125,9 +128,11 @@ export class ApiCallerController {
     }
   }
 
-  private _queueApiCall(launch: () => Promise<unknown>): Promise<unknown> {
+  private _queueApiCall(launch: () => Promise<unknown>, isUrgent = false): Promise<unknown> {
     return new Promise((done, fail) => {
-      this._callQueue.push({ queuedAt: clock.now(), launch, done, fail });
+      const request = { queuedAt: clock.now(), launch, done, fail };
+      if (isUrgent) this._callQueue.unshift(request);
+      else this._callQueue.push(request);
       this._tellOfQueue();
     });
   }

@@ -90,7 +90,7 @@ export const ApiCallsV1 = {
     ask({ apiSelection: "target", prefix: playerId }, telling("player_id", TargetModel.fromJson)),
   getFriends: (playerId: string) => ask({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
   getAttacks: () => ask({ apiSelection: "attacks" }, telling("attacks", AttackModel.fromJson)),
-  getChainStatus: () => ask({ apiSelection: "chainStatus" }, ChainModel.fromJson),
+  getChainStatus: () => ask({ apiSelection: "chainStatus", isUrgent: true }, ChainModel.fromJson),
   getBarsAndPlayerStatus: () =>
     ask({ apiSelection: "barsAndPlayerStatus" }, telling("status", BarsStatusCooldownsModel.fromJson)),
   getTravel: () => ask({ apiSelection: "travel" }, TravelModel.fromJson),

@@ -7,8 +7,8 @@ import { ApiError } from "./api_error.ts";
 import { describe, telling } from "./failures.ts";
 import type { ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 
-const ask = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>) =>
-  the("ApiCallerController").enqueueApiCall({ apiCall });
+const ask = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>, isUrgent = false) =>
+  the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
 
 /** Null for a reply that can't be read. */
 function reading<T>(name: string, read: () => T): T | null {
@@ -39,9 +39,15 @@ export const ApiCallsV2 = {
     );
   },
 
-  async getOtherUserProfile_v2({ id }: { id: string }): Promise<OtherProfileKuvo | ApiError> {
+  async getOtherUserProfile_v2({
+    id,
+    isUrgent,
+  }: {
+    id: string;
+    isUrgent?: boolean;
+  }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
-    const reply = await ask((client) => client.userGet({ selections, id, cat: "all" }));
+    const reply = await ask((client) => client.userGet({ selections, id, cat: "all" }), isUrgent);
     if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
     return reading("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },

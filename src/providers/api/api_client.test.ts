@@ -98,6 +98,21 @@ test("with delaying on, 94 of 100 calls start at once and the others follow one 
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
 });
 
+test("whom the player looks at, and the chain, don't wait behind a long update", async () => {
+  controller.delayCalls = true;
+  for (let n = 0; n < 99; n++) void ApiCallsV1.getTarget(String(n));
+  void ApiCallsV2.getOtherUserProfile_v2({ id: "7", isUrgent: true });
+  void ApiCallsV1.getChainStatus();
+  await pause();
+  clock.step(59_000);
+  for (let s = 0; s < 3; s++) await second();
+  expect(sent.slice(94).map(({ url }) => /selections=chain|id=7|user\/94/.exec(url)?.[0])).toEqual([
+    "selections=chain",
+    "id=7",
+    "user/94",
+  ]);
+});
+
 test("the queue tells how long its calls have waited on average", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 95; n++) void ApiCallsV1.getTravel();

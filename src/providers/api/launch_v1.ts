@@ -16,6 +16,7 @@ export interface ApiCall_v1 {
   from?: number | null;
   /** In place of the player's key. */
   forcedApiKey?: string;
+  isUrgent?: boolean;
 }
 
 function addressOf({ apiSelection, prefix = "", limit = 100, from = null }: ApiCall_v1, key: string) {

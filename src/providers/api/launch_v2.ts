@@ -9,6 +9,7 @@ import { type ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 export interface ApiCall_v2<T> {
   /** Sends one request. */
   apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>;
+  isUrgent?: boolean;
 }
 
 /** Asks the game once. Gives the reply's record, nothing for a refused request without a reason, or a coded error. */

@@ -132,6 +132,21 @@ test("a new chain after a cooldown counts from its own first hits", async () => 
   expect([chain.clockText, chain.secondsLeft]).toEqual(["05:00", 300]);
 });
 
+test("a clock that is set under watch raises no alarm; one that went on while the machine slept does", async () => {
+  await chain.activateWatcher();
+  await pass(1);
+  const heard = sounds().length;
+  // The game's time goes on as before.
+  game.breaks += 150;
+  vi.setSystemTime(Date.now() + 150_000);
+  await pass(3);
+  expect([sounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 246]);
+
+  vi.setSystemTime(Date.now() + 150_000);
+  await pass(2);
+  expect([chain.watchDefcon, chain.secondsLeft]).toEqual(["orange1", 94]);
+});
+
 test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
   await chain.activateWatcher();
   await pass(1);

@@ -24,6 +24,10 @@ const countingSeconds = 20;
 const restingSeconds = 30;
 /** The third failure in a row counts. */
 const failuresBorne = 2;
+/** Time that went by otherwise than the machine's steady count of it: the clock was set, or the machine slept. */
+const jumpMs = 3_000;
+/** So long the game may take to say how much is left after that. */
+const doubtMs = 5_000;
 /** With fewer hits there is no chain to lose yet. */
 const firstHits = 10;
 
@@ -52,10 +56,15 @@ export class ChainStatusController {
   /** 0: ask at once. */
   private _lastPoll = 0;
   private _bars = 0;
+  /** How far the clock is ahead of the steady count. */
+  private _lead = Number.NaN;
+  /** By the steady count. */
+  private _doubtedUntil = 0;
   private _stopTicking: (() => void) | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_countdown" | "_asked" | "_answered" | "_lastPoll" | "_bars" | "_stopTicking">(
+    type Unseen = "_countdown" | "_asked" | "_answered" | "_lastPoll" | "_bars" | "_lead" | "_doubtedUntil";
+    makeAutoObservable<this, Unseen | "_stopTicking">(
       this,
       {
         choices: false,
@@ -65,6 +74,8 @@ export class ChainStatusController {
         _answered: false,
         _lastPoll: false,
         _bars: false,
+        _lead: false,
+        _doubtedUntil: false,
         _stopTicking: false,
       },
       { autoBind: true },
@@ -193,10 +204,23 @@ export class ChainStatusController {
   }
 
   private _tick() {
-    this._count();
-    if (this.watcherActive) this._watch();
+    this._noticeJump();
+    if (performance.now() >= this._doubtedUntil) {
+      this._count();
+      if (this.watcherActive) this._watch();
+    }
     // A tick may come a little early.
     if (clock.since(this._lastPoll) >= this._pollSeconds * 1000 - 500) this._poll();
+  }
+
+  /** No alarm may come of a clock that was set; after a sleep it comes with the game's answer. */
+  private _noticeJump() {
+    const lead = clock.now() - performance.now();
+    if (Math.abs(lead - this._lead) > jumpMs) {
+      this._doubtedUntil = performance.now() + doubtMs;
+      this._askAnew();
+    }
+    this._lead = lead;
   }
 
   private get _pollSeconds(): number {
@@ -232,6 +256,7 @@ export class ChainStatusController {
       return;
     }
     this._failures = 0;
+    this._doubtedUntil = 0;
     this.chainModel = answer;
     this._countdown.follow(answer.chain);
     this._count();

@@ -30,6 +30,10 @@ export async function keepWatch() {
   reaction(watch, tell);
   const link = find("PageLink")?.state;
   ticker.every(beatSeconds, () => watch() !== "" && link?.value === "open" && tell());
+  // Whoever closes the app means an end. A page that loads anew, or that the phone let go of, remembers by itself.
+  globalThis.addEventListener?.("pagehide", () => {
+    if (watch() && link?.value === "open") unawaited(platform().keyValue.set(key, []), "chain watcher");
+  });
   link?.listen(() => link.value === "elsewhere" && chain.deactivateWatcher());
 }
 

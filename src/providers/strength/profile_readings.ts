@@ -55,7 +55,8 @@ export class ProfileReadings {
     for (const [id, asked] of this._profiles) if (!isKept(asked, keptMs)) this._profiles.delete(id);
     const known = this._profiles.get(playerId);
     if (known) return known.answer;
-    const asked = { atMs: clock.now(), answer: ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) }) };
+    const answer = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isUrgent: true });
+    const asked = { atMs: clock.now(), answer };
     this._profiles.set(playerId, asked);
     unawaited(async () => {
       const profile = await asked.answer;
