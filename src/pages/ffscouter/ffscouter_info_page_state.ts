@@ -46,6 +46,10 @@ export class FFScouterInfoPageState {
   get isSameAsMainKey() {
     return this.key !== "" && this.key === the("UserController").apiKey.trim();
   }
+  /** Stored nowhere yet, neither for the service nor as the main key. */
+  get isUnsent() {
+    return !this.isSameAsMainKey && this.key !== the("UserController").enteredKeys.alternativeFFScouterKey;
+  }
   /** The stored key for the service, whatever the field holds. */
   get alternativeKey(): "none" | "dedicated" | "same as the main key" {
     const { alternativeFFScouterKeyEnabled: on, enteredKeys, apiKey } = the("UserController");

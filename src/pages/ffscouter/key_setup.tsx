@@ -109,6 +109,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
         slotProps={{
           htmlInput: {
             "aria-label": "FFScouter API key",
+            "data-unsent": state.isUnsent,
             autoComplete: "off",
             autoCapitalize: "off",
             spellCheck: false,

@@ -93,7 +93,15 @@ const KeyField = (props: TextFieldProps) => (
     {...props}
     fullWidth
     placeholder="Please insert your Zendra API Key"
-    slotProps={{ htmlInput: { "aria-label": "API key", maxLength: 30, autoComplete: "off", spellCheck: false } }}
+    slotProps={{
+      htmlInput: {
+        "aria-label": "API key",
+        "data-unsent": props.value !== the("UserController").apiKey,
+        maxLength: 30,
+        autoComplete: "off",
+        spellCheck: false,
+      },
+    }}
   />
 );
 

@@ -128,7 +128,7 @@ const TargetsBackupPage = observer(() => {
               setText(event.target.value);
               setFault("");
             }}
-            slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false } }}
+            slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
           {importing && (
             <FillBar part={importing.updated / importing.total} color="#81C784" size="l" label="Import">

@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PageLink } from "../../platform/page_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -23,6 +23,9 @@ test("after a restart of the host the page loads anew, but not while a dialog ho
   render(
     <>
       <input defaultValue="a search" />
+      <form>
+        <input data-unsent="false" defaultValue="the stored key" />
+      </form>
       <div role="dialog">
         <SelectRow label="Sound" value="on" options={[["on", "On"]]} onChange={() => undefined} />
         <textarea defaultValue="Ask Marta before you hit" aria-label="note" />
@@ -35,6 +38,22 @@ test("after a restart of the host the page loads anew, but not while a dialog ho
   expect(screen.getByRole("status").textContent).toContain("when you are done writing");
   (screen.getByLabelText("note") as HTMLTextAreaElement).value = "";
   later();
+  expect(reload).toHaveBeenCalledTimes(1);
+});
+
+test("what the player wrote on a page below another one is lost only if they say so", () => {
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  reload.mockClear();
+  const link = { state: new ValueStream("restarted") } as unknown as PageLink;
+  render(
+    <div style={{ display: "none" }}>
+      <textarea data-unsent defaultValue="a list to import" />
+    </div>,
+  );
+  render(<LinkNotice link={link} />);
+  expect(reload).not.toHaveBeenCalled();
+  expect(screen.getByRole("status").textContent).toContain("on another page");
+  fireEvent.click(screen.getByRole("button"));
   expect(reload).toHaveBeenCalledTimes(1);
 });
 

@@ -78,30 +78,53 @@ function Cover({ children }: { children: ReactNode }) {
 const written = /^(text|search|url|email|number|tel|password|textarea)$/;
 const fields = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
 
-/** The player can write into it. What is chosen from a list stands in a hidden field. */
+/**
+ * The player can write into it, also while another page or the browser lies over it. What is chosen from a list stands in
+ * a hidden field.
+ */
 const isOpen = (field: HTMLInputElement) =>
   written.test(field.type ?? "text") &&
   !field.readOnly &&
   !field.disabled &&
-  field.checkVisibility({ visibilityProperty: true });
+  field.dataset.unsent !== "false" &&
+  getComputedStyle(field).visibility !== "hidden";
 
-/** The texts in dialogs and forms that the player hasn't sent off yet: all other fields store what they hold at once. */
-const unsent = (): string[] =>
-  [...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${fields})`)]
-    .filter((field) => isOpen(field) && field.value.trim() !== "")
-    .map(({ value }) => value);
+/**
+ * Fields with a text that the player hasn't sent off yet. They stand in dialogs and forms: all others store what they hold
+ * at once. Where it is otherwise, the field says so by `data-unsent`.
+ */
+const unsentFields = () =>
+  [...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${fields}), [data-unsent]`)].filter(
+    (field) => isOpen(field) && field.value.trim() !== "",
+  );
 
-const isWriting = () => unsent().length > 0;
+/** Where the player has such a text. */
+function whereUnsent(): "in sight" | "out of sight" | null {
+  const all = unsentFields();
+  if (all.length === 0) return null;
+  return all.some((field) => field.checkVisibility()) ? "in sight" : "out of sight";
+}
 
 /** The page belongs to a host that is gone, and has to load anew. What the player is writing would be lost with it. */
 function Restarted() {
-  const waits = useOnClock(isWriting);
+  const unsent = useOnClock(whereUnsent);
   useEffect(() => {
-    if (!waits) loadAnew();
-  }, [waits]);
+    if (!unsent) loadAnew();
+  }, [unsent]);
+  if (unsent === "out of sight") {
+    return (
+      // Away from both places of the bar, whose buttons lead to that page.
+      <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+        The app has to load anew. What you wrote on another page isn't stored yet.
+        <button type="button" onClick={loadAnew}>
+          Load anew all the same
+        </button>
+      </div>
+    );
+  }
   // One line: the field that is still to be filled in may stand right below.
   return (
-    waits && (
+    unsent && (
       <div className="k-lost" role="status">
         This page loads anew when you are done writing
       </div>
@@ -111,7 +134,7 @@ function Restarted() {
 
 /** Here nothing can be stored any more, whatever a dialog's buttons promise: the player takes the texts along. */
 function Overtaken() {
-  const [texts] = useState(() => [...new Set(unsent())]);
+  const [texts] = useState(() => [...new Set(unsentFields().map(({ value }) => value))]);
   useEffect(() => {
     if (texts.length === 0) loadAnew();
   }, [texts]);
