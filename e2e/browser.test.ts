@@ -237,6 +237,9 @@ test("the browser takes each of its shapes, and the page always fills what is le
   expect(await player.hasColor(...mark)).toBe(false);
   await player.bar.click();
   await player.button("Find in page").click();
+  await page.getByPlaceholder("What are you looking for?").fill("part twelve");
+  await page.keyboard.press("Enter");
+  await page.getByText("No match").waitFor();
   await page.getByPlaceholder("What are you looking for?").fill("part 12");
   await page.keyboard.press("Enter");
   await player.button("Next match").click();

@@ -246,6 +246,20 @@ test("a page that no script matches gets no script and no answer", async () => {
   expect(await inPage(source)).toEqual({ isZendraKuvo: true });
 });
 
+test("a script stays away from pages that its header leaves out", async () => {
+  const { gameSite } = platform.config;
+  for (const when of ["start", "idle"]) {
+    add(`Not in the gym ${when}`, `// @exclude *gym.php*\n// @run-at document-${when}`, `window.${when} = true`);
+  }
+  for (const [page, runs] of [
+    ["gym.php", false],
+    ["city.php", true],
+  ] as const) {
+    await open(`${gameSite}/${page}`);
+    await vi.waitFor(async () => expect(await inPage("return [!!window.start, !!window.idle]")).toEqual([runs, runs]));
+  }
+});
+
 test("each page has each script once, however it is reached and however often the app starts anew", async () => {
   const ran = (name: string) => `fetch("/ran?" + new URLSearchParams(["${name}", performance.timeOrigin].entries()));`;
   const script = (name: string, time: string, more = "") =>

@@ -191,6 +191,51 @@ describe("windows", () => {
     stop();
   });
 
+  test("in a loop are refused at once, but for the first; its name leads to it again", async () => {
+    site.pages.set("/loop", "loop");
+    const id = await open("/loop");
+    const asked = vi.fn((_: string, { windowId }: { windowId: string }) => {
+      void views.create("first", { windowId, scripts: [], settings });
+      return true;
+    });
+    const stop = platform.answer("webView.createWindow", asked);
+    const opened = `Array.from({ length: 80 }, (_, n) => open("/loop?" + n, n % 2 ? "" : "name" + (n % 4))).filter(Boolean)`;
+    expect(await views.evaluate(id, `${opened}.length`)).toBe(20);
+    await loaded("first");
+    expect(asked).toHaveBeenCalledOnce();
+    await views.dispose("first");
+    stop();
+  });
+
+  test("that lead to another program are closed again", async () => {
+    site.pages.set(
+      "/invites",
+      `<a id=a target=_blank rel=opener href="/invite">a</a><a id=b target=_blank href="/invite">b</a>`,
+    );
+    site.pages.set("/invite", { status: 302, headers: { location: "discord:invite" } });
+    const id = await open("/invites");
+    const outside = vi.fn(() => false);
+    const stops = [
+      platform.answer("webView.navigate", outside),
+      platform.answer("webView.createWindow", (_, { windowId }) => {
+        void views.create(`invited ${windowId}`, { windowId, scripts: [], settings });
+        return true;
+      }),
+    ];
+    for (const link of ["a", "b"]) {
+      events = [];
+      await views.evaluate(id, `${link}.click()`);
+      const { view } = await vi.waitFor(() => {
+        const closed = events.find(({ is }) => is === "closeWindow");
+        if (!closed) throw new Error("The window stays");
+        return closed;
+      });
+      expect(outside).toHaveBeenLastCalledWith(view, expect.objectContaining({ url: "discord:invite" }));
+      await views.dispose(view);
+    }
+    for (const stop of stops) stop();
+  });
+
   test("without an address can be written into", async () => {
     site.pages.set("/writer", "writer");
     const id = await open("/writer");
@@ -451,12 +496,18 @@ test("a text is found, and a load that takes too long can be stopped", async () 
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await told(screen, "fields");
   const place = async () => Math.round((await views.scroll(id)).y / 1000);
-  await views.findAll(id, "needle");
+  expect(await views.findAll(id, "Needle")).toBe(true);
   await vi.waitFor(async () => expect(await place()).toBe(5));
   await views.findNext(id, true);
   await vi.waitFor(async () => expect(await place()).toBe(8));
   await views.findNext(id, false);
   await vi.waitFor(async () => expect(await place()).toBe(5));
+  // The engine also finds what a field holds and what is folded away.
+  const rest = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
+  await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(rest)})`);
+  expect(await views.findAll(id, "a nail")).toBe(true);
+  const hurried = ["pin", "nee unal"].map((text) => views.findAll(id, text));
+  expect(await Promise.all(hurried)).toEqual([false, true]);
   await views.clearMatches(id);
   await views.scrollTo(id, 0, 2000);
   expect(await views.scroll(id)).toEqual({ x: 0, y: 2000 });
@@ -727,7 +778,7 @@ test("a page can't fill the host", async () => {
     id,
     `window.refused = 0;
     for (let i = 0; i < 300; i++) ${object}.callHandler("x", "x".repeat(100_000)).catch(() => refused++);
-    for (let i = 0; i < 20; i++) open("/flood?" + i);
+    for (let i = 0; i < 20; i++) Object.assign(document.createElement("a"), { href: "/flood?" + i, target: "_blank" }).click();
     document.title = "t".repeat(1_000_000);`,
   );
   await until(id, "refused", 221);

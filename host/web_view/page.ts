@@ -25,6 +25,14 @@ const lost = () => new PlatformError("disposed", "The page in the web view broke
 export const isOutside = (url: string) =>
   /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
 
+type Patient =
+  | "Page.getNavigationHistory"
+  | "Page.resetNavigationHistory"
+  | "Emulation.setPageScaleFactor"
+  | "FindInPage.findFirst"
+  | "FindInPage.findNext"
+  | "FindInPage.findPrev";
+
 const leadOutEveryMs = 10_000;
 /** The app keeps addresses; a page can make one as long as it likes. */
 export const longestAddress = 8000;
@@ -59,6 +67,8 @@ export class Page {
   isAsking = false;
   /** What it shows is the answer to a form that was sent. */
   isFormAnswer = false;
+  /** It never showed anything yet. */
+  isFresh = true;
   /** Its timers and requests are stopped. */
   isStopped = false;
   /** When the player last did something with it, by finger, mouse, key or a move of the app's. */
@@ -90,7 +100,6 @@ export class Page {
   private readonly _worlds = new Map<string, Place>();
   private _isLoading = false;
   private _hasDocument = false;
-  private _isFresh = true;
   private _told: Promise<unknown> = Promise.resolve();
 
   constructor(context: HostContext, target: string, session: Session, opener?: Page, canAccessOpener = false) {
@@ -217,11 +226,8 @@ export class Page {
     if (!this.isMoving) await this.session.send("Runtime.evaluate", { expression: "0" });
   }
 
-  /** Right after a move to another site the engine says for some moments that there is no page. */
-  async insist<M extends "Page.getNavigationHistory" | "Page.resetNavigationHistory" | "Emulation.setPageScaleFactor">(
-    method: M,
-    params?: Params<M>,
-  ): Promise<Result<M>> {
+  /** What the engine refuses for some moments: right after a move to another site, or while the last search goes on. */
+  async insist<M extends Patient>(method: M, params?: Params<M>): Promise<Result<M>> {
     for (let tries = 1; ; tries++) {
       try {
         return await this.session.send(method, params);
@@ -330,8 +336,8 @@ export class Page {
     this.isStopped = false;
     this.url = url;
     // The blank page that every tab begins with is nothing to go back to.
-    if (this._isFresh && !url.startsWith("about:")) {
-      this._isFresh = false;
+    if (this.isFresh && !url.startsWith("about:")) {
+      this.isFresh = false;
       this._told = this._told.then(() => this.insist("Page.resetNavigationHistory"));
     }
     this.onDocument?.();

@@ -1,5 +1,10 @@
 import type { PageScript } from "../../src/platform/web_views.ts";
-import { matchPattern, patternsAsSource } from "../../src/providers/userscripts/match_pattern.ts";
+import {
+  exclusionsAsSource,
+  isExcluded,
+  matchPattern,
+  patternsAsSource,
+} from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Page } from "./page.ts";
 
@@ -81,7 +86,8 @@ export class PageScripts {
       (script) =>
         script.at === "end" &&
         this._wanted.includes(script) &&
-        (script.matches ?? ["*"]).some((pattern) => matchPattern(pattern, url)),
+        (script.matches ?? ["*"]).some((pattern) => matchPattern(pattern, url)) &&
+        !isExcluded(script.excludes ?? [], url),
     );
     this._due = [];
     if (!main) return;
@@ -90,6 +96,7 @@ export class PageScripts {
 }
 
 /** The engine runs it in every frame and document. */
-function onlyWhereItBelongs({ source, matches = ["*"] }: PageScript): string {
-  return `if (window === top && ${site}.test(location.href) && (${patternsAsSource(matches)})) {\n${source}\n}`;
+function onlyWhereItBelongs({ source, matches = ["*"], excludes = [] }: PageScript): string {
+  const belongs = `(${patternsAsSource(matches)}) && !(${exclusionsAsSource(excludes)})`;
+  return `if (window === top && ${site}.test(location.href) && ${belongs}) {\n${source}\n}`;
 }

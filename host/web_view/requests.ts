@@ -113,6 +113,8 @@ export class Requests {
       if (target && isOutside(target)) {
         refuse();
         page.leadOut(target, true);
+        // Nothing would ever show in a tab that was opened for that.
+        if (page.opener && page.isFresh) page.tell({ is: "closeWindow" });
         return;
       }
       if (!target) page.isFormAnswer = request.method !== "GET";

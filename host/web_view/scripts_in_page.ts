@@ -5,8 +5,8 @@
 const functionIn = async (name: string): Promise<string> =>
   String((await import(new URL(`./in_page/${name}.ts`, import.meta.url).href))[name]);
 
-const names = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles"];
-const [bridge, tools, watch, touch, fields, lists, styles] = await Promise.all(names.map(functionIn));
+const names = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles", "search"];
+const [bridge, tools, watch, touch, fields, lists, styles, search] = await Promise.all(names.map(functionIn));
 
 export interface BridgeNames {
   binding: string;
@@ -24,6 +24,6 @@ export const worldSource = `if (globalThis.${worldBinding} && !globalThis.kuvo) 
   const tools = (${tools})("${worldBinding}");
   (${watch})(tools);
   const touch = (${touch})(tools);
-  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})() };
+  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(), ...(${search})() };
   globalThis.kuvo = { ...touch, ...other };
 }`;

@@ -42,4 +42,6 @@ export interface InPage {
   pick(picker: number, value: string): void;
   zoomText(percent: number): void;
   addCss(css: string): void;
+  /** Whether a search for this could find it. */
+  holds(text: string): boolean;
 }

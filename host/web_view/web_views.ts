@@ -49,9 +49,13 @@ export function createWebViews(context: HostContext): WebViews {
     scroll: async (id) => (await page(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
     scrollTo: async (id, x, y) => void (await page(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
     hitTest: async (id, x, y) => view(id).hitTest(x, y),
-    findAll: async (id, text) => void (await page(id).session.send("FindInPage.findFirst", { query: text })),
+    async findAll(id, text) {
+      const shown = page(id);
+      await shown.insist("FindInPage.findFirst", { query: text });
+      return (await shown.inWorld("holds", [text])) ?? true;
+    },
     findNext: async (id, forward) =>
-      void (await page(id).session.send(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
+      void (await page(id).insist(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
     clearMatches: async (id) => void (await page(id).session.send("FindInPage.stop")),
 
     pause: async (id) => engine.pause(view(id), true),

@@ -13,6 +13,8 @@ const stories = [
 const newspaper = () => html`
     <p><a href="newspaper.php" target="_blank" rel="opener">Open in a new window</a> ·
     <a href="files/newspaper.txt" download>Download this issue</a></p>
+    <p><a href="mailto:editor@zendra.localhost">Write to the editor</a> ·
+    <a href="tel:+15550100">Call the editor</a></p>
     <form method="post">
       <p><label>Section <select name="section"><option>Lost and found</option><option>Letters</option><option>Weather</option></select></label></p>
       <p><label>Day <input type="date" name="day"></label></p>

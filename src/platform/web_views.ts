@@ -6,6 +6,8 @@ export interface PageScript {
   at: "start" | "end";
   /** Patterns for the addresses where it belongs; absent: everywhere. */
   matches?: readonly string[];
+  /** Patterns for addresses where it doesn't run all the same. */
+  excludes?: readonly string[];
 }
 
 export interface ViewSettings {
@@ -108,7 +110,8 @@ export interface WebViews {
   scroll(view: string): Promise<{ x: number; y: number }>;
   scrollTo(view: string, x: number, y: number): Promise<void>;
   hitTest(view: string, x: number, y: number): Promise<HitResult>;
-  findAll(view: string, text: string): Promise<void>;
+  /** False: the page doesn't have it. */
+  findAll(view: string, text: string): Promise<boolean>;
   findNext(view: string, forward: boolean): Promise<void>;
   clearMatches(view: string): Promise<void>;
 

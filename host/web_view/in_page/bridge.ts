@@ -47,6 +47,21 @@ export function bridge(names: { binding: string; settle: string; object: string;
   // The engine closes only windows that a script opened; to a player each tab is one that a page may close.
   if (window === top) window.close = () => send(stringify({ close: true }));
 
+  // The page stands still while the engine makes a window, and with it those that it opened before. Without a tap the
+  // player is asked about one at a time anyway.
+  const { open } = window;
+  const openEveryMs = 5000;
+  const known = new Set(["_self", "_parent", "_top"]);
+  let openedAt = -openEveryMs;
+  window.open = (url, name = "_blank", features) => {
+    const isUnasked = !known.has(name) && !apply(isActive, userActivation, []);
+    if (isUnasked && performance.now() - openedAt < openEveryMs) return null;
+    const opened = apply(open, window, [url, name, features]);
+    if (isUnasked) openedAt = performance.now();
+    if (name !== "" && name !== "_blank") known.add(name);
+    return opened;
+  };
+
   // There is no clipboard here that the player could paste from.
   const clipboard = navigator.clipboard as Clipboard | undefined;
   if (clipboard) {

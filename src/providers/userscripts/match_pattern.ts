@@ -53,6 +53,32 @@ export function matchPattern(pattern: string, url: string): boolean {
   return expression ? expression.test(withPath(url)) : withPath(url).includes(withoutStars(pattern));
 }
 
+/** What "@exclude" gives: an expression between slashes, or an address in which "*" stands for anything. */
+function exclusionOf(pattern: string): RegExp {
+  const written = /^\/(.+)\/$/.exec(pattern)?.[1];
+  if (written !== undefined) {
+    try {
+      return new RegExp(written, "i");
+    } catch {
+      // Then it is taken for an address.
+    }
+  }
+  return new RegExp(`^${withStars(pattern, ".*")}(?:#.*)?$`, "i");
+}
+
+/** Scripts also write there what "@match" would take. */
+const exclusionsOf = (patterns: readonly string[]): RegExp[] =>
+  patterns.flatMap((pattern) => [exclusionOf(pattern), expressionOf(pattern) ?? []].flat());
+
+export const isExcluded = (patterns: readonly string[], url: string): boolean =>
+  exclusionsOf(patterns).some((expression) => expression.test(withPath(url)));
+
+/** JavaScript that tells a page whether scripts with these patterns stay away from its own address. */
+export const exclusionsAsSource = (patterns: readonly string[]): string =>
+  exclusionsOf(patterns)
+    .map((expression) => `${expression}.test(location.href)`)
+    .join(" || ") || "false";
+
 /** JavaScript that tells a page whether one of the patterns matches its own address. */
 export function patternsAsSource(patterns: readonly string[]): string {
   if (patterns.includes("*")) return "true";

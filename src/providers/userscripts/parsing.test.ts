@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { matchPattern } from "./match_pattern.ts";
 import { parseHeader, tryParseHeader } from "./script_header.ts";
+import { UserScriptModel } from "./user_script_model.ts";
 import { isNewerVersion } from "./version_model.ts";
 
 test("a header's rows, as far as they are rows", () => {
@@ -12,6 +13,7 @@ test("a header's rows, as far as they are rows", () => {
 // @version  1.2
 // @version  1.2.3
 // @match    https://a.test/*
+// @exclude  *://*/b*
 // @grant    none
 // @grant
 // @require  https://a.test/lib.js
@@ -25,6 +27,7 @@ run();`;
     name: "My script",
     version: "1.2.3",
     matches: ["https://a.test/*", "*.b.test/*"],
+    excludes: ["*://*/b*"],
     grants: ["none", ""],
     requires: ["https://a.test/lib.js"],
     injectionTime: "document-idle",
@@ -63,6 +66,20 @@ test.each([
   ["https://www.zendra.com/*", "file:///etc/passwd", false],
 ])("%s on %s: %s", (pattern, url, matches) => {
   expect(matchPattern(pattern, url)).toBe(matches);
+});
+
+test.each([
+  ["https://www.zendra.com/gym.php*", "https://www.zendra.com/gym.php?x=1", true],
+  ["*gym.php", "https://www.zendra.com/gym.php#/stats", true],
+  ["*gym.php", "https://www.zendra.com/gym.php?x=1", false],
+  ["*://*.zendra.com/gym.php", "https://zendra.com/gym.php", true],
+  ["/[?&]SID=attack/", "https://www.zendra.com/page.php?sid=attack", true],
+  ["/(/", "https://www.zendra.com/(", false],
+  ["*", "https://www.zendra.com/", true],
+])("left out by %s, %s: %s", (pattern, url, isOut) => {
+  const source = `// ==UserScript==\n// @name x\n// @exclude https://other.test/*\n// @exclude ${pattern}\n// ==/UserScript==`;
+  const script = UserScriptModel.fromMetaMap(parseHeader(source));
+  expect(script.shouldInject(url)).toBe(!isOut);
 });
 
 test.each([

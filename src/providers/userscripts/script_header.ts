@@ -4,6 +4,8 @@ export interface ScriptHeader {
   version: string | null;
   /** ["*"] when it names none. */
   matches: string[];
+  /** Where it must not run, whatever else matches. */
+  excludes: string[];
   grants: string[];
   requires: string[];
   injectionTime: string;
@@ -18,7 +20,7 @@ const row = /^(?:^|\n)\s*\/\/\x20(@\S+)(.*)$/gm;
 export function parseHeader(source: string): ScriptHeader {
   const header = block.exec(source)?.[0];
   if (!header) throw new Error("No header found in userscript.");
-  const lists: Record<string, string[]> = { "@match": [], "@grant": [], "@require": [] };
+  const lists: Record<string, string[]> = { "@match": [], "@exclude": [], "@grant": [], "@require": [] };
   const values = new Map<string, string>();
   for (const [, name, text] of header.matchAll(row)) {
     const key = name!.toLowerCase();
@@ -30,6 +32,7 @@ export function parseHeader(source: string): ScriptHeader {
     name: values.get("@name") ?? null,
     version: values.get("@version") ?? null,
     matches: lists["@match"]!.length > 0 ? lists["@match"]! : ["*"],
+    excludes: lists["@exclude"]!.filter((pattern) => pattern !== ""),
     grants: lists["@grant"]!,
     requires: lists["@require"]!,
     injectionTime: values.get("@run-at") ?? "document-end",

@@ -5,7 +5,7 @@ import { secureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type Writable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { matchPattern } from "./match_pattern.ts";
+import { isExcluded, matchPattern } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
@@ -244,10 +244,15 @@ export class UserScriptModel implements Fields {
     }
   }
 
+  /** Where its header forbids it to run. */
+  get excludes(): readonly string[] {
+    return tryParseHeader(this.source)?.excludes ?? [];
+  }
+
   /** Without a time: at any. */
   shouldInject(url: string, time?: UserScriptTime): boolean {
     if (!this.enabled || (time !== undefined && time !== this.time)) return false;
-    return this.matches.some((pattern) => matchPattern(pattern, url));
+    return this.matches.some((pattern) => matchPattern(pattern, url)) && !isExcluded(this.excludes, url);
   }
 }
 

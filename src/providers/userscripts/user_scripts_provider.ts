@@ -494,8 +494,8 @@ export class UserScriptsProvider {
     if (!this.userScriptsEnabled) return [];
     const active = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = active.map((script) => {
-      const { name, time, matches } = script;
-      return { name, source: this._adaptedOnce(script, apiKey), at: time, matches: matches.slice() };
+      const { name, time, matches, excludes } = script;
+      return { name, source: this._adaptedOnce(script, apiKey), at: time, matches: matches.slice(), excludes };
     });
     return [...this._pageScripts(), ...scripts, installedScripts(this.userScriptList)];
   }

@@ -9,6 +9,8 @@ export class FindInPage {
   text = "";
   /** The arrows to the match before and the one after. */
   resultsShown = false;
+  /** What was looked for isn't there. */
+  foundNone = false;
   private _startedInFullScreen = false;
   private readonly _page: WebViewFullState;
 
@@ -23,14 +25,25 @@ export class FindInPage {
   }
 
   setText(text: string) {
-    if (text !== this.text) this.resultsShown = false;
+    if (text !== this.text) {
+      this.resultsShown = false;
+      this.foundNone = false;
+    }
     this.text = text;
   }
 
   all() {
     if (this.text === "") return;
     this.resultsShown = true;
-    unawaited(async () => this._page.controller?.view.findAll(this.text), "find");
+    unawaited(this._search(this.text), "find");
+  }
+
+  private async _search(text: string) {
+    const isFound = await this._page.controller?.view.findAll(text);
+    this._tell(text, isFound !== false);
+  }
+  private _tell(text: string, isFound: boolean) {
+    if (this.resultsShown && text === this.text) this.foundNone = !isFound;
   }
 
   /** What the player looks for is looked for on the next page, too. */
@@ -46,6 +59,7 @@ export class FindInPage {
     this.active = false;
     this.text = "";
     this.resultsShown = false;
+    this.foundNone = false;
     if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").setCurrentUiMode("fullScreen");
     this._startedInFullScreen = false;
     unawaited(async () => this._page.controller?.view.clearMatches(), "find");

@@ -266,7 +266,12 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         }}
       />
       <IconButton path={mdiMagnify} label="Search" onTap={find.all} />
-      {find.resultsShown && (
+      {find.foundNone && (
+        <span className="k-none-found" role="status">
+          No match
+        </span>
+      )}
+      {find.resultsShown && !find.foundNone && (
         <>
           <IconButton path={mdiArrowUp} label="Match before" onTap={() => find.next(false)} />
           <IconButton path={mdiArrowDown} label="Next match" onTap={() => find.next(true)} />
