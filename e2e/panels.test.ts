@@ -68,6 +68,18 @@ test("the jail's filters and quick busts hold over a turn of its list and a relo
   await bustFirst();
 });
 
+test("an error page has no tools of the page that it stands for", async () => {
+  await player.open("jailview.php");
+  await expect.poll(panels).toEqual(["JAIL"]);
+  const { folder } = player.app;
+  await game(folder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
+  await player.button("Reload").tap();
+  await expect.poll(panels).toEqual([]);
+  await game(folder, "fault", { on: "jailview.php", times: 0 });
+  await player.button("Reload").tap();
+  await expect.poll(panels).toEqual(["JAIL"]);
+});
+
 test("on a walk through the game each page has its own tools, however slowly it comes", async () => {
   await player.button("Close browser").tap();
   await player.button("Use the local game's key").tap();

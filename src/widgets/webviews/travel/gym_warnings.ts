@@ -28,6 +28,7 @@ export function gymWarningsModule(page: ToolPage) {
       const status = await ownStatus();
       const caution = status && energyCaution(status);
       if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
+      return status !== null;
     },
   });
 }

@@ -31,12 +31,14 @@ export function travelWarningsModule(page: ToolPage) {
     everyMs: 30_000,
     async act() {
       const status = await ownStatus();
+      if (!status) return false;
       // Meanwhile they may have flown.
-      if (!status || !page.isSeen || !isThere() || status.travel?.timeLeft) return;
+      if (!page.isSeen || !isThere() || status.travel?.timeLeft) return true;
       const groups = wastesOf(status).filter((rows) => rows.length > 0);
-      if (groups.length === 0) return;
+      if (groups.length === 0) return true;
       const stop = when(() => !isThere(), showWastes(page, groups));
       setTimeout(stop, shownSeconds * 1000);
+      return true;
     },
   });
 }

@@ -1,9 +1,10 @@
 import { runInAction } from "mobx";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { clearRegistry, register } from "../../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
@@ -81,16 +82,23 @@ test.each([
   expect(energyCaution(status(given)) ?? "").toMatch(expected);
 });
 
-test("the gym's warning comes for who looks at it, and the game is asked only when one is on", async () => {
-  const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status(chain(11)));
+/** A tab that isn't at the gym yet, whose warnings are collected. */
+function outsideGym(isSeen: boolean) {
   const showEnergyWarningMessage = vi.fn();
   register("WebViewProvider", { showEnergyWarningMessage } as never);
   register("UserController", { apiKey: "key" } as never);
-  const { page } = testPage({ isSeen: false, widget: { key: "tab" } as never });
+  const { page } = testPage({ isSeen, widget: { key: "tab" } as never });
   const warnings = gymWarningsModule(page);
-  runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
+  const become = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
+  return { warnings, become, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
+}
+
+test("the gym's warning comes for who looks at it, and the game is asked only when one is on", async () => {
+  const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status(chain(11)));
+  const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(false);
+  become({ currentUrl: gym });
   expect(ask).not.toHaveBeenCalled();
-  runInAction(() => Object.assign(page, { isSeen: true }));
+  become({ isSeen: true });
   await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledWith(expect.any(String), "tab"));
   await warnings.onLoadStop?.("");
   expect(ask).toHaveBeenCalledTimes(1);
@@ -99,5 +107,19 @@ test("the gym's warning comes for who looks at it, and the game is asked only wh
   settings.changeWarnAboutExcessEnergy(false);
   await warnings.onLoadStop?.("");
   expect(ask).toHaveBeenCalledTimes(1);
+  warnings.dispose?.();
+});
+
+test("whoever stays at the gym is warned once the game answers again", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
+  const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(true);
+  become({ currentUrl: gym });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(ask.mock.calls.length).toBeLessThan(6);
+  ask.mockResolvedValue(status(chain(11)));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(showEnergyWarningMessage).toHaveBeenCalledTimes(1);
   warnings.dispose?.();
 });

@@ -138,6 +138,19 @@ test.each(["{}", '{"text": [1, ', "", "null"])(
   },
 );
 
+test("a whole page for an answer, as who is logged out gets, is only named", async () => {
+  const own = await open(quickItemsModule, "item.php");
+  own.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  const login = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
+  vi.stubGlobal("fetch", async () => new Response(login));
+  const said: string[] = [];
+  const callHandler = async (_: string, { text }: { text: string }) => void said.push(text);
+  Reflect.set(window, platform.config.bridge.object, { callHandler });
+  await own.tap("Tea");
+  await vi.waitFor(() => expect(said).toEqual(['The game answers with its page "Login"']));
+  expect(document.querySelector(".kuvo-item-answer")).toBeNull();
+});
+
 test("what the game gives new ids is equipped by its present one, in one request", async () => {
   const own = await open(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
   own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });

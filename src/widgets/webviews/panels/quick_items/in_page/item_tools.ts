@@ -22,24 +22,35 @@ export function itemTools(object: string) {
 
   const tell = (name: string, ...args: unknown[]) => (Reflect.get(window, object) as Bridge).callHandler(name, ...args);
 
+  /** What went wrong. */
+  const say = (text: string) =>
+    void tell("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
+
   return {
     rows,
     ask,
     tell,
-    /** Asks for what the player tapped on. Who hears nothing for long would tap again, and use two. */
+    /** Asks for what the player tapped on. Who hears nothing for long would tap again, and use two. Null: they know why. */
     async askForTap(path: string, sent?: Record<string, string>) {
       const wait = () => void tell("showToast", { text: "Waiting for the game's answer...", clickClose: true });
       const timer = setTimeout(wait, 1500);
       try {
-        return await ask(path, sent);
+        const reply = await ask(path, sent);
+        if (!/^\s*<(?:!doctype|html)\b/i.test(reply)) return reply;
+        // Whoever is logged out, or has to prove something first, gets a whole page.
+        const page = new DOMParser().parseFromString(reply, "text/html");
+        const heading = (
+          page.querySelector(".content-title h4, h1") ?? page.querySelector("title")
+        )?.textContent.trim();
+        say(heading ? `The game answers with its page "${heading}"` : "The game gave no answer");
+      } catch {
+        say("The game gave no answer");
       } finally {
         clearTimeout(timer);
       }
+      return null;
     },
-    /** What went wrong. */
-    say(text: string) {
-      void tell("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
-    },
+    say,
     nameOf: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
     /** By which the game knows this very piece. One layout has it at the row, the other at its button. */
     idOf(row: HTMLElement) {

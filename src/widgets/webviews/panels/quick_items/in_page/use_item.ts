@@ -24,17 +24,17 @@ export async function useItem(tools: ItemTools, finder: typeof idFinder, box: ty
       sent.id = id;
     }
     const reply = await askForTap(path, sent);
+    if (reply === null) return;
     if (reply.includes("Wrong itemID")) return say("Wrong item ID - please update your quick items!");
     if (sent.action === "equip") showWorn();
     // What the faction has none left of isn't the player's doing.
     const said = sent.fac ? reply.replaceAll("This item has already been used", "Not available") : reply;
     show(said, (another = sent.itemID ?? "", isOfFaction) =>
-      attempt({
+      run({
         path: "item.php",
         sent: { step: "useItem", itemID: another, item: another, ...(isOfFaction && { fac: "1" }) },
       }),
     );
   };
-  const attempt = (one: ItemUse) => run(one).catch(() => say("The game gave no answer"));
-  await attempt(use);
+  await run(use);
 }
