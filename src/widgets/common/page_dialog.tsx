@@ -6,6 +6,7 @@ import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
 import { IconButton } from "./icon_button.tsx";
 import { useOpenPage } from "./open_page.ts";
+import { StorageNotice } from "./storage_notice.tsx";
 
 interface Props {
   title: string;
@@ -44,6 +45,8 @@ export const PageDialog = observer(({ title, actions, children }: Props) => {
         </header>
         <main className="k-scroll">{children}</main>
       </div>
+      {/* The one of the app lies below. */}
+      {isWhole && <StorageNotice />}
     </Dialog>
   );
 });
