@@ -24,6 +24,10 @@ const tips: [title: string, text: string][] = [
     "Under watch",
     "The eye in the chain's bar sounds an alarm before the chain breaks, as long as the app's page is open. Choose how early in the options beside it.",
   ],
+  [
+    "Without a mouse",
+    "On the game's pages the Tab key goes from link to link. F6 leads on to your tabs, Shift and F6 back to the bar above the page.",
+  ],
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
   ["Keep it at hand", 'Your browser can install the app: look for "Install" or "Add to home screen" in its menu.'],

@@ -21,3 +21,19 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   typing.follow({ ...kind, ...place, ...there } satisfies FocusedField);
   expect(sent).toMatchObject([{ is: "insert", text: "Soup" }]);
 });
+
+test("the keyboard finds a way out of the page, which has the Tab key to itself", () => {
+  document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.querySelector("div")!, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  const press = (key: string, shiftKey = false) => {
+    typing.takeKeys();
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, shiftKey, bubbles: true }));
+    return document.activeElement!.textContent;
+  };
+  expect(press("Tab")).toBe("");
+  expect(sent).toMatchObject([{ is: "key", key: "Tab" }]);
+  expect([press("F6"), press("F6", true)]).toEqual(["Tabs", "Reload"]);
+  expect(JSON.stringify(sent)).not.toContain("F6");
+});

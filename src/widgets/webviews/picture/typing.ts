@@ -18,6 +18,9 @@ const ownShortcuts = /^[rtwnl0+\-=]$/i;
 export const modifiersOf = (event: KeyboardEvent | MouseEvent): Modifiers =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
 
+const canHaveFocus = (element: Element) =>
+  !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true });
+
 const isSamePlace = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
 
 /**
@@ -298,6 +301,11 @@ export class Typing {
     if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey)
       return;
     if (ownKeys.test(key)) return;
+    if (key === "F6") {
+      event.preventDefault();
+      this._goOut(event.shiftKey ? -1 : 1);
+      return;
+    }
     if (event.getModifierState("AltGraph") && written) {
       event.preventDefault();
       this._type({ is: "insert", text: key });
@@ -322,6 +330,16 @@ export class Typing {
       repeat: event.repeat,
       modifiers: modifiersOf(event),
     });
+  }
+
+  /** The page has the Tab key to itself, so another one leads on to what stands behind it, or back. */
+  private _goOut(by: 1 | -1) {
+    const stops = [
+      ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
+    ];
+    const open = stops.filter((one) => one === this._area || (one.tabIndex >= 0 && canHaveFocus(one)));
+    const next = open[open.indexOf(this._area) + by] ?? open[0];
+    next?.focus();
   }
 
   private _keyUp(event: KeyboardEvent) {
