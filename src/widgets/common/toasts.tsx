@@ -87,7 +87,8 @@ export default Toasts;
 const appBarsBelow = 50;
 const gap = 8;
 /** What the player is likely to need next. */
-const keptFree = ".MuiDialogActions-root, .k-list-actions, .u-actions, .k-bounce:not(.top), .k-menu";
+const keptFree =
+  ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-list-actions, .u-actions, .k-bounce:not(.top), .k-menu";
 
 /** Lifts the toasts over the buttons that they would cover. */
 function settle(stack: HTMLElement) {
@@ -117,8 +118,10 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
     const watch = new MutationObserver(follow);
     watch.observe(document.body, { childList: true });
     window.addEventListener("resize", follow);
+    document.addEventListener("focusin", follow);
     return () => {
       watch.disconnect();
+      document.removeEventListener("focusin", follow);
       window.removeEventListener("resize", follow);
     };
   }, [isEmpty]);
