@@ -1,6 +1,5 @@
 import "./profile.css";
 import { mdiCog } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -13,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
-import { Ghost, Problem } from "../../widgets/common/states.tsx";
+import { Ghost, Problem, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { keepRooms, knownRooms } from "./card_rooms.ts";
@@ -229,9 +228,7 @@ const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: 
 
 const Failed = observer(({ page }: CardProps) => (
   <Problem text={`There was an error: ${page.error.zendraErrorDetails}`}>
-    <Button variant="contained" onClick={() => unawaited(page.fetchApi(), "dashboard")}>
-      Try again
-    </Button>
+    <TryAgain variant="contained" run={() => page.fetchApi()} what="dashboard" />
   </Problem>
 ));
 

@@ -8,18 +8,18 @@ import {
   mdiSortVariant,
   mdiSwordCross,
 } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { FindField } from "../../widgets/common/find_field.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SheetTabs } from "../../widgets/common/sheet.tsx";
-import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
@@ -71,9 +71,7 @@ const RankedWarsPage = observer(() => {
       ) : error ? (
         <Problem text="There was an error getting data from the API, please try again later!">
           <span className="k-t12">{error.zendraErrorDetails}</span>
-          <Button variant="outlined" onClick={() => unawaited(state.load, "ranked wars")}>
-            Try again
-          </Button>
+          <TryAgain run={state.load} what="ranked wars" />
         </Problem>
       ) : (
         <Loading />
@@ -88,15 +86,12 @@ interface Props {
 }
 
 const Search = observer(({ state }: Props) => (
-  <input
-    // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
-    autoFocus
-    className="k-find"
-    style={{ width: "100%" }}
+  <FindField
+    label="Search by faction name"
     placeholder="Search by faction name..."
-    aria-label="Search by faction name"
     value={state.search ?? ""}
-    onChange={(event) => state.searchFor(event.target.value)}
+    onChange={state.searchFor}
+    onEscape={() => state.searchFor(null)}
   />
 ));
 

@@ -1,7 +1,8 @@
 import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
 import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, startTransition, useEffect, useState } from "react";
+import { type ReactNode, type RefObject, startTransition, useEffect, useRef, useState } from "react";
+import { FindField } from "../../widgets/common/find_field.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { type SearchableSection, Sections } from "./searchable_rows.tsx";
@@ -25,11 +26,12 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
   const [drawn, setDrawn] = useState(firstSections);
   /** Null: no search. */
   const [query, search] = useState<string | null>(null);
+  const opener = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (drawn < all.length) startTransition(() => setDrawn(drawn + 1));
   }, [drawn, all]);
 
-  const bar = query !== null && <Search hint={`Search ${title.toLowerCase()}`} search={search} />;
+  const bar = query !== null && <Search hint={`Search ${title.toLowerCase()}`} search={search} opener={opener} />;
   return (
     <PageFrame
       title={title}
@@ -37,7 +39,7 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
       actions={
         <>
           {actions}
-          <IconButton path={mdiMagnify} label="Search" onTap={() => search("")} />
+          <IconButton ref={opener} path={mdiMagnify} label="Search" onTap={() => search("")} />
         </>
       }
     >
@@ -49,8 +51,14 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
   );
 });
 
+interface SearchProps {
+  hint: string;
+  search(query: string | null): void;
+  opener: RefObject<HTMLElement | null>;
+}
+
 /** The letter comes first, what it finds right behind: a phone can't draw both before the player's next key. */
-function Search({ hint, search }: { hint: string; search(query: string | null): void }) {
+function Search({ hint, search, opener }: SearchProps) {
   const [text, setText] = useState("");
   const type = (text: string) => {
     setText(text);
@@ -59,14 +67,13 @@ function Search({ hint, search }: { hint: string; search(query: string | null): 
   return (
     <>
       <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
-      <input
-        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
-        autoFocus
-        className="k-find"
+      <FindField
+        label={hint}
         placeholder={`${hint}...`}
-        aria-label={hint}
         value={text}
-        onChange={(event) => type(event.target.value)}
+        onChange={type}
+        onEscape={() => search(null)}
+        opener={opener}
       />
       {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={() => type("")} />}
     </>

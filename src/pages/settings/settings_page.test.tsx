@@ -173,6 +173,12 @@ test("the search finds rows by their names and explanations, and whole sections 
   expect(sections()).toEqual(all);
   fireEvent.click(button("End the search"));
   expect(await screen.findByLabelText("API key")).toBeTruthy();
+
+  button("Search").focus();
+  fireEvent.click(button("Search"));
+  fireEvent.keyDown(screen.getByLabelText("Search settings"), { key: "Escape" });
+  expect(await screen.findByLabelText("API key")).toBeTruthy();
+  expect(document.activeElement).toBe(button("Search"));
 });
 
 test("a service gets its own key back when it is switched on again, and the game's where it never had one", async () => {

@@ -1,6 +1,5 @@
 import "./targets.css";
 import { mdiAccount, mdiAccountMultiple, mdiRefresh, mdiSortVariant } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
@@ -13,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
-import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsInFront } from "../chaining/in_front.ts";
 import { AttackCard } from "./attack_card.tsx";
 
@@ -79,9 +78,7 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
   if (!isLoaded) {
     return apiErrorReason ? (
       <Problem title="API ERROR" text={apiErrorReason}>
-        <Button variant="outlined" onClick={() => unawaited(refresh, "attacks")}>
-          Try again
-        </Button>
+        <TryAgain run={refresh} what="attacks" />
       </Problem>
     ) : (
       <Loading text="Getting last attacks..." />

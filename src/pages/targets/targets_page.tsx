@@ -23,6 +23,7 @@ import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { FindField } from "../../widgets/common/find_field.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -57,7 +58,7 @@ const TargetsPage = observer(() => {
   const lit = (on: boolean) => (on ? "k-in-force" : "");
   return (
     <PageFrame
-      title={isSearching ? <Search /> : "Targets"}
+      title={isSearching ? <Search onEscape={() => setIsSearching(false)} /> : "Targets"}
       scrollRef={setScroller}
       actions={
         <>
@@ -116,20 +117,9 @@ const TargetsPage = observer(() => {
 });
 export default TargetsPage;
 
-const Search = observer(() => {
+const Search = observer(({ onEscape }: { onEscape(): void }) => {
   const { filterText, setFilterText } = the("TargetsProvider").choices;
-  return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
-      autoFocus
-      className="k-find"
-      style={{ width: "100%" }}
-      placeholder="search targets"
-      aria-label="search targets"
-      value={filterText}
-      onChange={(event) => setFilterText(event.target.value)}
-    />
-  );
+  return <FindField label="search targets" value={filterText} onChange={setFilterText} onEscape={onEscape} />;
 });
 
 async function refreshAll() {

@@ -1,4 +1,4 @@
-import type { MouseEvent, PointerEvent } from "react";
+import type { MouseEvent, PointerEvent, Ref } from "react";
 import { Icon } from "./icon.tsx";
 import { useLongPress } from "./use_long_press.ts";
 
@@ -18,6 +18,7 @@ interface Props {
   /** In an app bar: its label, or this shorter word, stands beside the icon where the bar is wide enough. */
   word?: boolean | string;
   className?: string;
+  ref?: Ref<HTMLButtonElement>;
 }
 
 /** A button that is only an icon, or nearly. */
@@ -25,6 +26,7 @@ export function IconButton(props: Props) {
   const hold = useLongPress(props.onLongPress);
   return (
     <button
+      ref={props.ref}
       type="button"
       className={["k-tap", props.small ? "k-hit" : "k-ib", props.word && "k-word", props.className]
         .filter(Boolean)

@@ -1,5 +1,7 @@
 import { mdiAlert, mdiLanDisconnect } from "@mdi/js";
-import type { ReactNode } from "react";
+import Button from "@mui/material/Button";
+import { type ReactNode, useState } from "react";
+import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "./icon.tsx";
 
 /** First load of a whole page. Later refreshes never clear the page. */
@@ -73,5 +75,26 @@ export function CardProblem({ text }: { text: string }) {
       <Icon path={mdiAlert} />
       {text}
     </p>
+  );
+}
+
+interface TryAgainProps {
+  run(): Promise<unknown>;
+  /** For the log. */
+  what: string;
+  variant?: "contained" | "outlined";
+}
+
+/** The way out of a problem. It answers the tap at once, however long the game takes. */
+export function TryAgain({ run, what, variant = "outlined" }: TryAgainProps) {
+  const [isBusy, setIsBusy] = useState(false);
+  const again = async () => {
+    setIsBusy(true);
+    await run().finally(() => setIsBusy(false));
+  };
+  return (
+    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(again, what)}>
+      {isBusy ? "Loading..." : "Try again"}
+    </Button>
   );
 }
