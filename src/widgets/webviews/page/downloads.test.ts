@@ -86,7 +86,7 @@ test.each([
   await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
 });
 
-test("what is cancelled or breaks off is said", async () => {
+test("what is cancelled or breaks off is said, and its progress goes", async () => {
   const cancelled = begin({});
   transfer().cancel();
   await cancelled;
@@ -100,6 +100,7 @@ test("what is cancelled or breaks off is said", async () => {
     "a.txt",
     "Could not complete download: the connection broke",
   ]);
+  expect(hidden).toBe(2);
   expect(platform.did.saved).toEqual([]);
 });
 

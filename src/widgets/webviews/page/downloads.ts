@@ -143,8 +143,7 @@ async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Ui
     transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
   try {
-    const bytes = await Promise.race([fetch(), cancelled]);
-    hide();
+    const bytes = await Promise.race([fetch(), cancelled]).finally(hide);
     await handOver(name, bytes, mime);
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });

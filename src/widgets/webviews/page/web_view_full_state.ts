@@ -393,10 +393,9 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _readTitle() {
-    const { title, shown, isUntitled } = pageTitleOf(await this.runScript(readTitleScript));
+    const { title, shown, isMissing } = pageTitleOf(await this.runScript(readTitleScript));
     if (this._disposed) return;
-    // All pages of the game have a title: in place of this one a server says that it can't reach the game.
-    this._setTitle(shown, isUntitled ? "Error" : title);
+    this._setTitle(shown, isMissing ? "Error" : title);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
