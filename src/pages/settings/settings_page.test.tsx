@@ -108,7 +108,9 @@ test.each([
 ])("%s", async (_, reply, known) => {
   knownPlayer();
   answer = async () => reply;
-  await open();
+  const field = await open();
+  // The app knows that key, and nobody asked to see it.
+  expect([field.type, field.value]).toEqual(["password", key]);
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
   expect(user.isApiKeyValid).toBe(known);
@@ -116,7 +118,11 @@ test.each([
   clock.step(20_000);
   ticker.beat();
   if (known) await screen.findByText("Otter [7]");
-  else expect(asked).toHaveLength(1);
+  else {
+    expect(asked).toHaveLength(1);
+    fireEvent.change(field, { target: { value: "N" } });
+    expect(field.type).toBe("text");
+  }
   clock.reset();
 });
 

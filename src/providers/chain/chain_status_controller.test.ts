@@ -199,6 +199,8 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
     getItem: (key: string) => kept.get(key) ?? null,
     setItem: (key: string, value: string) => kept.set(key, value),
   });
+  let close: () => void = () => undefined;
+  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
   onTestFinished(() => void vi.unstubAllGlobals());
   const hints: string[] = [];
   setToaster(({ text }) => {
@@ -236,6 +238,13 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
     return chain.watcherActive;
   };
   expect([await openElsewhere(10), await openElsewhere(60)]).toEqual([true, false]);
+
+  // Whoever closes the app under watch and opens it again begins without.
+  await chain.activateWatcher();
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
+  close();
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toEqual([]));
+  expect(await openElsewhere(1)).toBe(false);
 });
 
 test("what the player has set outlives the app, and one unreadable entry costs nothing else", async () => {

@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
+import { companyAddiction } from "./company_addiction.ts";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  clock.stopAt(Date.UTC(2026, 4, 1, 12));
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  clock.reset();
+  await platform.end();
+});
+
+test.each([
+  ["a failure is over with the next minute", 9, 3],
+  ["a key without the right isn't tried again at once", 16, 1],
+])("%s", async (_, errorId, asked) => {
+  await prefs.setJobAdditionValue(-4);
+  const ask = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(new ApiError({ errorId }));
+  const page = { profile: { playerId: 7, job: { companyId: 3 } } } as never;
+  for (let minute = 0; minute < 3; minute++) {
+    expect(await companyAddiction(page, null)).toBe(-4);
+    clock.step(60_000);
+  }
+  expect(ask).toHaveBeenCalledTimes(asked);
+});
