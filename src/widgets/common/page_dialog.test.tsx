@@ -1,0 +1,24 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { PageDialog } from "./page_dialog.tsx";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await platform.end();
+});
+
+test("a page that covers the whole phone says itself that the disk is full", () => {
+  const phone = { matches: true, addEventListener: () => undefined, removeEventListener: () => undefined };
+  vi.spyOn(window, "matchMedia").mockReturnValue(phone as never);
+  register("SettingsProvider", { appBarTop: true } as never);
+  render(<PageDialog title="Quick items">...</PageDialog>);
+  act(() => platform.context.emit("storage", { trouble: "full", unreadable: [] }));
+  expect(screen.getByRole("status").textContent).toContain("disk is full");
+});
