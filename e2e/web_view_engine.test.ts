@@ -783,8 +783,11 @@ test("a page can't fill the host", async () => {
   );
   await until(id, "refused", 221);
   await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(79));
-  await vi.waitFor(() => expect(windows).toEqual(Array(10).fill(false)));
+  await vi.waitFor(() => expect(windows.length).toBeGreaterThanOrEqual(10));
   await happened(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
+  // Every few seconds one more may come.
+  expect(windows.length).toBeLessThan(20);
+  expect(windows).not.toContain(true);
   for (const stop of stops) stop();
   await views.dispose(id);
 });
