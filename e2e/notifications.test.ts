@@ -73,7 +73,7 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
 /** Closes the page and gives the host the moment that it needs to notice. */
 async function closeApp(page: Page) {
   await page.close();
-  await new Promise((done) => setTimeout(done, 500));
+  await new Promise((done) => setTimeout(done, 2000));
 }
 
 /** The player taps the desktop's notice with that title; the page that opens. */

@@ -88,6 +88,7 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
   const first = async (name: string) => expect.poll(async () => (await names())[0], { timeout: patience }).toBe(name);
   await tap("Only who is okay");
+  await cards.nth(1).waitFor();
   const [top = "", second = ""] = await names();
   const { x, y } = (await cards.nth(1).boundingBox())!;
   await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
