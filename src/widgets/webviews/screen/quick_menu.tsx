@@ -64,7 +64,7 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
     const at = all.indexOf(document.activeElement as HTMLElement);
     if (event.key === "ArrowUp") all.at(at < 0 ? -1 : at - 1)?.focus();
     else if (event.key === "ArrowDown") all[(at + 1) % all.length]?.focus();
-    else if (event.key === "Escape") {
+    else if (event.key === "Escape" || event.key === "Tab") {
       close();
       document.querySelector<HTMLElement>(menuOwner(owner))?.focus();
     } else return;
