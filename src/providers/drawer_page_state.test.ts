@@ -152,13 +152,8 @@ test("back in front, the app does its chores in their order; away, it stops what
     "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
-  await shell.showBackgroundStockAlerts();
-  const { dialogs, closeDialog } = the("Navigation");
-  expect(dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);
-  // A page that loads anew meanwhile shows them again.
-  await prefs.setDataStockMarket("AAA rose\nBBB fell");
-  closeDialog(dialogs[0]!.id);
-  await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
+  expect(the("Navigation").dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);
+  expect(await prefs.getDataStockMarket()).toBe("");
 
   done = [];
   await shell.paused();

@@ -254,16 +254,11 @@ export class DrawerPageState {
     if (the("SettingsProvider").removeNotificationsOnLaunch) await find("NotificationTray")?.clearOld();
   }
 
-  /** Alerts that came while no page was open. They stay stored until the player has closed them. */
+  /** Alerts that came while no page was open. */
   async showBackgroundStockAlerts() {
     const alerts = await prefs.getDataStockMarket();
-    const { dialogs, ask } = the("Navigation");
-    const isShown = dialogs.some(({ name }) => name === "StockAlertsDialog");
-    if (alerts === "" || isShown || !hasPage("StockAlertsDialog")) return;
-    unawaited(async () => {
-      await ask("StockAlertsDialog", { text: alerts });
-      const all = await prefs.getDataStockMarket();
-      await prefs.setDataStockMarket(all.slice(alerts.length).trimStart());
-    }, "stock alerts");
+    if (alerts === "" || !hasPage("StockAlertsDialog")) return;
+    await prefs.setDataStockMarket("");
+    unawaited(the("Navigation").ask("StockAlertsDialog", { text: alerts }), "stock alerts");
   }
 }
