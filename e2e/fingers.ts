@@ -28,8 +28,7 @@ export class Fingers {
 
   /** Both ends go out together: on a busy machine the second would else come so late that the app takes it for a hold. */
   async tap(point: Point) {
-    const start = Date.now();
-    await Promise.all([this._send("touchStart", [point], start), this._send("touchEnd", [], start + 50)]);
+    await Promise.all([this.touch("touchStart", point), this.touch("touchEnd")]);
   }
 
   /** Moves from one place to the other, one step a frame, and lets go while it still moves, however busy the machine is. */

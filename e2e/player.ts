@@ -74,6 +74,7 @@ export class Player {
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const field = fieldInFocus(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
+    await page.locator(".k-picture").waitFor();
     const box = await page.locator(".k-picture").boundingBox();
     const twin = await Twin.of(client, app.folder, box!);
     const player = new Player(app, await Fingers.on(page), twin, field);
