@@ -142,8 +142,9 @@ test("a player writes a message with accents and an input method, also zoomed in
   await keyboard.send("Input.insertText", { text: "crêpe" });
   await expect.poll(() => player.typed).toBe("Żółw à la crêpe");
 
-  // The page has made room for the keyboard; at its end it stands like the plain browser's again.
-  await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
+  // The page has made room for the keyboard; at its end it stands like the plain browser's again. On a busy machine one
+  // swipe has too little speed to get there.
+  for (let time = 0; time < 3; time++) await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
   await twin.page.evaluate("scrollTo(0, 1e6)");
   await player.tapIn("button[value=send]");
   const letters = async () => {
