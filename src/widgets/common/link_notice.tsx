@@ -134,7 +134,14 @@ function Restarted() {
 
 /** Here nothing can be stored any more, whatever a dialog's buttons promise: the player takes the texts along. */
 function Overtaken() {
-  const [texts] = useState(() => [...new Set(unsentFields().map(({ value }) => value))]);
+  // A key or password is entered again sooner than it is shown to everybody around.
+  const [texts] = useState(() => [
+    ...new Set(
+      unsentFields()
+        .filter(({ type }) => type !== "password")
+        .map(({ value }) => value),
+    ),
+  ]);
   useEffect(() => {
     if (texts.length === 0) loadAnew();
   }, [texts]);
