@@ -14,6 +14,11 @@ const picture = () => {
 };
 const shows = (text: string) => document.body.textContent.includes(text);
 const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
+/** The phone's keyboard is there for a field of the game's page. */
+const isWriting = () => {
+  const { activeElement } = document;
+  return activeElement?.closest(".k-picture") != null && (activeElement as HTMLElement).inputMode !== "none";
+};
 const control = "\uE009";
 
 test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copies in Firefox", async () => {
@@ -43,6 +48,7 @@ test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copi
   };
   await showsMore();
   await player.tap(await twin.place("input[type=password]"));
+  await player.until(isWriting);
   await player.press("kuvo");
   await player.tap(await twin.place("main button"));
   await player.until(isAt, "Home");
@@ -53,6 +59,7 @@ test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copi
   await player.until(isAt, "Messages");
   await showsMore();
   await player.tap(await twin.place("textarea", "messages.php"));
+  await player.until(isWriting);
   await player.press("Soup at eight");
   await player.press("ax", [control]);
   await expect.poll(() => player.run(() => navigator.clipboard.readText())).toBe("Soup at eight");

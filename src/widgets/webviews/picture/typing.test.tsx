@@ -16,10 +16,17 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   const ours = document.activeElement as HTMLTextAreaElement;
   ours.value = "Soup";
   tap();
+  // The browser selects it: the page would select all but this.
+  const selectAll = new KeyboardEvent("keydown", { key: "a", ctrlKey: true, bubbles: true, cancelable: true });
+  expect(ours.dispatchEvent(selectAll)).toBe(true);
+  ours.setSelectionRange(0, 4);
   expect(sent).toEqual([]);
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   typing.follow({ ...kind, ...place, ...there } satisfies FocusedField);
-  expect(sent).toMatchObject([{ is: "insert", text: "Soup" }]);
+  expect(sent).toMatchObject([
+    { is: "insert", text: "Soup" },
+    { is: "caret", start: 0, end: 4 },
+  ]);
 });
 
 test("the keyboard finds a way out of the page, which has the Tab key to itself", () => {

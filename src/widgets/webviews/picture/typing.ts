@@ -133,12 +133,14 @@ export class Typing {
   private _opened(field: FocusedField) {
     window.clearTimeout(this._opening);
     this._opening = 0;
-    const typed = this._input.value;
+    const { value: typed, selectionStart, selectionEnd } = this._input;
     const { value, start, end } = field;
-    this._adopt(value.slice(0, start) + typed + value.slice(end), start + typed.length, start + typed.length);
+    const caret = { start: start + (selectionStart ?? typed.length), end: start + (selectionEnd ?? typed.length) };
+    this._adopt(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
     if (typed === "") return;
     this._typedAt = performance.now();
     this._type({ is: "insert", text: typed });
+    if (caret.start !== start + typed.length) this._type({ is: "caret", ...caret });
   }
 
   /** The player went to a field of the app. */
@@ -312,9 +314,13 @@ export class Typing {
       return;
     }
     if (event.ctrlKey || event.metaKey) {
+      // What was typed since the tap is still only in our field.
+      if (this._opening) return;
       if (/^v$/i.test(key) || ownShortcuts.test(key)) return;
       if (/^[cx]$/i.test(key)) {
         event.preventDefault();
+        // What the page tells next is no echo of what was typed.
+        this._typedAt = 0;
         this._send({ is: "copy", cut: /^x$/i.test(key) });
         return;
       }
