@@ -43,6 +43,8 @@ test("back closes what lies on top, and only that", async () => {
   await opensAndLeaves("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 
   await button("Browser").tap();
+  // A page that sets out closes the menu.
+  await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await button("Quick menu").tap();
   const menu = page.getByRole("menu");
   await menu.waitFor();

@@ -344,7 +344,8 @@ export class WebViewFullState implements ToolPage {
     this.visits.loaded(url);
     const browser = the("WebViewProvider");
     browser.updateLastTabUse();
-    browser.verticalMenuClose();
+    // What loads behind the player's back leaves their menu open.
+    if (this.isSeen) browser.verticalMenuClose();
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
     this.currentUrl = url;
