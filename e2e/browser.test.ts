@@ -163,7 +163,7 @@ test("a player writes a message with accents and an input method, also zoomed in
   // On a busy machine few of the fingers' moves arrive, and the page follows only some of the way.
   await expect
     .poll(async () => {
-      await fingers.pinch(place, 40, 120);
+      for (let time = 0; time < 3; time++) await fingers.pinch(place, 40, 120);
       return width();
     })
     .toBeGreaterThan(before * 1.5);

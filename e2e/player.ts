@@ -144,6 +144,8 @@ export class Player {
   }
   /** Where it lies now: panels above the page push it down. */
   async placeIn(selector: string, path?: string): Promise<Point> {
+    // Nobody taps what they don't see yet.
+    await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
     this.twin.corner = (await this.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
     return this.twin.place(selector, path);
   }
