@@ -508,9 +508,13 @@ test("a text is found, and a load that takes too long can be stopped", async () 
   expect(await views.findAll(id, "a nail")).toBe(true);
   const hurried = ["pin", "nee unal"].map((text) => views.findAll(id, text));
   expect(await Promise.all(hurried)).toEqual([false, true]);
+  // The engine goes to what it found a moment later.
+  await until(id, "document.querySelector('details').open", true);
   await views.clearMatches(id);
-  await views.scrollTo(id, 0, 2000);
-  expect(await views.scroll(id)).toEqual({ x: 0, y: 2000 });
+  await vi.waitFor(async () => {
+    await views.scrollTo(id, 0, 2000);
+    expect(await views.scroll(id)).toEqual({ x: 0, y: 2000 });
+  });
   screen.close();
 
   site.pages.set("/never", never);
