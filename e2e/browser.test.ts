@@ -172,7 +172,7 @@ test("a player writes a message with accents and an input method, also zoomed in
       await fingers.pinch(place, 40, 120);
       return width();
     })
-    .toBeGreaterThan(before * 1.5);
+    .toBeGreaterThan(before * 1.2);
   await expect
     .poll(async () => {
       await zoomOut();

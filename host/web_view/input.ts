@@ -117,6 +117,8 @@ export class Input {
   ) {
     const page = this._page;
     const { session } = page;
+    // These go to the page by another way than keys, and would overtake them: "select all" comes before "cut".
+    if (request.is !== "key" && request.is !== "compose") await this._effect.catch(() => undefined);
     switch (request.is) {
       case "key":
         this._key(request);
