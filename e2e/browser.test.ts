@@ -157,25 +157,20 @@ test("a player writes a message with accents and an input method, also zoomed in
   const place = await twin.place("textarea", "messages.php");
   const width = async () => {
     await fingers.tap(place);
-    await page.waitForTimeout(500);
     return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
   };
-  const zoomOut = async () => {
-    for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
-  };
   const before = await width();
+  // On a busy machine few of the fingers' moves arrive, and the page follows only some of the way.
   await expect
     .poll(async () => {
-      // On a busy machine the page follows the fingers only some of the way, and what is zoomed in twice may have left
-      // the screen.
-      await zoomOut();
       await fingers.pinch(place, 40, 120);
       return width();
     })
     .toBeGreaterThan(before * 1.2);
   await expect
     .poll(async () => {
-      await zoomOut();
+      // Several before each tap, which hits something else while the page is large.
+      for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
       return width();
     })
     .toBe(before);

@@ -242,6 +242,7 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
     await fingers.touch("touchMove", { x: from.x, y: from.y + ((to.y - from.y) * step) / 10 });
     await page.waitForTimeout(20);
   }
+  await page.getByText(/was moved over droppable area profile/).waitFor({ state: "attached" });
   await fingers.touch("touchEnd");
   await expect.poll(order).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
 
