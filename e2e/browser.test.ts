@@ -154,23 +154,33 @@ test("a player writes a message with accents and an input method, also zoomed in
   await expect.poll(letters).toContain("Żółw à la crêpe");
 
   // The keyboard's own field lies over that of the page, however large that is.
+  // Above it the page no longer says that the message was sent.
+  await player.tapIn('nav a:text-is("Events")', "messages.php");
+  await player.sees("Events");
+  await player.goTo("Messages");
   const place = await twin.place("textarea", "messages.php");
   const width = async () => {
+    // A page that moved tells a moment later where its fields are.
+    await page.waitForTimeout(300);
     await fingers.tap(place);
     return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
   };
+  /** Two fingers also push the page: it is small and at its top again, like the plain browser's. */
+  const zoomOut = async () => {
+    for (let time = 0; time < 4; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
+    await fingers.swipe({ x: 206, y: 250 }, { x: 206, y: 700 });
+  };
   const before = await width();
-  // On a busy machine few of the fingers' moves arrive, and the page follows only some of the way.
   await expect
     .poll(async () => {
+      await zoomOut();
       await fingers.pinch(place, 40, 120);
       return width();
     })
-    .toBeGreaterThan(before * 1.2);
+    .toBeGreaterThan(before * 1.5);
   await expect
     .poll(async () => {
-      // Several before each tap, which hits something else while the page is large.
-      for (let time = 0; time < 8; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
+      await zoomOut();
       return width();
     })
     .toBe(before);
