@@ -1,5 +1,6 @@
 import { find } from "../config/registry.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
+import { overReload } from "../utils/over_reload.ts";
 import { type ToastRequest, unreadToasts } from "../utils/toasts.ts";
 
 export interface Place {
@@ -7,18 +8,15 @@ export interface Place {
   inBrowser: boolean;
 }
 
-const key = "kuvo_place";
-const toastsKey = "kuvo_unreadToasts";
+const lastPlace = overReload<Place>("kuvo_place");
+const lastWords = overReload<ToastRequest[]>("kuvo_unreadToasts");
 
 /** The page has to load anew, which wasn't the player's wish: they come back to where they were. */
 export function loadAnew() {
   const shell = find("DrawerPageState");
   if (shell?.isLoaded) {
-    const place: Place = {
-      section: shell.section,
-      inBrowser: find("WebViewProvider")?.browserShowInForeground ?? false,
-    };
-    sessionStorage.setItem(key, JSON.stringify(place));
+    const inBrowser = find("WebViewProvider")?.browserShowInForeground ?? false;
+    lastPlace.set({ section: shell.section, inBrowser });
   }
   // Whoever waits for the host learns only now that it is gone, and may have something to say.
   addEventListener("pagehide", keepUnreadToasts, { once: true });
@@ -27,20 +25,11 @@ export function loadAnew() {
 
 /** Words only: a button or a view of its own belongs to this page. */
 function keepUnreadToasts() {
-  const words = unreadToasts().filter(({ action, content }) => !action && !content);
-  sessionStorage.setItem(toastsKey, JSON.stringify(words));
+  lastWords.set(unreadToasts().filter(({ action, content }) => !action && !content));
 }
 
-/** What the page before this one had no time to say. Read once. */
-export function takeUnreadToasts(): ToastRequest[] {
-  const toasts = sessionStorage.getItem(toastsKey);
-  sessionStorage.removeItem(toastsKey);
-  return toasts === null ? [] : JSON.parse(toasts);
-}
+/** What the page before this one had no time to say. */
+export const takeUnreadToasts = (): ToastRequest[] => lastWords.take() ?? [];
 
-/** Read once: whoever opens the app by themselves begins where they like to begin. */
-export function takePlace(): Place | null {
-  const place = sessionStorage.getItem(key);
-  sessionStorage.removeItem(key);
-  return place === null ? null : JSON.parse(place);
-}
+/** Whoever opens the app by themselves begins where they like to begin. */
+export const takePlace = lastPlace.take;

@@ -18,7 +18,7 @@ interface KeptTrade {
 const receiptMs = 6 * 3_600_000;
 const mostTrades = 10;
 
-const kept = () => overReload<KeptTrade[]>("kuvo_trades");
+const kept = overReload<KeptTrade[]>("kuvo_trades");
 const keyOf = ({ site, playerId, tradeId }: Asked) => `${site} ${playerId} ${tradeId}`;
 const linesOf = ({ items }: Asked) => items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
@@ -30,18 +30,15 @@ export function keepTrade(asked: Asked, { total, profit, items, missing, receipt
   if (asked.tradeId === 0) return;
   const told = { total, profit, items, missing, receipt };
   const trade = { of: keyOf(asked), lines: linesOf(asked), told, toldMs: clock.now(), own };
-  const others = (kept().get() ?? []).filter((one) => one.of !== trade.of);
-  kept().set([trade, ...others].slice(0, mostTrades));
+  const others = (kept.get() ?? []).filter((one) => one.of !== trade.of);
+  kept.set([trade, ...others].slice(0, mostTrades));
 }
 
-const find = (asked: Asked) =>
-  kept()
-    .get()
-    ?.find(({ of }) => of === keyOf(asked));
+const find = (asked: Asked) => kept.get()?.find(({ of }) => of === keyOf(asked));
 
 /** Null: the trade has changed since, or it is too long ago. */
 export function keptPrices(asked: Asked): Told | null {
   const trade = find(asked);
-  return trade?.lines === linesOf(asked) && clock.now() - trade.toldMs < receiptMs ? trade.told : null;
+  return trade?.lines === linesOf(asked) && clock.since(trade.toldMs) < receiptMs ? trade.told : null;
 }
 export const keptOwnPrices = (asked: Asked): ReadonlyMap<number, number> => new Map(find(asked)?.own);
