@@ -3,6 +3,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import type { Question } from "./cards/card_props.ts";
+import { samePlayer } from "./same_player.ts";
 
 const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;
@@ -13,7 +14,9 @@ export const companyAddiction: Question<number> = async ({ profile }) => {
   if (!profile?.job?.companyId || playerId === null) return null;
   const now = clock.now();
   if (now < (await prefs.getJobAddictionNextCallTime())) return prefs.getJobAddictionValue();
+  const isSame = samePlayer();
   const reply = await ApiCallsV1.getCompanyEmployees();
+  if (!isSame()) return undefined;
   if (reply instanceof ApiError) {
     if (reply.isRefusal) await prefs.setJobAddictionNextCallTime(now + hourMs);
     return prefs.getJobAddictionValue();

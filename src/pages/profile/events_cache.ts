@@ -4,6 +4,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { samePlayer } from "./same_player.ts";
 
 /** The most that the dashboard shows, and the most that the game sends. */
 const most = 100;
@@ -24,9 +25,11 @@ export async function savedEvents(): Promise<Event[]> {
 
 /** Asks only for what came since the newest known event; the same list: nothing did. */
 export async function freshEvents(known: Event[]): Promise<Event[] | ApiError> {
+  const isSame = samePlayer();
   const from = known[0]?.timestamp ?? null;
   const fresh = await ApiCallsV1.getEvents(from);
   if (fresh instanceof ApiError) return fresh;
+  if (!isSame()) return known;
   await prefs.setEventsLastRetrieved(clock.now());
   // The reply holds all events of that second again, so those that are known give way to it. A full reply may have
   // left out older ones: with a gap between them, the known ones would mislead.

@@ -7,6 +7,7 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
 import type { Question } from "./cards/card_props.ts";
+import { samePlayer } from "./same_player.ts";
 
 /** What the dashboard says about the player's crime in the older crime system. */
 export interface CrimeAdvisory {
@@ -88,8 +89,10 @@ async function findCrimeAdvisory(
   last: CrimeAdvisory | undefined,
 ): Promise<CrimeAdvisory> {
   const settings = the("SettingsProvider");
+  const isSame = samePlayer();
   const crimes = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();
+  if (!isSame()) return none(now);
   if (crimes && !(crimes instanceof ApiError)) {
     const own = advisoryOfCrimes(crimes.crimes?.values() ?? [], the("UserController").playerId, now, timeText);
     if (own) return own;

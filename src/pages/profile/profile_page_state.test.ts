@@ -18,6 +18,7 @@ import { cardNames } from "./cards/cards.ts";
 import { ownCrime } from "./organized_crimes.ts";
 import { manualPurpose } from "./profile_alerts.ts";
 import { completeOrder, ProfilePageState } from "./profile_page_state.ts";
+import { downloadStatsChart } from "./stats_chart_download.ts";
 
 let folder: string;
 let game: SandboxInfo;
@@ -113,7 +114,7 @@ function after(seconds: number) {
 /** What changes slowly is read once at a time, and a reading ends only after its replies are stored. */
 async function idle() {
   await vi.waitFor(() => expect(underWay).toBe(0));
-  await Reflect.get(page, "_slowWork");
+  await Promise.all([Reflect.get(page, "_slowWork"), Reflect.get(page, "_eventsWork")]);
 }
 
 test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
@@ -125,7 +126,10 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   expect(news()).toEqual([0, 0, 0]);
   after(1);
   await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
-  for (let n = 0; n < 40; n++) after(1);
+  for (let n = 0; n < 40; n++) {
+    if (n % 20 === 0) await idle();
+    after(1);
+  }
   await vi.waitFor(() => expect(news()).toEqual([3, 3, 1]));
   await idle();
   page.pause();
@@ -412,6 +416,26 @@ test("nothing of a player is left for the next one", async () => {
   the("SettingsProvider").playerInOCv2 = true;
   await enter("TobiasFenn");
   await vi.waitFor(() => expect(page.answer(ownCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"));
+});
+
+test("a late answer to a former player isn't kept for the next one", async () => {
+  the("UserController").playerId = 1;
+  await opened();
+  const answers: Record<string, string> = {
+    "selections=events": '{"events":{"1":{"timestamp":9999999999,"event":"Theirs"}}}',
+    "battlestats/graph": '{"status":true,"message":"","data":[{"strength":5,"timestamp":1}]}',
+  };
+  const held: (() => void)[] = [];
+  instead = (url) => {
+    const part = Object.keys(answers).find((one) => url.includes(one));
+    return part ? new Promise((done) => held.push(() => done(reply(answers[part]!)))) : undefined;
+  };
+  const late = [page.getEvents(), downloadStatsChart()];
+  await vi.waitFor(() => expect(held).toHaveLength(2));
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 2 });
+  for (const answer of held) answer();
+  await Promise.all(late);
+  expect([await prefs.getEventsSave(), await prefs.getZendraStatsChartSave()]).toEqual([[], ""]);
 });
 
 test("the card order keeps the player's and gains what it lacks", () => {

@@ -93,6 +93,7 @@ export class ProfilePageState {
   private _applied = 0;
   private _chain = { model: noChain, at: 0 };
   private _slowWork: Promise<void> | null = null;
+  private _eventsWork: Promise<void> | null = null;
   private readonly _cards: readonly string[];
   private readonly _firstAnswers: Promise<void>[] = [];
   private readonly _questions = new Map<Question<unknown>, number>();
@@ -135,6 +136,7 @@ export class ProfilePageState {
       _applied: false,
       _chain: false,
       _slowWork: false,
+      _eventsWork: false,
       _cards: false,
       _firstAnswers: false,
       _questions: false,
@@ -325,7 +327,15 @@ export class ProfilePageState {
     }
   }
 
-  async getEvents() {
+  /** One question at a time: each goes on from where the last answer ended. */
+  getEvents(): Promise<void> {
+    this._eventsWork ??= this._readEvents().finally(() => {
+      this._eventsWork = null;
+    });
+    return this._eventsWork;
+  }
+
+  private async _readEvents() {
     const events = await freshEvents(this.events);
     if (!this._alive) return;
     if (events instanceof ApiError) this._set({ eventsError: events });

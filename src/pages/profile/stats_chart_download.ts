@@ -7,6 +7,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import type { Question } from "./cards/card_props.ts";
+import { samePlayer } from "./same_player.ts";
 
 const hourMs = 3_600_000;
 const freshMs = 26 * hourMs;
@@ -73,8 +74,10 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
   const saved = readChart(await prefs.getZendraStatsChartSave());
   if (saved && clock.since(settings.zendraStatsChartDateTime) < freshMs)
     return { chart: saved, fromCache: true, error: null };
+  const isSame = samePlayer();
   try {
     const text = await ask(site, key);
+    if (!isSame()) return last;
     const chart = readChart(text);
     if (!chart) throw new SiteError("unreadable reply", outOfOrderMs);
     if (!chart.status || chart.data.length === 0)
