@@ -76,7 +76,7 @@ const withStored = (choices: Choices, stored: number, unit: string): Choices =>
 const aheadOptions = (page: AheadPage) =>
   observer(() => {
     const settings = the("SettingsProvider");
-    const row = (label: string, kind: NotificationType, choices: Choices, unit: string, help?: string) => {
+    const row = (label: string, kind: NotificationType, choices: Choices, unit: string) => {
       const setting = aheadSetting(page.event, kind);
       return (
         <SelectRow
@@ -86,7 +86,6 @@ const aheadOptions = (page: AheadPage) =>
           onChange={(value) => {
             settings[setting] = value;
           }}
-          help={help}
         />
       );
     };
@@ -97,7 +96,7 @@ const aheadOptions = (page: AheadPage) =>
             Here you can specify your preferred notification trigger time before {page.before}
           </p>
           {row("Notification", "notification", page.seconds, "seconds")}
-          {row("Alarm", "alarm", page.minutes, "minutes", "(alarms are set on the minute)")}
+          {row("Alarm", "alarm", page.minutes, "minutes")}
           {row("Timer", "timer", page.seconds, "seconds")}
         </div>
       </PageFrame>

@@ -93,7 +93,8 @@ export function DisregardCrimeDialog({ disregardCallback, onClose }: { disregard
         that it does not show again.
       </p>
       <p style={{ marginTop: 14 }}>
-        If you wish to cancel OC advisories altogether, please deselect Faction Crimes in the profile options page.
+        If you wish to cancel OC advisories altogether, please deselect "Show organized crimes" in the profile options
+        page.
       </p>
     </KuvoDialog>
   );
