@@ -1,4 +1,4 @@
-import { type Call, limitOf, own, ownFaction } from "../call.ts";
+import { type Call, keyed, limitOf, own, ownFaction } from "../call.ts";
 import { castOf } from "../cast.ts";
 import { between, chance, pick } from "../chance.ts";
 import { type Fields, fields, found, number } from "../control_fields.ts";
@@ -89,31 +89,30 @@ function listed(call: Call, list: Attack[]): Reply {
     [`${role}_factionname`]: hidden ? "" : escapeHtml(world.faction(player?.faction ?? 0)?.name ?? ""),
   });
   return {
-    attacks: new Map(
-      latest.map((attack) => {
+    attacks: keyed(
+      latest,
+      ({ id }) => id,
+      (attack) => {
         const { modifiers, respect } = worth(world, attack);
         const attacker = world.player(attack.attacker);
         const hidden = attack.stealthed && attacker !== me && attacker?.faction !== me.faction;
-        return [
-          String(attack.id),
-          {
-            code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
-            timestamp_started: attack.started,
-            timestamp_ended: attack.ended,
-            ...side(attacker, "attacker", hidden),
-            ...side(world.player(attack.defender), "defender", false),
-            result: attack.result,
-            stealthed: attack.stealthed ? 1 : 0,
-            respect,
-            chain: attack.chain,
-            raid: 0,
-            ranked_war: attack.war ? 1 : 0,
-            respect_gain: respect,
-            respect_loss: Math.round(respect * 25) / 100,
-            modifiers,
-          },
-        ];
-      }),
+        return {
+          code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
+          timestamp_started: attack.started,
+          timestamp_ended: attack.ended,
+          ...side(attacker, "attacker", hidden),
+          ...side(world.player(attack.defender), "defender", false),
+          result: attack.result,
+          stealthed: attack.stealthed ? 1 : 0,
+          respect,
+          chain: attack.chain,
+          raid: 0,
+          ranked_war: attack.war ? 1 : 0,
+          respect_gain: respect,
+          respect_loss: Math.round(respect * 25) / 100,
+          modifiers,
+        };
+      },
     ),
   };
 }

@@ -63,7 +63,7 @@ function basic(call: Call): Reply {
       respect: null,
       age: null,
       best_chain: null,
-      members: {},
+      members: [],
     };
   }
   const members = membersOf(world, faction.id);

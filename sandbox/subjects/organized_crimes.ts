@@ -1,4 +1,4 @@
-import { type Call, ownFaction } from "../call.ts";
+import { type Call, keyed, ownFaction } from "../call.ts";
 import { between, pick } from "../chance.ts";
 import { type Html, html } from "../site/html.ts";
 import { person, type View } from "../site/page.ts";
@@ -59,28 +59,27 @@ function crimes(call: Call): Reply {
   const { world } = call;
   const list = faction.newCrimes ? [] : oldCrimes(world, faction);
   return {
-    crimes: new Map(
-      list.map((crime) => [
-        String(crime.id),
-        {
-          crime_id: crime.crime,
-          crime_name: crime.name,
-          // Who has moved on since then is still listed, without a status.
-          participants: crime.participants.map(
-            (member) => new Map([[String(member.id), crime.done ? null : statusOf(world, member)]]),
-          ),
-          time_started: crime.started,
-          time_ready: crime.ready,
-          time_left: Math.max(0, crime.ready - world.now()),
-          time_completed: crime.done ? crime.ready + 600 : 0,
-          initiated: crime.done ? 1 : 0,
-          initiated_by: crime.done ? crime.participants[0]!.id : 0,
-          planned_by: crime.participants[0]!.id,
-          success: crime.done ? 1 : 0,
-          money_gain: crime.done ? 4_200_000 : 0,
-          respect_gain: crime.done ? 24 : 0,
-        },
-      ]),
+    crimes: keyed(
+      list,
+      ({ id }) => id,
+      (crime) => ({
+        crime_id: crime.crime,
+        crime_name: crime.name,
+        // Who has moved on since then is still listed, without a status.
+        participants: crime.participants.map(
+          (member) => new Map([[String(member.id), crime.done ? null : statusOf(world, member)]]),
+        ),
+        time_started: crime.started,
+        time_ready: crime.ready,
+        time_left: Math.max(0, crime.ready - world.now()),
+        time_completed: crime.done ? crime.ready + 600 : 0,
+        initiated: crime.done ? 1 : 0,
+        initiated_by: crime.done ? crime.participants[0]!.id : 0,
+        planned_by: crime.participants[0]!.id,
+        success: crime.done ? 1 : 0,
+        money_gain: crime.done ? 4_200_000 : 0,
+        respect_gain: crime.done ? 24 : 0,
+      }),
     ),
   };
 }

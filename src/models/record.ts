@@ -220,6 +220,13 @@ export const mapOf = <T>(member: Kind<T>): Kind<Map<string, T>> => ({
   write: (value) => new Map([...value].map(([key, one]) => [key, member.write(one)])),
 });
 
+/** The same where there may be none of them: the game then sends an empty list. */
+export const mapOrNone = <T>(member: Kind<T>): Kind<Map<string, T>> => {
+  const members = mapOf(member);
+  const isNone = (value: JsonValue) => Array.isArray(value) && value.length === 0;
+  return { ...members, read: (value) => (isNone(value) ? new Map() : members.read(value)) };
+};
+
 /** For an object that the game sends as a list when it has no members. */
 export const orList = <T>(kind: Kind<T>, none: () => T): Kind<T> => ({
   ...kind,

@@ -12,6 +12,7 @@ import { CompanyEmployees } from "./company/company_employees.ts";
 import { ZendraEducationModel } from "./education/zendra_education_model.ts";
 import { FactionAttacksModel } from "./faction/faction_attacks_model.ts";
 import { FactionCrimesModel } from "./faction/faction_crimes_model.ts";
+import { FactionModel } from "./faction/faction_model.ts";
 import { BasicProfileModel } from "./profile/basic_profile_model.ts";
 import { OwnPersonalStatsModel } from "./profile/own_personal_stats_model.ts";
 import { OwnProfileExtended, ZendraMessage } from "./profile/own_profile_extended.ts";
@@ -77,6 +78,10 @@ test.each<[string, Reader, string, object]>([
   ["no ranked wars", RankedWarsModel, '{"rankedwars":[]}', { rankedwars: new Map() }],
   ["no ranked wars at all", RankedWarsModel, "{}", { rankedwars: null }],
   ["no shares", StockMarketUserModel, '{"stocks":[]}', { stocks: new Map() }],
+  ["no attacks yet", AttackModel, '{"attacks":[]}', { attacks: new Map() }],
+  ["a faction at peace", FactionAttacksModel, '{"attacks":[]}', { attacks: new Map() }],
+  ["a company without staff", CompanyEmployees, '{"company_employees":[]}', { companyEmployees: new Map() }],
+  ["a faction that doesn't exist", FactionModel, '{"ID":null,"members":[]}', { ID: null, members: new Map() }],
   [
     "a listed company",
     StockMarketModel,
@@ -145,7 +150,7 @@ test.each<[string, Reader, string]>([
   ["rankedwars.5.factions.7.score: ", RankedWarsModel, '{"rankedwars":{"5":{"factions":{"7":{"score":12.5}}}}}'],
   ["stocks: ", StockMarketModel, '{"stocks":[]}'],
   ["stocks.1.stock_id: ", StockMarketUserModel, '{"stocks":{"1":{"stock_id":"1"}}}'],
-  ["attacks: ", AttackModel, '{"attacks":[]}'],
+  ["attacks: ", AttackModel, '{"attacks":[5]}'],
   ["attacks.9.respect: ", FactionAttacksModel, '{"attacks":{"9":{"respect":"3"}}}'],
   ["Kuvo Error at company employees!", CompanyEmployees, '{"company_employees":null}'],
   ["company_employees.7.wage: ", CompanyEmployees, employee(',"wage":"5"')],
@@ -218,7 +223,7 @@ test("faction crimes: one that can't be read is reported and leaves none", () =>
   );
   expect(report).not.toHaveBeenCalled();
 
-  for (const none of ["{}", '{"crimes":null}', '{"crimes":[]}', '{"crimes":{"1":{},"2":{"participants":{}}}}']) {
+  for (const none of ["{}", '{"crimes":null}', '{"crimes":{"1":{},"2":{"participants":{}}}}']) {
     expect(FactionCrimesModel.fromJson(readJsonObject(none)), none).toEqual({ crimes: null });
   }
   report.mockClear();

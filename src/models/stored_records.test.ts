@@ -173,7 +173,7 @@ test("an own profile with a fault in its frame is blank; a stored text that is n
 });
 
 test.each([
-  ['"members":[]', "members"],
+  ['"members":null', "members"],
   ['"members":{"7":{"status":{}}}', "members.7.last_action"],
   ['"members":{"7":{"status":{},"last_action":{"timestamp":"5"}}}', "members.7.last_action.timestamp"],
   ['"members":{"7":{"status":{},"last_action":{},"fairFight":3}}', "members.7.fairFight"],

@@ -1,4 +1,15 @@
-import { asText, type Field, int, type Kind, mapOf, maybe, notStored, type RecordOf, real, record } from "../record.ts";
+import {
+  asText,
+  type Field,
+  int,
+  type Kind,
+  mapOrNone,
+  maybe,
+  notStored,
+  type RecordOf,
+  real,
+  record,
+} from "../record.ts";
 import { attackSides } from "./attack_sides.ts";
 
 /** 1 when it is missing or no number; the game sends some as texts. */
@@ -47,5 +58,5 @@ export const Attack = record({
 });
 export type Attack = RecordOf<typeof Attack>;
 
-export const AttackModel = record({ attacks: maybe(mapOf(Attack)) });
+export const AttackModel = record({ attacks: maybe(mapOrNone(Attack)) });
 export type AttackModel = RecordOf<typeof AttackModel>;

@@ -1,4 +1,4 @@
-import { int, mapOf, maybe, type RecordOf, record, text } from "../record.ts";
+import { int, mapOf, mapOrNone, maybe, type RecordOf, record, text } from "../record.ts";
 
 export const War = record({
   start: maybe(int),
@@ -15,13 +15,6 @@ export type WarFaction = RecordOf<typeof WarFaction>;
 export const RankedWar = record({ factions: maybe(mapOf(WarFaction)), war: maybe(War) });
 export type RankedWar = RecordOf<typeof RankedWar>;
 
-const wars = mapOf(RankedWar);
-
-/** The game's ranked wars by id. Without any it sends an empty list. */
-export const RankedWarsModel = record({
-  rankedwars: maybe({
-    ...wars,
-    read: (value) => (Array.isArray(value) && value.length === 0 ? new Map() : wars.read(value)),
-  }),
-});
+/** The game's ranked wars by id. */
+export const RankedWarsModel = record({ rankedwars: maybe(mapOrNone(RankedWar)) });
 export type RankedWarsModel = RecordOf<typeof RankedWarsModel>;

@@ -1,6 +1,6 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { LastAction, StrictStatus } from "../profile/shared_blocks.ts";
-import { type Field, int, mapOf, maybe, needed, type RecordOf, record, text } from "../record.ts";
+import { type Field, int, mapOrNone, maybe, needed, type RecordOf, record, text } from "../record.ts";
 
 /** The game sends working stats as numbers or as texts; what is neither counts as 0. */
 const workingStat: Field<number> = {
@@ -37,7 +37,7 @@ export const CompanyEmployee = record({
 });
 export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;
 
-const fields = record({ company_employees: needed(mapOf(CompanyEmployee)) });
+const fields = record({ company_employees: needed(mapOrNone(CompanyEmployee)) });
 
 /** The company's employees by player id. */
 export type CompanyEmployees = RecordOf<typeof fields>;

@@ -1,5 +1,5 @@
 import { attackSides } from "../chaining/attack_sides.ts";
-import { int, mapOf, maybe, type RecordOf, real, record, text } from "../record.ts";
+import { int, mapOrNone, maybe, type RecordOf, real, record, text } from "../record.ts";
 
 const Modifiers = record({
   fair_fight: maybe(real),
@@ -24,5 +24,5 @@ export const FactionAttack = record({
 export type FactionAttack = RecordOf<typeof FactionAttack>;
 
 /** The recent attacks by and on the player's faction. */
-export const FactionAttacksModel = record({ attacks: maybe(mapOf(FactionAttack)) });
+export const FactionAttacksModel = record({ attacks: maybe(mapOrNone(FactionAttack)) });
 export type FactionAttacksModel = RecordOf<typeof FactionAttacksModel>;

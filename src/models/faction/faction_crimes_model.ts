@@ -1,6 +1,6 @@
 import { JsonObject, type Writable } from "../../utils/exact_json.ts";
 import { StrictStatus } from "../profile/shared_blocks.ts";
-import { int, type Kind, listOf, mapOf, maybe, type RecordOf, record, text } from "../record.ts";
+import { int, type Kind, listOf, mapOrNone, maybe, type RecordOf, record, text } from "../record.ts";
 import { reported } from "../reported.ts";
 
 const Participant = reported(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
@@ -42,7 +42,7 @@ export const Crime = reported(
 );
 export type Crime = RecordOf<typeof Crime>;
 
-const fields = record({ crimes: maybe(mapOf(Crime)) });
+const fields = record({ crimes: maybe(mapOrNone(Crime)) });
 
 /** The faction's organised crimes by id. Reading never fails: what can't be read counts as no crimes. */
 export type FactionCrimesModel = RecordOf<typeof fields>;

@@ -4,7 +4,7 @@ import {
   asIs,
   bool,
   int,
-  mapOf,
+  mapOrNone,
   maybe,
   milliseconds,
   needed,
@@ -88,6 +88,6 @@ export const FactionModel = record({
   respect: maybe(int),
   age: maybe(int),
   best_chain: maybe(int),
-  members: needed(mapOf(Member)),
+  members: needed(mapOrNone(Member)),
 });
 export type FactionModel = RecordOf<typeof FactionModel>;

@@ -1,4 +1,4 @@
-import { int, mapOf, maybe, orList, type RecordOf, real, record } from "../record.ts";
+import { int, mapOf, mapOrNone, maybe, type RecordOf, real, record } from "../record.ts";
 
 /** One purchase: the price paid per share, and when in Unix seconds. */
 const Transaction = record({ shares: maybe(int), bought_price: maybe(real), time_bought: maybe(int) });
@@ -11,5 +11,5 @@ export const Stock = record({
 export type Stock = RecordOf<typeof Stock>;
 
 /** The player's holdings. */
-export const StockMarketUserModel = record({ stocks: maybe(orList(mapOf(Stock), () => new Map())) });
+export const StockMarketUserModel = record({ stocks: maybe(mapOrNone(Stock)) });
 export type StockMarketUserModel = RecordOf<typeof StockMarketUserModel>;

@@ -178,7 +178,7 @@ export class WarUpdates {
         this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
       factions.forEach(({ ID, name }, place) => {
         const answer = answers[place]!;
-        if (answer instanceof ApiError || answer.ID !== ID) {
+        if (answer instanceof ApiError || answer.ID !== ID || answer.members.size === 0) {
           error ??= answer instanceof ApiError ? answer : unknownFaction(HtmlParser.fix(name ?? String(ID)));
           return;
         }
