@@ -38,7 +38,7 @@ test.each<[string, Reader, string, object]>([
     "the player's state",
     OwnProfileExtended,
     `{"signup":"2019-01-14 19:38:48","money_onhand":null,"icons":[],"networth":{"total":1500,"bank":-0.5},
-    "chain":{"modifier":1},"faction":{"faction_id":7},"job":{"company_name":12},"status":{"until":"x","state":"Okay"}}`,
+    "chain":{"modifier":1},"faction":{"faction_id":7,"faction_name":1984},"job":{"company_name":12},"status":{"until":"x","state":"Okay"}}`,
     {
       signup: new Date(2019, 0, 14, 19, 38, 48),
       moneyOnhand: 0,
@@ -48,7 +48,7 @@ test.each<[string, Reader, string, object]>([
         ["bank", -0.5],
       ]),
       chain: { modifier: 1 },
-      faction: { factionId: 7, factionTag: "" },
+      faction: { factionId: 7, factionName: "1984", factionTag: "" },
       job: { companyName: "12" },
       status: { until: null, state: "Okay" },
       travel: null,
@@ -91,7 +91,7 @@ test.each<[string, Reader, string, object]>([
   [
     "an own attack: texts for numbers, an unknown outcome",
     AttackModel,
-    `{"attacks":{"9":{"code":5,"attacker_id":"","respect_gain":"2.5","result":"Won",
+    `{"attacks":{"9":{"code":5,"attacker_id":"","attacker_factionname":300,"respect_gain":"2.5","result":"Won",
     "modifiers":{"fair_fight":"2.5","war":"none","retaliation":3,"overseas":null}}}}`,
     {
       attacks: new Map([
@@ -100,6 +100,7 @@ test.each<[string, Reader, string, object]>([
           expect.objectContaining({
             code: "5",
             attackerId: "",
+            attackerFactionname: "300",
             respectGain: "2.5",
             result: null,
             modifiers: expect.objectContaining({

@@ -1,5 +1,5 @@
 import { enumField } from "../enum_values.ts";
-import { asIs, int, maybe, text } from "../record.ts";
+import { asIs, asText, int, maybe } from "../record.ts";
 import { resultValues } from "./attack_result.ts";
 
 /** Who attacked whom, when and with what outcome: the same in the player's attacks and in the faction's. */
@@ -8,13 +8,13 @@ export const attackSides = {
   timestamp_ended: maybe(int),
   /** A number, or an empty text for an anonymous attacker. */
   attacker_id: asIs,
-  attacker_name: maybe(text),
+  attacker_name: maybe(asText),
   attacker_faction: asIs,
-  attacker_factionname: maybe(text),
+  attacker_factionname: maybe(asText),
   defender_id: maybe(int),
-  defender_name: maybe(text),
+  defender_name: maybe(asText),
   defender_faction: maybe(int),
-  defender_factionname: maybe(text),
+  defender_factionname: maybe(asText),
   result: enumField(resultValues),
   stealthed: maybe(int),
 };

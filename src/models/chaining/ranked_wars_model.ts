@@ -1,4 +1,4 @@
-import { int, mapOf, mapOrNone, maybe, type RecordOf, record, text } from "../record.ts";
+import { asText, int, mapOf, mapOrNone, maybe, type RecordOf, record } from "../record.ts";
 
 export const War = record({
   start: maybe(int),
@@ -8,7 +8,7 @@ export const War = record({
   target: maybe(int),
   winner: maybe(int),
 });
-export const WarFaction = record({ name: maybe(text), score: maybe(int), chain: maybe(int) });
+export const WarFaction = record({ name: maybe(asText), score: maybe(int), chain: maybe(int) });
 export type WarFaction = RecordOf<typeof WarFaction>;
 
 /** Factions by id, in the order of the reply. */

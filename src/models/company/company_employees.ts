@@ -1,6 +1,6 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { LastAction, StrictStatus } from "../profile/shared_blocks.ts";
-import { type Field, int, mapOrNone, maybe, needed, type RecordOf, record, text } from "../record.ts";
+import { asText, type Field, int, mapOrNone, maybe, needed, type RecordOf, record, text } from "../record.ts";
 
 /** The game sends working stats as numbers or as texts; what is neither counts as 0. */
 const workingStat: Field<number> = {
@@ -24,7 +24,7 @@ const Effectiveness = record({
 });
 
 export const CompanyEmployee = record({
-  name: maybe(text),
+  name: maybe(asText),
   position: maybe(text),
   days_in_company: maybe(int),
   manual_labor: workingStat,

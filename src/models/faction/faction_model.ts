@@ -2,6 +2,7 @@ import { clock } from "../../utils/clock.ts";
 import { LastAction, Status } from "../profile/shared_blocks.ts";
 import {
   asIs,
+  asText,
   bool,
   int,
   mapOrNone,
@@ -64,7 +65,7 @@ export const Member = record({
   memberLsd: or(int, 0),
   memberCans: or(int, 0),
   myCans: or(int, 0),
-  name: maybe(text),
+  name: maybe(asText),
   level: maybe(int),
   days_in_faction: maybe(int),
   last_action: needed(LastAction),
@@ -81,7 +82,7 @@ export type Member = RecordOf<typeof Member>;
 export const FactionModel = record({
   hidden: or(bool, false),
   ID: maybe(int),
-  name: maybe(text),
+  name: maybe(asText),
   tag: asIs,
   leader: maybe(int),
   "co-leader": maybe(int),

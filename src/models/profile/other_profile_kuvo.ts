@@ -46,6 +46,8 @@ function parsePositiveInt(value: JsonValue | undefined): number | null {
 const parseString = (value: JsonValue | undefined): string =>
   value === undefined || value === null ? "" : asText.read(value)!;
 
+const parseName = (value: JsonValue | undefined): string | null => (value == null ? null : parseString(value));
+
 function fromV1(json: JsonObject) {
   // The game sends an empty list for a block without members, as for a player who shows no icon.
   const block = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
@@ -65,7 +67,7 @@ function fromV1(json: JsonObject) {
     awards: parsePositiveInt(json.get("awards")) ?? 0,
     // Flat replies name these in full; the short names are those of the newer blocks, which may stand among them.
     factionId: parsePositiveInt(faction?.get("id") ?? faction?.get("faction_id")),
-    factionName: faction?.text("name", null) ?? faction?.text("faction_name", null) ?? null,
+    factionName: parseName(faction?.get("name") ?? faction?.get("faction_name")),
     factionPosition: faction?.text("position", null) ?? null,
     companyId: parsePositiveInt(job?.get("id") ?? job?.get("company_id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),
@@ -105,7 +107,7 @@ function fromV2(json: JsonObject): ReturnType<typeof fromV1> {
     age: parsePositiveInt(profile.get("age")) ?? 0,
     awards: parsePositiveInt(profile.get("awards")) ?? 0,
     factionId: parsePositiveInt(faction?.get("id")),
-    factionName: faction?.text("name", null) ?? null,
+    factionName: parseName(faction?.get("name")),
     factionPosition: faction?.text("position", null) ?? null,
     companyId: parsePositiveInt(job?.get("id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),

@@ -45,7 +45,7 @@ const factionFields = {
   position: maybe(text),
   faction_id: maybe(int),
   days_in_faction: maybe(int),
-  faction_name: maybe(text),
+  faction_name: maybe(asText),
 };
 /** The faction as saved players hold it, without its tag. */
 export const SavedFaction = record(factionFields);
@@ -56,7 +56,7 @@ export type Faction = RecordOf<typeof Faction>;
 /** For the player's own state: no tag is an empty one. */
 export const OwnFaction = record({ ...factionFields, faction_tag: or(asText, "") });
 
-export const Married = record({ spouse_id: maybe(int), spouse_name: maybe(text), duration: maybe(int) });
+export const Married = record({ spouse_id: maybe(int), spouse_name: maybe(asText), duration: maybe(int) });
 export type Married = RecordOf<typeof Married>;
 
 /** Unix seconds. */
@@ -98,6 +98,6 @@ export const profileCounts = {
   role: maybe(text),
   donator: maybe(int),
   player_id: maybe(int),
-  name: maybe(text),
+  name: maybe(asText),
   property_id: maybe(int),
 };
