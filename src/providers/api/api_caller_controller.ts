@@ -44,7 +44,7 @@ const secondsSince = (moment: number, now: number) => Math.trunc((now - moment) 
  * own, unregistered, whose calls start at once.
  */
 export class ApiCallerController {
-  /** Calls of the last minute, as of the last one that started at once. */
+  /** Calls of the last minute; while others wait, as of the last one that started at once. */
   readonly callCountStream = new ValueStream(0);
   readonly queueStatsStream = new ValueStream(emptyQueue);
   /** The last failures, oldest first. */
@@ -133,17 +133,18 @@ export class ApiCallerController {
       const request = { queuedAt: clock.now(), launch, done, fail };
       if (isUrgent) this._callQueue.unshift(request);
       else this._callQueue.push(request);
-      this._tellOfQueue();
+      const { queueLength, avgTime } = this._tellOfQueue();
+      log(`${queueLength} queued calls! Average delay is ${avgTime} seconds`);
     });
   }
 
-  private _tellOfQueue() {
+  private _tellOfQueue(): QueueStats {
     const now = clock.now();
     const queueLength = this._callQueue.length;
     const waited = this._callQueue.reduce((sum, { queuedAt }) => sum + secondsSince(queuedAt, now), 0);
-    const avgTime = waited / queueLength;
-    this.queueStatsStream.set({ queueLength, avgTime });
-    log(`${queueLength} queued calls! Average delay is ${avgTime} seconds`);
+    const stats = queueLength === 0 ? emptyQueue : { queueLength, avgTime: waited / queueLength };
+    this.queueStatsStream.set(stats);
+    return stats;
   }
 
   private _checkQueue() {
@@ -157,7 +158,7 @@ export class ApiCallerController {
         next.launch().then(next.done, next.fail);
       }
     }
-    if (this._callQueue.length === 0) this.queueStatsStream.set(emptyQueue);
+    if (this._tellOfQueue().queueLength === 0) this.callCountStream.set(this._callTimestamps.length);
   }
 
   private _forgetOldCalls(now: number) {

@@ -3,12 +3,14 @@ import { UserVirus } from "../../models/api_v2/user_replies.ts";
 import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
-import { ApiError } from "./api_error.ts";
+import { ApiError, unusableReply } from "./api_error.ts";
 import { describe, telling } from "./failures.ts";
 import type { ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 
 const ask = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>, isUrgent = false) =>
   the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
+
+const refusedSilently = () => new ApiError({ zendraErrorDetails: unusableReply });
 
 /** Null for a reply that can't be read. */
 function reading<T>(name: string, read: () => T): T | null {
@@ -32,7 +34,7 @@ export const ApiCallsV2 = {
   async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
     const reply = await ask((client) => client.userGet({ selections }));
-    if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
+    if (reply === null || reply instanceof ApiError) return reply ?? refusedSilently();
     return (
       reading("OwnProfileMisc", () => telling("education", OwnProfileMisc.fromJson)(reply)) ??
       new ApiError({ errorId: 101 })
@@ -48,14 +50,14 @@ export const ApiCallsV2 = {
   }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
     const reply = await ask((client) => client.userGet({ selections, id, cat: "all" }), isUrgent);
-    if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
+    if (reply === null || reply instanceof ApiError) return reply ?? refusedSilently();
     return reading("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
   /** Null: the player codes none. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await ask((client) => client.userVirusGet());
-    if (reply === null || reply instanceof ApiError) return reply ?? new ApiError();
+    if (reply === null || reply instanceof ApiError) return reply ?? refusedSilently();
     if (reply.virus === null) return null;
     return reading("UserVirus", () => UserVirus.read(reply.virus)) ?? new ApiError({ errorId: 101 });
   },

@@ -113,7 +113,7 @@ test("whom the player looks at, and the chain, don't wait behind a long update",
   ]);
 });
 
-test("the queue tells how long its calls have waited on average", async () => {
+test("the drawer is told how long calls have waited on average, and when there are fewer", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 95; n++) void ApiCallsV1.getTravel();
   clock.step(1000);
@@ -121,6 +121,14 @@ test("the queue tells how long its calls have waited on average", async () => {
   clock.step(3000);
   void ApiCallsV1.getTravel();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 3, avgTime: 7 / 3 });
+  clock.step(56_000);
+  ticker.beat();
+  expect(controller.queueStatsStream.value).toEqual({ queueLength: 2, avgTime: 57.5 });
+  for (let s = 0; s < 2; s++) await second();
+  expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
+  clock.step(60_000);
+  ticker.beat();
+  expect(controller.callCountStream.value).toBe(0);
 });
 
 test("a waiting caller gets the failure when its call can't even start", async () => {
@@ -252,8 +260,10 @@ test("only a broken line is called one", async () => {
   };
   answer = fails("network");
   expect(await said()).toEqual(["no connection", "no connection"]);
-  answer = () => ({ body: "<p>The city sleeps" });
-  expect(await said()).toEqual(["the game gave no usable answer", "the game gave no usable answer"]);
+  for (const useless of [{ body: "<p>The city sleeps" }, { status: 500, body: "{}" }]) {
+    answer = () => useless;
+    expect(await said()).toEqual(["the game gave no usable answer", "the game gave no usable answer"]);
+  }
 });
 
 test.each<[string, typeof answer, number | null, string, string | null]>([
