@@ -13,7 +13,7 @@ test("what the browser only does after a tap waits for one, and one question sta
     shown.add(toast);
     return () => void shown.delete(toast);
   });
-  const opened = {} as Window;
+  const opened = { close: vi.fn() as () => void } as Window;
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   const hand = createBrowserHand();
   hand.openOutside("https://a.test/x");
@@ -24,6 +24,10 @@ test("what the browser only does after a tap waits for one, and one question sta
   expect(String(open.mock.lastCall![0])).toBe("discord:app");
   // The other page must not reach this one.
   expect(opened.opener).toBeNull();
+  // Some browsers leave an empty window behind the other app.
+  expect(opened.close).not.toHaveBeenCalled();
+  window.dispatchEvent(new Event("focus"));
+  expect(opened.close).toHaveBeenCalledTimes(1);
 });
 
 test.each([

@@ -115,15 +115,17 @@ export function createBrowserHand(): Hand {
     openOutside(url) {
       const address = addressOf(url);
       if (!address) return false;
+      const isPage = /^https?:$/.test(address.protocol);
       const open = () => {
         // With "noopener" nobody would learn whether it was blocked.
         const opened = window.open(address, "_blank");
-        if (opened) opened.opener = null;
-        return opened !== null;
+        if (!opened) return false;
+        opened.opener = null;
+        if (!isPage) closeOnReturn(opened);
+        return true;
       };
       // A tap on a notification doesn't count, and some browsers forget one within a second.
       if (navigator.userActivation?.isActive === false || !open()) {
-        const isPage = /^https?:$/.test(address.protocol);
         askForTap(isPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`, "Open", open);
       }
       return true;
@@ -188,6 +190,18 @@ export function createBrowserHand(): Hand {
     requestHighRefreshRate: async () => false,
     refreshRateInfo: async () => ({ currentRefreshRate: await measureRefreshRate() }),
   };
+}
+
+/** A link to another app leaves its window empty in some browsers. That app may still be asking in it. */
+function closeOnReturn(opened: Window) {
+  const returned = new AbortController();
+  const close = () => {
+    if (document.visibilityState === "hidden") return;
+    returned.abort();
+    opened.close();
+  };
+  window.addEventListener("focus", close, returned);
+  document.addEventListener("visibilitychange", close, returned);
 }
 
 async function share(data: ShareData) {

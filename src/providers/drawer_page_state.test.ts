@@ -152,8 +152,12 @@ test("back in front, the app does its chores in their order; away, it stops what
     "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
+  // Until the player has read them, a page that loads anew finds them again.
+  await prefs.setDataStockMarket("AAA rose\nBBB fell");
+  await shell.showBackgroundStockAlerts();
   expect(the("Navigation").dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);
-  expect(await prefs.getDataStockMarket()).toBe("");
+  the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
+  await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
 
   done = [];
   await shell.paused();

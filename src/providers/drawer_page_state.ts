@@ -65,14 +65,21 @@ export class DrawerPageState {
   private readonly _intake = new RemoteConfigIntake();
   private readonly _scriptUpdates = new ScriptUpdateNotice();
   private _completeLoaded!: () => void;
+  private _showsStockAlerts = false;
 
   constructor() {
     this.settingsLoaded = new Promise((complete) => {
       this._completeLoaded = complete;
     });
-    makeAutoObservable(
+    makeAutoObservable<this, "_showsStockAlerts">(
       this,
-      { opened: observableRef, given: observableRef, settingsLoaded: false, entries: false },
+      {
+        opened: observableRef,
+        given: observableRef,
+        settingsLoaded: false,
+        entries: false,
+        _showsStockAlerts: false,
+      },
       { autoBind: true },
     );
   }
@@ -254,11 +261,18 @@ export class DrawerPageState {
     if (the("SettingsProvider").removeNotificationsOnLaunch) await find("NotificationTray")?.clearOld();
   }
 
-  /** Alerts that came while no page was open. */
+  /** Alerts that came while no page was open. They are kept until the player has closed them. */
   async showBackgroundStockAlerts() {
+    if (this._showsStockAlerts || !hasPage("StockAlertsDialog")) return;
     const alerts = await prefs.getDataStockMarket();
-    if (alerts === "" || !hasPage("StockAlertsDialog")) return;
-    await prefs.setDataStockMarket("");
-    unawaited(the("Navigation").ask("StockAlertsDialog", { text: alerts }), "stock alerts");
+    if (alerts === "") return;
+    this._showsStockAlerts = true;
+    const show = async () => {
+      await the("Navigation").ask("StockAlertsDialog", { text: alerts });
+      this._showsStockAlerts = false;
+      const stored = await prefs.getDataStockMarket();
+      if (stored.startsWith(alerts)) await prefs.setDataStockMarket(stored.slice(alerts.length).trimStart());
+    };
+    unawaited(show, "stock alerts");
   }
 }

@@ -12,6 +12,8 @@ import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 
 /** The game refuses more than 100 calls a minute; the player's other tools use the same allowance. */
 const mostCalls = 95;
+/** What long runs leave of that, for what is urgent. */
+const leftForUrgent = 15;
 const windowSeconds = 60;
 const warningPauseMs = 30_000;
 const mostErrors = 30;
@@ -110,6 +112,12 @@ export class ApiCallerController {
     if (this.delayCalls && this._callTimestamps.length >= mostCalls) return this._queueApiCall(launch, call.isUrgent);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
+  }
+
+  /** Whether a long run may go on without taking the game's answer from a question that is urgent. */
+  get hasRoom(): boolean {
+    this._forgetOldCalls(clock.now());
+    return this._callTimestamps.length < mostCalls - leftForUrgent;
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {

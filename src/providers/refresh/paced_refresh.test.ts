@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { register } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { pause } from "../../utils/pause.ts";
+import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh } from "./paced_refresh.ts";
 
@@ -73,4 +75,27 @@ test("a card's refresh and the list's share one question, and both learn how it 
   expect(await one).toBe(false);
   await run.finished;
   expect([run.failed, run.updated, ask.mock.calls.length, refresh.markOf(7)]).toEqual([1, 1, 1, "failed"]);
+});
+
+test("while a chain is watched, a long run leaves the game's answers to it", async () => {
+  const caller = new ApiCallerController();
+  register("ApiCallerController", caller);
+  const chain = { watcherActive: true };
+  register("ChainStatusController", chain as never);
+  const players = Array.from({ length: 150 }, (_, id) => id);
+  const ask = async () => {
+    await caller.enqueueApiCall({ apiSelection: "profile" });
+    return null;
+  };
+  const run = new PacedRefresh().all(players, ask, { atOnce: 3 });
+  await settle();
+  await pass(30);
+  const first = run.done;
+  expect(first).toBeGreaterThan(75);
+  expect(first).toBeLessThan(85);
+  await pass(32);
+  expect(run.done).toBeGreaterThan(first);
+  chain.watcherActive = false;
+  await pass(150);
+  expect(run).toMatchObject({ updated: 150, failed: 0 });
 });

@@ -1,6 +1,8 @@
 import { makeAutoObservable, observable, runInAction } from "mobx";
+import { find } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { pause } from "../../utils/pause.ts";
 import { ApiError } from "../api/api_error.ts";
 import { Gate } from "./gate.ts";
 
@@ -88,6 +90,15 @@ export class RefreshRun {
   }
 }
 
+/** A watched chain that gets no answer raises an alarm, and in panic mode attacks. */
+async function leaveRoom(run: RefreshRun) {
+  const isTooMuch = () => find("ChainStatusController")?.watcherActive && !find("ApiCallerController")?.hasRoom;
+  while (!run.isStopped && isTooMuch()) {
+    run.slowDown();
+    await pause(1);
+  }
+}
+
 /** Brings saved players up to date, in the game's pace. Whoever is being asked about isn't asked about twice. */
 export class PacedRefresh {
   /** How it goes, by player id. */
@@ -140,8 +151,10 @@ export class PacedRefresh {
     this._mark([playerId], "running");
     let error: ApiError | null = null;
     for (let tries = 0; tries < mostTries; tries++) {
-      if (run) await this._gate.pass(() => run.everyMs);
-      else if (this._gate.isShut) await this._gate.opened();
+      if (run) {
+        await this._gate.pass(() => run.everyMs);
+        await leaveRoom(run);
+      } else if (this._gate.isShut) await this._gate.opened();
       if (run?.isStopped) {
         this._mark([playerId], undefined);
         return null;
