@@ -41,8 +41,12 @@ test("the jail's filters and quick busts hold over a turn of its list and a relo
         bust.querySelector("span")!.style.filter = "brightness(0.5)";
       }
     });
+  };
+  /** The panel above the picture may still be on its way to its height. */
+  const looksRight = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
     await twin.page.setViewportSize({ ...twin.page.viewportSize()!, height: Math.round(height) });
+    return player.looksRight();
   };
   const bustFirst = async () => {
     const link = (await twin.page.locator(".bust").first().getAttribute("href"))!;
@@ -52,19 +56,19 @@ test("the jail's filters and quick busts hold over a turn of its list and a relo
 
   await twin.page.goto(`${twin.site}/jailview.php`);
   await filter();
-  await expect.poll(() => player.looksRight()).toBe(true);
+  await expect.poll(looksRight).toBe(true);
   const turn = "[data-turn]:nth-child(2)";
   await player.tapIn(turn);
   await twin.page.locator(turn).click();
   await twin.page.locator(`${turn}[aria-current]`).waitFor();
   await filter();
-  await expect.poll(() => player.looksRight()).toBe(true);
+  await expect.poll(looksRight).toBe(true);
   await bustFirst();
 
   await player.open("jailview.php");
   await twin.page.goto(`${twin.site}/jailview.php`);
   await filter();
-  await expect.poll(() => player.looksRight()).toBe(true);
+  await expect.poll(looksRight).toBe(true);
   await bustFirst();
 });
 

@@ -84,7 +84,7 @@ test("while a chain is watched, a long run leaves the game's answers to it", asy
   register("ChainStatusController", chain as never);
   const players = Array.from({ length: 150 }, (_, id) => id);
   const ask = async () => {
-    await caller.enqueueApiCall({ apiSelection: "profile" });
+    await caller.enqueueApiCall({ apiSelection: "target" });
     return null;
   };
   const run = new PacedRefresh().all(players, ask, { atOnce: 3 });
