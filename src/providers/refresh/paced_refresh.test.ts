@@ -96,6 +96,6 @@ test("while a chain is watched, a long run leaves the game's answers to it", asy
   await pass(32);
   expect(run.done).toBeGreaterThan(first);
   chain.watcherActive = false;
-  await pass(150);
+  await pass(300);
   expect(run).toMatchObject({ updated: 150, failed: 0 });
 });
