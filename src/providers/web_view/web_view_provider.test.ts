@@ -441,6 +441,13 @@ test("a deep link in a new tab leaves the main tab alone, also when it starts th
   clock.step(1500);
   await browser.openBrowserPreference("deeplink", gameUrl("next"));
   expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
+
+  // Without tabs nobody would see a new one.
+  the("SettingsProvider").newTabByDeepLinkTap = true;
+  the("SettingsProvider").changeUseTabsFullBrowser(false);
+  clock.step(1500);
+  await browser.openBrowserPreference("deeplink", gameUrl("last"));
+  expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("last"), 0]);
 });
 
 // In front and behind.
@@ -508,6 +515,12 @@ test("chats that full screen hid are back in a window, but for those that the pl
   await browser.openBrowserPreference("short", gameUrl("c"));
   expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
   expect([browser.fullScreenChatsRemoved, pageOf(1).chatRemovalActive]).toEqual([false, true]);
+
+  // Nothing else would bring it back.
+  the("SettingsProvider").changeChatRemoveEnabled(false);
+  browser.removeAllChatsFullScreen();
+  browser.showAllChatsFullScreen();
+  expect(pageOf(1).runScript).toHaveBeenLastCalledWith(expect.stringContaining("removeProperty"));
 });
 
 test("the app's icon changes between window and full screen only when the player wants that", async () => {

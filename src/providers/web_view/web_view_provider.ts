@@ -119,7 +119,8 @@ export class WebViewProvider extends BrowserTabs {
     }
     analytics.screen("browser_full");
     await assessNativeAuth(url);
-    await this._openInApp(url, options, tap === "deeplink" && settings.newTabByDeepLinkTap);
+    const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
+    await this._openInApp(url, options, inNewTab);
     this._hideChatsInFullScreen();
   }
 
@@ -296,7 +297,8 @@ export class WebViewProvider extends BrowserTabs {
     this.fullScreenChatsRemoved = false;
     for (const page of this._livePages) {
       page.chatRemovalActive = page.chatRemovalWhileFullScreen;
-      if (!page.chatRemovalActive) unawaited(page.runScript(showChats), "chats");
+      const staysHidden = this.chatRemovalEnabledGlobal && page.chatRemovalActive;
+      if (!staysHidden) unawaited(page.runScript(showChats), "chats");
     }
   }
 

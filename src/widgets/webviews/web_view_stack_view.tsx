@@ -124,6 +124,11 @@ const Content = observer(() => {
     };
   }, [browser, seen, appIsSeen]);
 
+  // Without tabs the main one is on screen: it has to run, and what acts on the current page has to mean it.
+  useEffect(() => {
+    if (!useTabsFullBrowser) browser.activateTab(0);
+  }, [browser, useTabsFullBrowser]);
+
   // A phone's own gesture out of full screen counts as the player's.
   useEffect(() => {
     const follow = () => {

@@ -37,9 +37,10 @@ export function addMiniProfileHandler(controller: WebViewController) {
 /** Profiles that are opened from a mini profile get a tab of their own, when the player has that on. */
 export const miniProfileModule = whileOn({
   name: "miniProfiles",
-  given: () =>
-    the("SettingsProvider").hitInMiniProfileOpensNewTab
-      ? [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")]
-      : null,
+  given() {
+    const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");
+    if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
+    return [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")];
+  },
   run: watchMiniProfiles,
 });

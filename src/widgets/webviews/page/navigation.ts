@@ -98,7 +98,8 @@ export class PageNavigation {
   private async _offerTab(url: string) {
     const isWanted = await askForPage(this._page, `This page wants to open a tab: ${new URL(url).host}`, "Open");
     if (!isWanted || this.isUserScript(url)) return;
-    the("WebViewProvider").addTab({ url, inFront: true });
+    if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, inFront: true });
+    else this._page.load(url);
   }
 
   // Locked tabs

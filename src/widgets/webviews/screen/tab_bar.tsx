@@ -95,7 +95,15 @@ function QuickMenuButton({ full }: { full: boolean }) {
 
 function Extra({ icon, label, run }: { icon: string; label: string; run(): void }) {
   return (
-    <button type="button" className="k-tap k-tile" aria-label={label} onClick={run}>
+    <button
+      type="button"
+      className="k-tap k-tile"
+      aria-label={label}
+      onClick={() => {
+        the("WebViewProvider").verticalMenuClose();
+        run();
+      }}
+    >
       <Icon path={icon} />
     </button>
   );
