@@ -9,7 +9,9 @@ import { getSpecialColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
-  platform = await testPlatform();
+  platform = await testPlatform({
+    config: (made) => ({ ...made, page: { ...made.page, makers: [665, 8] } }),
+  });
   const allShortcuts = [
     { name: "New", url: "", iconUrl: "new.png" },
     { name: "Home", url: gameUrl("rules.php"), iconUrl: "home.png" },
@@ -49,7 +51,14 @@ test("icons that don't follow from the address", () => {
   expect(getTabIcon(tab(gameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
   expect(getTabIcon(tab(`${platform.config.services.ovik}/player/1`))).toMatchObject({ path: mdi.mdiChartBellCurve });
   expect(getTabIcon(undefined)).toEqual({ path: mdi.mdiAlertCircle });
-  expect(getSpecialColor(gameUrl("gym.php"))).toBeUndefined();
+});
+
+test("the makers' pages and the app's own thread stand out", () => {
+  const thread = platform.config.services.support_thread!;
+  const special = [gameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
+  const plain = [gameUrl("gym.php"), gameUrl("profiles.php?XID=80"), `${thread}0`];
+  expect(special.map(getSpecialColor)).toEqual(special.map(() => "var(--pink)"));
+  expect(plain.map(getSpecialColor)).toEqual(plain.map(() => undefined));
 });
 
 test.each([

@@ -13,9 +13,6 @@ export interface TabIcon {
   iconUrl?: string;
 }
 
-/** The app's makers: their pages stand out. */
-const specialPlayers = ["665", "666"];
-const appThread = "forums.php#/p=threads&t=16665665";
 const specialColor = "var(--pink)";
 
 /** By what an address contains; the first that fits counts. */
@@ -66,16 +63,21 @@ const communitySites: [service: string, icon: string, color: string][] = [
   ["ovik", mdi.mdiChartBellCurve, "#26a69a"],
   ["zendrastats", mdi.mdiChartLine, "#42a5f5"],
   ["zendraexchange", mdi.mdiHandshake, "#66bb6a"],
+  ["zendraexchange_web", mdi.mdiHandshake, "#66bb6a"],
   ["arsonwarehouse", mdi.mdiWarehouse, "#ff7043"],
 ];
 
-const specialPage = new RegExp(
-  `(?:sid=(?:attack|getInAttack)&user2ID=|profiles\\.php\\?XID=)(?:${specialPlayers.join("|")})(?!\\d)`,
-);
+/** Whom an address attacks or whose profile it shows. */
+const player = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
 /** Set for the profiles of the app's makers, for attacks on them and for the app's forum thread. */
-export const getSpecialColor = (url: string): string | undefined =>
-  specialPage.test(url) || url.includes(appThread) ? specialColor : undefined;
+export function getSpecialColor(url: string): string | undefined {
+  const { makers, services } = platform().config;
+  const thread = services.support_thread;
+  // Behind its number the address may say more, but no further digit.
+  const isThread = thread !== undefined && url.startsWith(thread) && !/^\d/.test(url.slice(thread.length));
+  return isThread || makers.includes(Number(player.exec(url)?.[1])) ? specialColor : undefined;
+}
 
 const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);
 
