@@ -1,7 +1,12 @@
+import Button from "@mui/material/Button";
+import { the } from "../config/registry.ts";
+import { unawaited } from "../utils/unawaited.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
-const tips: [title: string, text: string][] = [
+const explainFullScreen = () => unawaited(the("Navigation").ask("FullScreenExplanationDialog", {}), "full screen");
+
+const tips: [title: string, text: string, more?: () => void][] = [
   ["Press longer", "A long press on a link opens it in full screen."],
   [
     "Tabs of the browser",
@@ -16,6 +21,11 @@ const tips: [title: string, text: string][] = [
     "Tap it for its actions, twice or three times for two more, and drag it where you want it. A long press hides it until you bring it back in the browser's menu. Its actions are yours to choose in the browser settings.",
   ],
   ["More room for the page", "Swipe the browser's bar up or down to hide your tabs, and again to show them."],
+  [
+    "Full screen",
+    "The browser's menu gives the game's page the whole screen. A long press on the menu's button brings the window back.",
+    explainFullScreen,
+  ],
   [
     "At war",
     "Swipe a target's card to the right to pin or hide it. Beside the time that somebody still spends in hospital or jail stands a button: with it you hear of their release shortly before.",
@@ -38,11 +48,14 @@ export default function TipsPage() {
   return (
     <PageFrame title="Tips">
       <div className="k-form">
-        {tips.map(([title, text], place) => (
+        {tips.map(([title, text, more], place) => (
           <div key={title}>
             {place > 0 && <hr />}
             <FormSection title={title}>
-              <p style={{ textAlign: "center" }}>{text}</p>
+              <div style={{ textAlign: "center" }}>
+                <p>{text}</p>
+                {more && <Button onClick={more}>More</Button>}
+              </div>
             </FormSection>
           </div>
         ))}
