@@ -254,7 +254,11 @@ export class BrowserTabs extends BrowserSettings {
     else unawaited(the("PeriodicExecutionController").cancelTask(removalTask), removalTask);
   }
   private _registerRemoval(overwrite: boolean) {
-    const remove = async () => this._removeUnused(this.removeUnusedTabsIncludesLocked, this.removeUnusedTabsRangeDays);
+    const remove = async () => {
+      // While the player does without tabs they can't be used: they wait.
+      if (!the("SettingsProvider").useTabsFullBrowser) return;
+      this._removeUnused(this.removeUnusedTabsIncludesLocked, this.removeUnusedTabsRangeDays);
+    };
     unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
   }
 

@@ -186,7 +186,10 @@ test("without tabs in use the saved ones sleep until they are", async () => {
   await openTabs("a");
   browser.activateTab(1);
   await relaunch();
+  the("SettingsProvider").changeUseTabsFullBrowser(false);
+  clock.step(99 * 24 * hour);
   await buildScreen({ useTabsFullBrowser: false });
+  browser.assessPeriodidTabRemovalOnLaunch();
   expect([browser.currentTab, browser.tabList[1]!.sleepTab]).toEqual([0, true]);
   await relaunch();
   await buildScreen();
