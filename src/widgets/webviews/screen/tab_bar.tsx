@@ -76,7 +76,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
     if (taps === 2) openShortcuts();
     else toggleMenu(-1);
   });
-  const hold = useLongPress(full ? leaveFullScreen : undefined);
+  const hold = useLongPress(full ? leaveFullScreen : () => toggleMenu(-1));
   return (
     <button
       type="button"
