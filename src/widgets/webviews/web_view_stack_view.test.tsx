@@ -1,0 +1,37 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import { Navigation } from "../../providers/navigation.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
+import { prefs } from "../../services/prefs.ts";
+import { onLog } from "../../utils/log.ts";
+import WebViewStackView from "./web_view_stack_view.tsx";
+
+let platform: TestPlatform;
+let stopLog: () => void;
+beforeEach(async () => {
+  stopLog = onLog(() => undefined);
+  platform = await testPlatform();
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+  stopLog();
+});
+
+test("once the player does without tabs, the main one is the current one", async () => {
+  const settings = register("SettingsProvider", new SettingsProvider());
+  const browser = register("WebViewProvider", new WebViewProvider());
+  register("Navigation", new Navigation());
+  const quiet = new Proxy({}, { get: () => async () => undefined });
+  register("WebViewPages", { create: (widget) => Object.assign(Object.create(quiet), { widget }) });
+  await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
+  await prefs.setWebViewLastActiveTab(1);
+  render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
+  await screen.findByRole("tab", { name: "Mine", selected: true });
+  act(() => settings.changeUseTabsFullBrowser(false));
+  await vi.waitFor(() => expect(browser.currentTab).toBe(0));
+  expect(screen.queryByRole("tab")).toBeNull();
+});
