@@ -143,7 +143,8 @@ const Integration = () => (
     </p>
     <p className="k-t12">
       When enabled, player cards will show the FFScouter battle score estimate (e.g. ~12.5M) instead of the vague
-      estimated range (e.g. 2M-25M) for unspied targets. Disabling this setting clears the local cache.
+      estimated range (e.g. 2M-25M) for unspied targets. The same value is used for sorting, filters (Total Stats
+      slider), and Smart Score. Disabling this setting clears the local cache.
     </p>
     <p>
       <b>Override old spies</b>
@@ -151,8 +152,8 @@ const Integration = () => (
     <p className="k-t12">
       When the 'Prefer FFScouter' option is active, a slider lets you choose a spy age threshold (1–12 months). If a
       target's spied stats are older than that threshold and FFScouter has a battle score estimate, the FFS value will
-      replace the spied stats on the card. A small clock icon indicates the override. Set to 'Off' to always keep spied
-      stats regardless of age.
+      replace the spied stats on the card. A small clock icon indicates the override. Sorting, filters, and Smart Score
+      also use the FFS value in that case. Set to 'Off' to always keep spied stats regardless of age.
     </p>
   </FormSection>
 );

@@ -18,7 +18,6 @@ const unknownKey = () => ({
   agreedToPolicy: false,
   checkError: "",
   registerError: "",
-  registerMessage: "",
 });
 
 const toast = (text: string, color: keyof typeof toastColors) =>
@@ -84,15 +83,12 @@ export class FFScouterInfoPageState {
 
   async registerKey() {
     const { key, about } = this;
-    this._learn({ registering: true, registerError: "", registerMessage: "" });
+    this._learn({ registering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (about !== this.about) return;
     this._learn({ registering: false });
-    if (result.success) {
-      const registerMessage = result.data.message ?? "Key registered successfully!";
-      this._learn({ registered: true, registeredNow: true, registerMessage });
-    } else if (result.errorCode === errorCodes.alreadyRegistered) {
-      this._learn({ registered: true, registerMessage: "Key was already registered." });
+    if (result.success || result.errorCode === errorCodes.alreadyRegistered) {
+      this._learn({ registered: true, registeredNow: result.success });
     } else {
       this._learn({ registerError: refusals[result.errorCode ?? 0] ?? result.errorMessage });
       return;

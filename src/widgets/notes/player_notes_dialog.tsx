@@ -34,7 +34,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   };
 
   return (
-    <KuvoDialog title={`${playerName ?? "Player"} [${playerId}]`} dismissible={false} maxWidth={600} onClose={leave}>
+    <KuvoDialog title={`${playerName || "Player"} [${playerId}]`} dismissible={false} maxWidth={600} onClose={leave}>
       <div className="n-chips">
         {Object.entries(noteColors).map(([name, { fill }]) => (
           <button

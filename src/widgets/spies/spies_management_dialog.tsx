@@ -20,9 +20,11 @@ import { otherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.t
 
 async function update() {
   const spies = the("SpiesController");
+  // The player may choose the other one while this one is asked.
+  const { spiesSource } = the("SettingsProvider");
   const done = await spies.fetchSpies();
   showToast({
-    text: done ? `Update successful!\n\n${spies.list.spies.length} spies retrieved!` : "Update failed!",
+    text: done ? `Update successful!\n\n${spies.lists[spiesSource].spies.length} spies retrieved!` : "Update failed!",
     color: done ? toastColors.green : toastColors.red,
     seconds: 4,
   });
@@ -94,11 +96,7 @@ const Spies = observer(() => {
       </p>
       <div className="k-grow">
         {found.length > 0 ? (
-          <Virtuoso
-            data={found}
-            computeItemKey={(_, { playerId, playerName }) => playerId || playerName}
-            itemContent={(_, spy) => <SpyCard spy={spy} />}
-          />
+          <Virtuoso data={found} itemContent={(_, spy) => <SpyCard spy={spy} />} />
         ) : (
           <Empty
             icon={list.spies.length > 0 ? mdiMagnify : mdiIncognito}

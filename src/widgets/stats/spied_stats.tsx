@@ -3,16 +3,21 @@ import { the } from "../../config/registry.ts";
 import { isStale, statsOld } from "../../providers/spies/spies_controller.ts";
 import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
 import { UserHelper } from "../../services/user_helper.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { SourceIcon, sourceNames } from "../spies/spies_source.tsx";
+
+/** What the sites say of who is in none. */
+const noFaction = ["", "0", "None"];
 
 /** Each stat that somebody saw, beside the player's own. */
 export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
   const isMixed = spy.source !== the("SettingsProvider").spiesSource;
+  const faction = HtmlParser.fix(spy.factionName);
   return (
     <section>
       <h2>SPIED STATS</h2>
-      {spy.factionName && <p className="k-t12 k-quiet">Faction: {spy.factionName}</p>}
+      {!noFaction.includes(faction) && <p className="k-t12 k-quiet">Faction: {faction}</p>}
       <p className={`k-t12 ${isStale(spy.updated) ? "k-red" : "k-quiet"}`}>Last spy: {statsOld(spy.updated)}</p>
       <Stat label="Strength" spied={spy.strength} own={UserHelper.strength} />
       <Stat label="Speed" spied={spy.speed} own={UserHelper.speed} />

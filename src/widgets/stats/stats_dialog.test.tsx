@@ -69,3 +69,11 @@ test("a spy is shown first, and a service that is switched off has no tab", asyn
   expect(screen.getByText("Speed: unknown")).toBeTruthy();
   expect(tabs()).toEqual(["Spied", "Estimated", "Ovik"]);
 });
+
+test.each([
+  ["Fox &amp; Thistle", "Faction: Fox & Thistle"],
+  ["0", undefined],
+])("a spy of faction %s reads %s", async (target_faction_name, text) => {
+  await open([{ target_id: "7", strength: 5, target_faction_name }]);
+  expect(screen.queryByText(/^Faction/)?.textContent).toBe(text);
+});
