@@ -2,10 +2,12 @@ import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { mayAskFFScouter } from "./access.ts";
-import type { FFScouterResult } from "./ffscouter_comm.ts";
+import { errorCodes, type FFScouterResult } from "./ffscouter_comm.ts";
 
 /** Each card on the screen wants an answer of its own; a long list must not ask for hundreds at once. */
 const mostAtOnce = 4;
+/** Nor must each card that is scrolled past hear anew that the service doesn't know the key. */
+const refusedMs = 20_000;
 
 /** Answers of the battle-score service, each about one subject: kept for a while, and asked for once by all who want it. */
 export class Answers<T> {
@@ -14,6 +16,7 @@ export class Answers<T> {
   private readonly _mayAsk = computed(mayAskFFScouter);
   private readonly _keepSeconds: number;
   private readonly _ask: (key: string, id: number) => Promise<FFScouterResult<T>>;
+  private _refused = { key: "", atMs: 0 };
   private _running = 0;
   private readonly _waiting: (() => void)[] = [];
 
@@ -44,8 +47,13 @@ export class Answers<T> {
     try {
       // While it waited, the player may have switched the service off.
       if (!mayAskFFScouter()) return null;
-      const result = await this._ask(the("UserController").alternativeFFScouterKey, id);
-      if (!result.success) return null;
+      const key = the("UserController").alternativeFFScouterKey;
+      if (key === this._refused.key && clock.since(this._refused.atMs) < refusedMs) return null;
+      const result = await this._ask(key, id);
+      if (!result.success) {
+        if (result.errorCode === errorCodes.keyNotRegistered) this._refused = { key, atMs: clock.now() };
+        return null;
+      }
       runInAction(() => this._known.set(id, { atMs: clock.now(), answer: result.data }));
       return result.data;
     } finally {

@@ -28,7 +28,8 @@ beforeEach(async () => {
     mostAtOnce = Math.max(mostAtOnce, ++running);
     await new Promise((done) => setTimeout(done, 1));
     running--;
-    const reply = { meta: { bucket_seconds: 3600 }, buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }] };
+    const day = { meta: { bucket_seconds: 3600 }, buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }] };
+    const reply = status === 401 ? { code: 6, error: "Unknown key" } : day;
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
@@ -63,6 +64,16 @@ test("an answer counts for six hours, a failure for nothing", async () => {
   expect(controller.factions.get(7)).toBeNull();
   await controller.factions.fetch(7);
   expect(asked).toHaveLength(3);
+});
+
+test("a key that the service doesn't know isn't shown to it for each card, but soon again", async () => {
+  status = 401;
+  await Promise.all(Array.from({ length: 50 }, (_, n) => controller.players.fetch(n + 1)));
+  expect(asked.length).toBeLessThan(10);
+  status = 200;
+  expect(await controller.players.fetch(1)).toBeNull();
+  clock.step(20_000);
+  expect(await controller.players.fetch(1)).not.toBeNull();
 });
 
 test("who switches the service off ends also what was still waiting", async () => {
