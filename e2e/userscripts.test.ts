@@ -216,7 +216,7 @@ test("requests of scripts carry any content, and their replies come in any form"
     const { status, statusText, finalUrl, response, context } = json;
     return { events, status, statusText, finalUrl, response, context, own: own.response.querySelector("h4").textContent,
       header: json.responseHeaders.includes("x-own: 5"), raw: raw.responseText, ownUrl: own.finalUrl, stranger: stranger.status,
-      lost: await KUVO_httpPost(url, {}, new FormData()).catch(({ name }) => name) };`,
+      lost: await Promise.all([new FormData(), new ArrayBuffer(1)].map((body) => KUVO_httpPost(url, {}, body).catch(({ name }) => name))) };`,
     { url: echo.origin },
   );
   expect(read).toEqual({
@@ -231,7 +231,7 @@ test("requests of scripts carry any content, and their replies come in any form"
     raw: '{"a":"Ã©"}',
     ownUrl: `${site}/gym.php`,
     stranger: 200,
-    lost: "TypeError",
+    lost: ["TypeError", "TypeError"],
   });
 });
 

@@ -1,5 +1,5 @@
-const fullForm = /^(https?|file|\*):\/\/([^/]*)\/(.*)$/;
-const hostOnly = /^(https?|file|\*):\/\/([^/]*)$/;
+const fullForm = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
+const hostOnly = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
 const withStars = (text: string, star: string) => text.split("*").map(escaped).join(star);
@@ -18,10 +18,11 @@ function patternToRegex(given: string): RegExp {
   }
   if (!parts) throw new Error(`Invalid @match pattern: ${pattern}`);
   const [, scheme, host, path] = parts as unknown as [string, string, string, string];
-  const schemeText = scheme === "*" ? "https?" : escaped(scheme);
+  const schemeText = scheme.endsWith("*") ? "https?" : escaped(scheme);
   // "*.zendra.com" is the bare domain too.
   const hostText = host.startsWith("*.") ? `(?:[^/]+\\.)?${escaped(host.slice(2))}` : withStars(host, "[^/]*");
-  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${withStars(path, ".*")}$`);
+  // Behind "#" stands a place in the page: it is the same page.
+  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${withStars(path, ".*")}(?:#.*)?$`);
 }
 
 /** Every page asks for every pattern of every script, so each is built once. Null: it can't be. */

@@ -62,7 +62,9 @@ test.each([
   ["https://www.zendra.com/*", "https://evil.test/?https://www.zendra.com/", false],
   ["*://*/loader.php?sid=attack*", "https://www.zendra.com/loader.php?sid=attack&user2ID=1", true],
   ["www.zendra.com/a.b", "https://www.zendra.com/aXb", false],
-  ["http*://zendra.com/x*", "https://zendra.com/x", false],
+  ["http*://zendra.com/x*", "https://zendra.com/x", true],
+  ["https://www.zendra.com/item.php", "https://www.zendra.com/item.php#medical-items", true],
+  ["*://*/factions.php*#/tab=armoury*", "https://www.zendra.com/factions.php?step=your#/tab=crimes", false],
   ["https://www.zendra.com/*", "file:///etc/passwd", false],
 ])("%s on %s: %s", (pattern, url, matches) => {
   expect(matchPattern(pattern, url)).toBe(matches);

@@ -24,7 +24,7 @@ export function scriptApi(object: string) {
       if (
         typeof body === "object" &&
         body !== null &&
-        !/Object|Array/.test(Object.prototype.toString.call(body).slice(8))
+        !/^\[object (Object|Array)\]$/.test(Object.prototype.toString.call(body))
       ) {
         throw new TypeError("The body must be a text, or an object of texts");
       }
