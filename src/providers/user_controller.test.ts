@@ -10,6 +10,8 @@ import { prefs } from "../services/prefs.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { UserController } from "./user_controller.ts";
+import { UserScriptModel } from "./userscripts/user_script_model.ts";
+import { UserScriptsProvider } from "./userscripts/user_scripts_provider.ts";
 
 const key = "SecretKey1234567";
 
@@ -111,17 +113,19 @@ test("another service gets its own key only while that is switched on", async ()
 test("keys and fights come back with their player and never serve another one", async () => {
   const forgetFights = vi.fn();
   register("WarController", { forgetFights } as never);
+  const script = UserScriptModel.fromMetaMap({ name: "Keyed", source: "" }, { customApiKey: "own script key" });
+  register("UserScriptsProvider", new UserScriptsProvider(() => [])).userScriptList = [script];
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
   user.setUserDetails(profile({}));
   user.removeUser();
   user.setUserDetails(profile({}));
-  expect(user.alternativeOvikKey).toBe("own ovik key");
+  expect([user.alternativeOvikKey, script.customApiKey]).toEqual(["own ovik key", "own script key"]);
   expect(forgetFights).not.toHaveBeenCalled();
   user.removeUser();
   user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
-  expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
+  expect([user.alternativeOvikKey, script.customApiKey]).toEqual(["AnotherPlayersKey", ""]);
   await vi.waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
   expect(forgetFights).toHaveBeenCalledTimes(1);
 });

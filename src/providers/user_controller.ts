@@ -168,6 +168,7 @@ export class UserController {
     unawaited(() => find("FFScouterCacheController")?.clearCache(), "battle scores");
     unawaited(async () => find("TargetsProvider")?.forgetFights(), "fights with targets");
     unawaited(async () => find("WarController")?.forgetFights(), "fights at war");
+    find("UserScriptsProvider")?.forgetApiKeys();
     // The other one's faction shared them with its own members only.
     find("SpiesController")?.deleteSpies();
   }

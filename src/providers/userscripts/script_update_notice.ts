@@ -4,11 +4,13 @@ import { channelOf, getNotificationChannelsModifiers } from "../../services/noti
 
 /** Looks for newer versions of the player's scripts and tells of them, once for the same ones. */
 export class ScriptUpdateNotice {
-  private _told = 0;
+  private _told: number | undefined;
 
   async check() {
     const scripts = find("UserScriptsProvider");
     if (!scripts?.userScriptsEnabled) return;
+    // What an earlier start has found is no news.
+    this._told ??= scripts.userScriptList.filter(({ updateStatus }) => updateStatus === "updateAvailable").length;
     const found = await scripts.checkForUpdates();
     const isNews = found > this._told;
     this._told = found;

@@ -13,6 +13,7 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import type { UserController } from "../user_controller.ts";
 import { exportText } from "./script_files.ts";
+import { ScriptUpdateNotice } from "./script_update_notice.ts";
 import { keepScriptsInPages } from "./scripts_in_pages.ts";
 import { UserScriptModel } from "./user_script_model.ts";
 import { readScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
@@ -304,6 +305,23 @@ test("the first start brings the examples; updates are found; a failed download 
   await game.close();
   expect(await scripts.addDefaultScripts(true)).toEqual({ added: 0, failed: 5, removed: 0 });
   expect(scripts.userScriptList).toHaveLength(5);
+});
+
+test("a newer version is told of once, also over a restart; who asks during a check learns of it too", async () => {
+  const look = async (scripts: UserScriptsProvider) => {
+    const body = new TextEncoder().encode(header("A", "// @version 2"));
+    vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
+    provide("UserScriptsProvider", () => scripts);
+    const [found] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotice().check()]);
+    const shown = await platform.notifications.shown();
+    await platform.notifications.cancelShown();
+    return [found, shown.map(({ body }) => body)];
+  };
+  const scripts = await loaded();
+  const old = UserScriptModel.parseHeader(header("A", "// @version 1"));
+  scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, { url: "https://a.test/a", updateStatus: "upToDate" }));
+  expect(await look(scripts)).toEqual([1, ["One of your scripts has a newer version"]]);
+  expect(await look(await restart())).toEqual([1, []]);
 });
 
 test("scripts are loaded from safe addresses, and a failure says why", async () => {

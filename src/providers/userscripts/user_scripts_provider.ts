@@ -31,7 +31,7 @@ export interface ScriptChange {
   url?: string;
 }
 
-type Private = "_lastSave" | "_nextSave" | "_warning" | "_adapted" | "_pageScripts" | "_pace";
+type Private = "_lastSave" | "_nextSave" | "_checking" | "_warning" | "_adapted" | "_pageScripts" | "_pace";
 
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
@@ -67,6 +67,7 @@ export class UserScriptsProvider {
   private readonly _pace: { retryMs: number; settleMs: number };
   private _lastSave: Promise<boolean> = Promise.resolve(true);
   private _nextSave: Promise<boolean> | undefined;
+  private _checking: Promise<number> | undefined;
   private _warning: Promise<unknown> | undefined;
   private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: string }>();
 
@@ -83,6 +84,7 @@ export class UserScriptsProvider {
         _pace: false,
         _lastSave: false,
         _nextSave: false,
+        _checking: false,
         _warning: false,
         _adapted: false,
       },
@@ -369,6 +371,13 @@ export class UserScriptsProvider {
     this._saveLater();
   }
 
+  /** The scripts' own game keys belong to the player who entered them. */
+  forgetApiKeys() {
+    const keyed = this.userScriptList.filter(({ customApiKey }) => customApiKey !== "");
+    for (const script of keyed) script.customApiKey = "";
+    if (keyed.length > 0) this._saveLater();
+  }
+
   /** Switches all scripts off, or those back on that were on before. */
   toggleGlobalDisable() {
     const states = this.globalDisableState;
@@ -459,8 +468,15 @@ export class UserScriptsProvider {
 
   // Updates
 
-  /** Asks the scripts' addresses for newer versions. Returns how many have one. */
-  async checkForUpdates(): Promise<number> {
+  /** Asks the scripts' addresses for newer versions, once for all who want to know. Returns how many have one. */
+  checkForUpdates(): Promise<number> {
+    this._checking ??= this._checkAll().finally(() => {
+      this._checking = undefined;
+    });
+    return this._checking;
+  }
+
+  private async _checkAll(): Promise<number> {
     await this.loadCompleter.promise;
     const isChecked = ({ url, updateStatus }: UserScriptModel) =>
       url !== null && updateStatus !== "localModified" && updateStatus !== "noRemote";
