@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import {
   configureNotificationChannels,
   getNotificationChannelsModifiers,
-  reconfigureNotificationChannels,
+  rebuildNotificationChannels,
 } from "./notification_channels.ts";
 import { prefs } from "./prefs.ts";
 
@@ -27,14 +27,10 @@ test("the player's vibration counts unless another is named", async () => {
 test("a new vibration leaves exactly its own 39 channels, also when the player changes it twice at once", async () => {
   await configureNotificationChannels();
   await configureNotificationChannels();
-  reconfigureNotificationChannels("long");
-  reconfigureNotificationChannels("short");
-  await vi.waitFor(async () => {
-    const channels = await device.notifications.channels();
-    expect(channels.filter(({ id }) => / short( s)?$/.test(id))).toHaveLength(39);
-    expect(channels).toHaveLength(39);
-  });
+  await Promise.all([rebuildNotificationChannels("long"), rebuildNotificationChannels("short")]);
   const channels = new Map((await device.notifications.channels()).map((channel) => [channel.id, channel]));
+  expect(channels.size).toBe(39);
+  expect([...channels.keys()].filter((id) => / short( s)?$/.test(id))).toHaveLength(39);
   expect(channels.get("Alerts travel short s")).toMatchObject({
     name: "Alerts travel short s",
     sound: "alerts/aircraft_seatbelt.wav",

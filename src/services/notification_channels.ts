@@ -1,6 +1,5 @@
 import type { Channel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { unawaited } from "../utils/unawaited.ts";
 import { prefs } from "./prefs.ts";
 
 /** One way to vibrate for all alerts. Its name is part of every channel id, as a device never changes a channel. */
@@ -118,9 +117,4 @@ export async function rebuildNotificationChannels(mod: string) {
   const modifier = await getNotificationChannelsModifiers(mod);
   // Sent in one go and carried out in this order, so that no other change of the vibration comes between them.
   await Promise.all([platform().notifications.deleteChannels(), createAll(modifier)]);
-}
-
-/** The same when nobody waits for it. */
-export function reconfigureNotificationChannels(mod: string) {
-  unawaited(rebuildNotificationChannels(mod), "notification channels");
 }
