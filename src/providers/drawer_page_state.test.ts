@@ -138,7 +138,8 @@ test("back in front, the app does its chores in their order; away, it stops what
   register("NotificationTray", noting({}, "clearOld"));
   register("StakeoutsController", noting({}, "startTimer", "stopTimer"));
   register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
-  register("UserScriptsProvider", noting({ userScriptsEnabled: true, scriptsForPages: () => [] }, "checkForUpdates"));
+  const scripts = { userScriptsEnabled: true, userScriptList: [], scriptsForPages: () => [] };
+  register("UserScriptsProvider", noting(scripts, "checkForUpdates"));
   done = [];
   await shell.resumed();
   expect(done).toEqual([
