@@ -20,13 +20,17 @@ export class ChainCountdown {
     return Math.max(0, Math.round((this._end - clock.now()) / 1000));
   }
 
-  /** The game may hand out an answer that it made a while ago: only a hit adds time, any other answer can just take some. */
+  /**
+   * The game may hand out an answer that it made a while ago: only a hit adds time, any other answer can just take some,
+   * and one from before the last hit none.
+   */
   follow(chain: ChainDetails) {
     const { phase, seconds } = readPhase(chain);
     const hits = chain.current ?? 0;
+    const isSame = phase === this._phase && chain.start === this._start && this.secondsLeft > 0;
+    if (isSame && hits < this._hits) return;
     const end = clock.now() + seconds * 1000;
-    const isOther = phase !== this._phase || chain.start !== this._start || hits > this._hits;
-    this._end = isOther || this.secondsLeft === 0 ? end : Math.min(end, this._end);
+    this._end = isSame && hits === this._hits ? Math.min(end, this._end) : end;
     this._phase = phase;
     this._start = chain.start;
     this._hits = hits;

@@ -104,7 +104,7 @@ test("under watch each part of the time-out has its alarm in its own second", as
   expect(asked).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
 });
 
-test("only a hit adds time, and a late answer changes nothing", async () => {
+test("only a hit adds time, and an answer that is late or older than the last hit changes nothing", async () => {
   chain.showChain();
   await settled();
   game.breaks = 270;
@@ -113,13 +113,27 @@ test("only a hit adds time, and a late answer changes nothing", async () => {
   Object.assign(game, { hits: 48, breaks: 310 });
   await pass(10);
   expect(chain.secondsLeft).toBe(290);
+  vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
+    chain: { ...ChainDetails.empty(), current: 47, timeout: 25, start: 1 },
+  });
+  await pass(10);
+  expect(chain.secondsLeft).toBe(280);
 
   const late = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
   await pass(20);
-  late.resolve({ chain: { ...ChainDetails.empty(), current: 47, timeout: 3, start: 1 } });
+  late.resolve({ chain: { ...ChainDetails.empty(), current: 48, timeout: 3, start: 1 } });
   await settled();
-  expect(chain.secondsLeft).toBe(270);
+  expect(chain.secondsLeft).toBe(260);
+});
+
+test("a chain that the game doesn't tell at first is asked for again as soon as one that runs", async () => {
+  game.isDown = true;
+  chain.showChain();
+  await pass(9);
+  game.isDown = false;
+  await pass(1);
+  expect(chain.secondsLeft).toBe(240);
 });
 
 test("a new chain after a cooldown counts from its own first hits", async () => {

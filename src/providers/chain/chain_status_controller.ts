@@ -225,7 +225,9 @@ export class ChainStatusController {
 
   private get _pollSeconds(): number {
     const { current, cooldown } = this.chainModel?.chain ?? {};
-    if ((current ?? 0) >= firstHits && !cooldown) return runningSeconds;
+    // After a first failure one may be running.
+    const isInDoubt = this.chainModel === null && this._failures > 0;
+    if (isInDoubt || ((current ?? 0) >= firstHits && !cooldown)) return runningSeconds;
     return the("OwnStatusController").statusColorWidgetEnabled ? countingSeconds : restingSeconds;
   }
 
@@ -289,6 +291,7 @@ export class ChainStatusController {
   /** It was another faction's. What is still to be answered was asked about that one. */
   private _forgetChain() {
     this.chainModel = null;
+    this.clockText = "";
     this._failures = 0;
     this._answered = this._asked + 1;
     this._askAnew();

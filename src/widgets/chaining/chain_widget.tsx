@@ -79,7 +79,7 @@ const ChainState = observer(() => {
         <b>
           API FAILED UNDER WATCH!
           <br />
-          Last check @ {clockText}
+          Last check @ {clockText || "--:--"}
         </b>
       </p>
     );
