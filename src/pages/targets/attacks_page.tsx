@@ -30,9 +30,12 @@ const AttacksPage = observer(() => {
   const { hidesTargets, setHidesTargets, filterText, setFilterText } = attacks;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
-  useEffect(() => unawaited(attacks.load(), "attacks"), [attacks, playerId]);
   const isInFront = useIsInFront();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
+  useEffect(() => {
+    // The tab stays alive while the player fights on elsewhere.
+    if (isInFront) unawaited(attacks.load(), "attacks");
+  }, [attacks, playerId, isInFront]);
   const hasFailed = attacks.apiErrorReason !== "";
   useEffect(
     () => (isInFront && hasFailed ? ticker.every(retrySeconds, attacks.load) : undefined),
@@ -85,7 +88,8 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
     );
   }
   if (shown.length === 0) {
-    const text = attacks.length === 0 ? "You had no fights lately." : "None of your last opponents passes your search.";
+    const text =
+      attacks.length === 0 ? "You had no fights lately." : "None of your last opponents passes your search and filter.";
     return <Empty icon={mdiAccountMultiple} text={text} />;
   }
   return (

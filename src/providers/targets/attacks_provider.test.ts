@@ -58,13 +58,18 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("a failed load leaves what is there; another player never sees it", async () => {
+test("a failed load leaves what is there, and the order chosen meanwhile; another player never sees it", async () => {
   const provider = new AttacksProvider();
   getAttacks.mockResolvedValue(model(mine(7, "Lost", { timestamp_ended: 5 }), mine(8, "Lost", { timestamp_ended: 9 })));
   expect(await provider.load()).toBe(true);
+  provider.sortAttacks("levelDes");
+  const refusal = Promise.withResolvers<ApiError>();
+  getAttacks.mockReturnValue(refusal.promise);
+  const refused = provider.load();
+  await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(2));
   provider.sortAttacks("dateAsc");
-  getAttacks.mockResolvedValue(new ApiError({ errorId: 5 }));
-  expect(await provider.load()).toBe(false);
+  refusal.resolve(new ApiError({ errorId: 5 }));
+  expect([await refused, provider.currentSort]).toEqual([false, "dateAsc"]);
   expect(provider.attacks.map(({ targetId }) => targetId)).toEqual(["7", "8"]);
   expect(provider.apiErrorReason).toContain("too many requests");
 

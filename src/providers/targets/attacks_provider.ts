@@ -75,8 +75,9 @@ export class AttacksProvider {
 
   private async _load(): Promise<boolean> {
     const { playerId } = the("UserController");
-    const stored = await prefs.getAttackSort();
     const answer = await ApiCallsV1.getAttacks();
+    // Not sooner: meanwhile the player may have chosen another.
+    const stored = await prefs.getAttackSort();
     // Another player has signed in meanwhile.
     if (playerId !== the("UserController").playerId) return this._load();
     runInAction(() => {
