@@ -21,13 +21,14 @@ import {
   type SyncRow,
   sendToOvik,
 } from "../../providers/targets/ovik_targets.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { CardProblem, Loading } from "../../widgets/common/states.tsx";
+import { useToldWork } from "../../widgets/common/use_told_work.ts";
 
 /** Undefined: not asked yet. */
 type Compared = SyncRow[] | { problem: string } | "asking" | undefined;
@@ -130,7 +131,7 @@ function GameList({ onDone }: { onDone(): void }) {
 }
 
 /** Goes on when the dialog is closed. The site's notes count for those whom both have. */
-async function importFromOvik(rows: readonly SyncRow[]) {
+async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
   const notes = the("PlayerNotesController");
   const fresh = rows.flatMap(({ id, ovik, local }) =>
     ovik && !local ? [{ id: Number(id), notes: ovik.note, notesColor: colorOfOvik(ovik.color) }] : [],
@@ -138,10 +139,9 @@ async function importFromOvik(rows: readonly SyncRow[]) {
   const run = await the("TargetsProvider").importTargets(fresh);
   if (run instanceof ApiError) {
     const text = `There was an error importing from Ovik.\n\n${run.zendraErrorDetails}`;
-    showToast({ text, color: toastColors.red, seconds: 5 });
-    return false;
+    return { text, color: toastColors.red, seconds: 5 };
   }
-  if (run.isStopped) return false;
+  if (run.isStopped) return { text: `Cancelled after ${run.done} of ${run.total} targets`, color: toastColors.grey };
   let noted = 0;
   for (const { id, name, ovik, local } of rows) {
     if (!ovik || !local) continue;
@@ -149,13 +149,13 @@ async function importFromOvik(rows: readonly SyncRow[]) {
     await notes.setPlayerNote(id, ovik.note, colorOfOvik(ovik.color), { playerName: name });
   }
   const text = `Imported ${run.updated} targets and the notes of ${noted} others from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
-  showToast({ text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 });
-  return true;
+  return { text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 
 const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): void }) => {
   const { importing } = the("TargetsProvider");
   const [isSending, setIsSending] = useState(false);
+  const [isLoading, run] = useToldWork();
   if (importing) {
     return (
       <section className="t-sync" role="status">
@@ -177,7 +177,7 @@ const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): vo
     [mdiCellphone, countOf(({ ovik }) => !ovik), "only in Zendra Kuvo"],
   ] as const;
   const load = async () => {
-    if (await importFromOvik(rows)) onDone();
+    if (await run(() => importFromOvik(rows))) onDone();
   };
   const send = async () => {
     setIsSending(true);
@@ -208,6 +208,7 @@ const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): vo
       <Button
         fullWidth
         variant="outlined"
+        loading={isLoading}
         disabled={rows.every(({ ovik }) => !ovik)}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(load, "import from Ovik")}

@@ -1,0 +1,49 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import { onLog } from "../../utils/log.ts";
+import { SyncDialog } from "./sync_dialog.tsx";
+
+let platform: TestPlatform;
+const said: string[] = [];
+let stopLog: () => void;
+beforeEach(async () => {
+  said.length = 0;
+  stopLog = onLog(({ text }) => said.push(text));
+  platform = await testPlatform();
+  register("UserController", new UserController());
+  register("PlayerNotesController", new PlayerNotesController());
+  register("TargetsProvider", new TargetsProvider());
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await platform.end();
+  stopLog();
+});
+
+test("an import goes on without its dialog, and closes none that came after it", async () => {
+  const body = new TextEncoder().encode('{"targets":{"7":{"name":"Seven","note":"Easy","color":1}}}');
+  vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
+  vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
+  const answer = Promise.withResolvers<TargetModel>();
+  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(answer.promise);
+  const onClose = vi.fn();
+  const { unmount } = render(<SyncDialog onClose={onClose} />);
+  fireEvent.click(screen.getByText("Sync with Ovik"));
+  fireEvent.click(await screen.findByText("Import from Ovik"));
+  await screen.findByText("Cancel import");
+  unmount();
+  answer.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  await vi.waitFor(() => expect(said.join()).toContain("Imported 1 targets"));
+  expect(the("TargetsProvider").targetOf(7)).toBeDefined();
+  expect(onClose).not.toHaveBeenCalled();
+});
