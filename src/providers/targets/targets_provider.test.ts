@@ -75,6 +75,14 @@ test("what comes before the stored list is there joins it; an entry that can't b
   expect(aside).toContain("{damaged");
 });
 
+test("who prefers the battle-score service has it asked about the stored targets", async () => {
+  register("SettingsProvider", { preferFFScouterOverEstimated: true } as never);
+  const ensureFresh = vi.fn();
+  register("FFScouterCacheController", { ensureFresh } as never);
+  await start(stored(5), stored(6));
+  expect(ensureFresh).toHaveBeenCalledWith([5, 6]);
+});
+
 test.each<[string, AttackModel | ApiError, string]>([
   ["5", noAttacks, "Target already exists!"],
   ["007", noAttacks, "007 is not a valid ID!"],

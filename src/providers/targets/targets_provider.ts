@@ -358,6 +358,7 @@ export class TargetsProvider {
       this.targets = currentSort ? sortTargets(targets, currentSort, this._orderBy()) : targets;
       this.isLoaded = true;
     });
+    this._askForScores(targets.map(known));
     log(`${targets.length} targets`);
   }
 }

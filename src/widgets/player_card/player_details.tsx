@@ -10,7 +10,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
-import { LastActionMark } from "./marks.tsx";
+import { PresenceMark } from "./marks.tsx";
 
 function copy(text: string, what: string) {
   unawaited(async () => {
@@ -74,7 +74,14 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
               </>
             ),
           ],
-          ["Last action:", lastAction && <LastActionMark lastAction={lastAction} />],
+          [
+            "Last action:",
+            lastAction && (
+              <PresenceMark status={lastAction.status ?? ""}>
+                {lastAction.relative === "0 minutes ago" ? "now" : lastAction.relative}
+              </PresenceMark>
+            ),
+          ],
         ]}
       />
       <Lines
