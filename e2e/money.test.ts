@@ -17,6 +17,8 @@ test("a trade is added up as it grows, its receipt covers what came last, and a 
   await player.open("trade.php#step=view&ID=8001");
   const panel = page.getByRole("region", { name: "Trade Calculator" });
   await panel.getByText("$1,250,000", { exact: true }).waitFor();
+  await player.tapIn("button[name=money]", "trade.php#step=view&ID=8001");
+  await panel.getByText("$1,251,000", { exact: true }).waitFor();
   const list = panel.locator("b.td-total").filter({ hasText: "$" });
   const copied = async () => {
     await panel.getByRole("button", { name: "Copy the receipt's link" }).tap();

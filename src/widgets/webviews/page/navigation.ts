@@ -38,9 +38,6 @@ export class PageNavigation {
       return false;
     }
     const page = this._page;
-    if (target === page.currentUrl && target.includes("trade.php") && target.includes("step=view")) {
-      unawaited(page.reload(), "trade");
-    }
     if (this.isLockedAgainst(target)) return false;
     page.visits.leaves();
     const secure = secureAddress(target);
