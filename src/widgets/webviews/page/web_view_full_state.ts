@@ -33,9 +33,14 @@ import { Visits } from "./visits.ts";
 
 const createdWithinMs = 2500;
 const mostRebuilds = 2;
+const [green700, green900] = [0xff388e3c, 0xff1b5e20];
 
-/** True once in each document: when the app was loaded anew, its pages still have all that it put into them. */
+/**
+ * True once in each document: when the app was loaded anew, its pages still have all that it put into them. One that
+ * still loads took the place of the one that was meant, and is asked once it is there.
+ */
 const isFreshScript = `(() => {
+  if (document.readyState === "loading") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
   app.isServed = true;
@@ -233,9 +238,11 @@ export class WebViewFullState implements ToolPage {
     this.controller = controller;
     const tab = this._tab;
     if (tab && tab.recoveryRebuilds > 0) {
-      log(`Web view recovered after ${tab.recoveryRebuilds} rebuilds`);
+      logToUser(`✅ Webview recovered after ${tab.recoveryRebuilds} rebuilds`, green700, green900, 6);
       tab.recoveryRebuilds = 0;
     }
+    // Who has the cache off wants nothing of it on the disk either.
+    if (!this._engineSettings().cache) unawaited(platform().webViews.clearCache(), "cache");
     unawaited(this.publishTabState(), "tab state");
   }
 
@@ -505,8 +512,9 @@ export class WebViewFullState implements ToolPage {
     const { controller } = this;
     if (!controller) return;
     await controller.view.resume().catch(ignored);
-    const url = await controller.view.url().catch(() => null);
-    if (url === null) {
+    // Without an answer the page may be well, with something half written in it.
+    const url = await controller.view.url().catch(ignored);
+    if (url === null && the("WebViewProvider").isTabUidActive(this.widget.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
     }

@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { provide, register } from "../../../config/registry.ts";
+import { PlatformError } from "../../../platform/platform_error.ts";
+import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { ThemeProvider } from "../../../providers/theme_provider.ts";
+import { UserController } from "../../../providers/user_controller.ts";
+import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
+import { forgetControllers } from "../../../providers/web_view/web_view_controller.ts";
+import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
+import { gameUrl } from "../../../services/open_link.ts";
+import { WebViewFullState } from "./web_view_full_state.ts";
+
+const [city, gym] = ["city.php", "gym.php"];
+let platform: TestPlatform;
+let page: WebViewFullState;
+/** What the engine shows; scripts run there, whichever page they were meant for. */
+let shown: { readyState: DocumentReadyState; window: object };
+let ranIn: { readyState: DocumentReadyState; source: string }[];
+const webViews = {
+  missing: async () => null,
+  prewarm: async () => undefined,
+  create: async () => undefined,
+  dispose: async () => undefined,
+  setSettings: async () => undefined,
+  resume: async () => undefined,
+  resumeAll: async () => undefined,
+  load: vi.fn(async () => undefined),
+  url: vi.fn(async (): Promise<string | null> => null),
+  async evaluate(_view: string, source: string) {
+    ranIn.push({ readyState: shown.readyState, source });
+    if (!source.includes("isServed")) return null;
+    return new Function("window", "document", `return ${source}`)(shown.window, shown);
+  },
+};
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  shown = { readyState: "complete", window: {} };
+  ranIn = [];
+  platform = await testPlatform();
+  Object.defineProperty(platform, "webViews", { value: webViews });
+  provide("SettingsProvider", () => new SettingsProvider());
+  provide("ThemeProvider", () => new ThemeProvider());
+  provide("UserController", () => new UserController());
+  provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
+  provide("VaultProvider", () => new VaultProvider());
+  provide("WebViewPages", () => ({
+    create(widget) {
+      page = new WebViewFullState(widget);
+      return page;
+    },
+  }));
+  register("WebViewProvider", new WebViewProvider()).addTab({ url: gameUrl(city) });
+  await expect.poll(() => page.controller).not.toBeNull();
+});
+afterEach(async () => {
+  page.dispose();
+  forgetControllers();
+  await platform.end();
+});
+
+const tell = (is: "loadStart" | "loadStop", path: string) =>
+  platform.context.emit("webView", { view: page.viewId!, is, url: gameUrl(path) });
+const settled = () => new Promise((done) => setTimeout(done, 20));
+
+test("a page that follows right after another gets all that belongs to it once it is there", async () => {
+  tell("loadStart", city);
+  tell("loadStop", city);
+  // The player was quick: what the app asks of the first page already runs in the next one.
+  shown = { readyState: "loading", window: {} };
+  await settled();
+  tell("loadStart", gym);
+  shown.readyState = "complete";
+  tell("loadStop", gym);
+  await settled();
+  const bars = ranIn.filter(({ source }) => source.includes("running.barsRedirect"));
+  expect(bars.map(({ readyState }) => readyState)).toContain("complete");
+});
+
+test("a page that the engine lost is loaded anew when the player comes back to it, one that only didn't answer isn't", async () => {
+  webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));
+  await page.resumeThisWebview();
+  await settled();
+  expect(webViews.load).not.toHaveBeenCalled();
+  await page.resumeThisWebview();
+  await expect.poll(() => webViews.load.mock.calls.length).toBe(1);
+});
