@@ -162,6 +162,10 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   );
 });
 
+/** In a fight the menu also calls the player's faction. */
+const offersAssist = ({ game }: WebViewFullState) =>
+  game?.name === "attack" && game.id !== null && the("UserController").factionId !== 0;
+
 const Title = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const hold = useLongPress(() => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts"));
@@ -176,7 +180,8 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
           <i className="k-cut">{tab.customName}</i>
         ) : (
           <span className="k-cut">
-            {page.pageTitle || (page.currentUrl || page.widget.url).replace(/^https?:\/\//, "")}
+            {offersAssist(page) && <small className="k-assist">ASSIST</small>}
+            <span>{page.pageTitle || (page.currentUrl || page.widget.url).replace(/^https?:\/\//, "")}</span>
           </span>
         )}
       </button>
@@ -212,6 +217,7 @@ const LowBar = observer(({ page }: { page: WebViewFullState }) => {
   const swipes = useBarSwipes();
   const hold = useLongPress(page.openUrlDialog);
   const split = browser.webViewSplitActive;
+  const assists = offersAssist(page);
   let content: ReactNode;
   if (page.find.active) {
     content = <FindBar page={page} fromAppBar={false} />;
@@ -228,7 +234,9 @@ const LowBar = observer(({ page }: { page: WebViewFullState }) => {
           {...hold}
         >
           {!split && <u>CLOSE</u>}
-          <small style={split ? { fontSize: 12 } : undefined}>OPTIONS</small>
+          <small className={assists ? "k-red" : ""} style={split ? { fontSize: 12 } : undefined}>
+            {assists ? "ASSIST" : "OPTIONS"}
+          </small>
         </button>
         <PageTools page={page} />
       </>

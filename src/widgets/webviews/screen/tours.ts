@@ -9,14 +9,14 @@ const bar: ShowCase = {
   id: "webview_titleBar",
   target: onPage("title"),
   title: "Options menu",
-  text: "\nTap the page title to open a menu with additional options!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
+  text: "\nTap the page title to open a menu with additional options, including faction attack assists calls!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
 };
 
 const close: ShowCase = {
   id: "webview_closeButton",
   target: onPage("close"),
   title: "Options menu",
-  text: "\nLong press the bottom bar of the quick browser to open a menu with additional options!\n\nSwipe down/up to hide or show your tab bar!",
+  text: "\nLong press the bottom bar of the quick browser to open a menu with additional options, including faction attack assists calls!\n\nSwipe down/up to hide or show your tab bar!",
 };
 
 /** Their icons stand only on some pages. */
