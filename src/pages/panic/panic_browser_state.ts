@@ -87,6 +87,8 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   }
 
   back() {
+    // Also where no way leads back: the next tap then closes.
+    this.setBackButton(true);
     unawaited(this._move("Back"), "back");
   }
   forward() {
@@ -95,7 +97,6 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   private async _move(word: "Back" | "Forward") {
     const { view } = this.web.controller;
     const hasMoved = await (word === "Back" ? view.goBack() : view.goForward());
-    if (hasMoved) this.setBackButton(true);
     showToast({ text: hasMoved ? word : `Can't go ${word.toLowerCase()}!`, seconds: 1 });
   }
 

@@ -94,7 +94,7 @@ export class WebPageState {
     else if (event.is === "loadStop") {
       this.progress = 1;
       if (onSuccess) unawaited(this._lookForSuccess(onSuccess), "success");
-    }
+    } else if (event.is === "rendererGone") this.reload();
     onEvent?.(event);
   }
 
