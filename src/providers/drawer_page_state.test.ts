@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { addFeatures } from "../config/features.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
@@ -143,11 +144,11 @@ test("back in front, the app does its chores in their order; away, it stops what
   done = [];
   await shell.resumed();
   expect(done).toEqual([
-    "checkAndExecuteTasks",
-    "clearOld",
     "resumeAllWebviews",
     "startTimer",
     "logCheckIn",
+    "checkAndExecuteTasks",
+    "clearOld",
     "checkForUpdates",
     "uploadUsersProfileDetail",
     "uploadLastActiveTimeAndTokensToFirebase",
@@ -165,24 +166,39 @@ test("back in front, the app does its chores in their order; away, it stops what
   expect(done).toEqual(["stopTimer", "logCheckOut"]);
 });
 
-test("the cloud hears of the player again after three days, or after an update", async () => {
+test("whoever leaves again before the host has answered is away for every feature", async () => {
   await shell.load();
+  const told: string[] = [];
+  addFeatures([{ resumed: () => void told.push("resumed"), paused: () => void told.push("paused") }]);
+  const slow = Promise.withResolvers<void>();
+  register("PeriodicExecutionController", { checkAndExecuteTasks: () => slow.promise } as never);
+  const back = shell.resumed();
+  await shell.paused();
+  slow.resolve();
+  await back;
+  expect(told).toEqual(["resumed", "paused"]);
+});
+
+test("the cloud hears of the player at once as a new user, then again after three days", async () => {
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
   register("FirestoreHelper", {
     uploadUsersProfileDetail: async () => undefined,
     uploadLastActiveTimeAndTokensToFirebase: upload,
+    setVibrationPattern: async () => undefined,
   } as never);
+  const signInAnon = async () => ({ uid: "new" });
+  register("AuthService", { getUID: async () => null, signInAnon } as never);
   const settings = the("SettingsProvider");
   const day = 86_400_000;
+  settings.updateLastUsed(clock.now() - day);
+  await shell.start();
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
   settings.updateLastUsed(clock.now() - 3 * day + 5000);
   await shell.resumed();
-  expect(upload).not.toHaveBeenCalled();
+  expect(upload).toHaveBeenCalledOnce();
   settings.updateLastUsed(clock.now() - 3 * day);
   await shell.resumed();
-  await shell.resumed();
-  expect(upload).toHaveBeenCalledOnce();
-  runFlags.appUpdatedThisRun = true;
   await shell.resumed();
   expect(upload).toHaveBeenCalledTimes(2);
 });

@@ -64,6 +64,8 @@ export class DrawerPageState {
   readonly entries = new EntryRouter(this);
   private readonly _intake = new RemoteConfigIntake();
   private readonly _scriptUpdates = new ScriptUpdateNotice();
+  /** The cloud knows nothing of this player's new cloud user yet, or of the app's new version. */
+  private _hasNewsForCloud = false;
   private _completeLoaded!: () => void;
   private _showsStockAlerts = false;
 
@@ -120,6 +122,7 @@ export class DrawerPageState {
 
   /** The whole start of the shell: load, then what waits for the settings. */
   async start() {
+    this._hasNewsForCloud = runFlags.appUpdatedThisRun;
     DialogQueue.setAuthGate();
     await this.load();
     await this._step("usage", () => the("StatsController").logCheckIn());
@@ -134,7 +137,14 @@ export class DrawerPageState {
     unawaited(the("GameCalendar").load(), "game calendar");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
     unawaited(this._scriptUpdates.check(), "script updates");
-    unawaited(this._signIn().finally(enqueueAnnouncement), "cloud");
+    const signedIn = this._signIn();
+    unawaited(signedIn.finally(enqueueAnnouncement), "cloud");
+    // By then the game has told who the player is now.
+    const known = signedIn.then(() => the("UserController").refreshed);
+    unawaited(
+      known.then(() => this._tellCloud()),
+      "cloud profile",
+    );
   }
 
   /** Whoever has a key gets a cloud identity; the dialogs wait for this attempt, however it ends. */
@@ -143,7 +153,8 @@ export class DrawerPageState {
       const auth = find("AuthService");
       if (auth && the("UserController").isApiKeyValid && !(await auth.getUID())) {
         const isAppUpdate = runFlags.appUpdatedThisRun;
-        await auth.signInAnon({ isAppUpdate, maxRetries: isAppUpdate ? 5 : 3 });
+        const user = await auth.signInAnon({ isAppUpdate, maxRetries: isAppUpdate ? 5 : 3 });
+        if (user) this._hasNewsForCloud = true;
       }
     } finally {
       runFlags.justImportedFromLocalBackup = false;
@@ -220,41 +231,50 @@ export class DrawerPageState {
   /** The app is back in front. */
   async resumed() {
     await this.settingsLoaded;
-    await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await this._step("stock alerts", () => this.showBackgroundStockAlerts());
-    await this._step("old notifications", () => this.removeOldNotifications());
+    // At once, before anything that waits for the host or a server: by then the player may be gone again.
+    this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
     const stakeouts = find("StakeoutsController");
     stakeouts?.startTimer();
     if (stakeouts) log("Stakeouts resumed");
+    const told = tellFeatures("resumed");
     await this._step("usage", () => the("StatsController").logCheckIn());
-    await this._step("script updates", () => this._scriptUpdates.check());
-    this.syncThemeWithDevice();
-    await tellFeatures("resumed");
-    // The cloud may take its time: nothing else waits for it.
-    await this._step("cloud profile", () => this._refreshCloudProfile());
+    await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
+    await this._step("stock alerts", () => this.showBackgroundStockAlerts());
+    await this._step("old notifications", () => this.removeOldNotifications());
+    await Promise.all([
+      told,
+      this._step("script updates", () => this._scriptUpdates.check()),
+      this._step("cloud profile", () => this._tellCloud()),
+    ]);
   }
 
   /** The alert server forgets players who don't show up for long. */
-  private async _refreshCloudProfile() {
+  private async _tellCloud() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid } = the("UserController");
     const now = clock.now();
-    const isDue = runFlags.appUpdatedThisRun || clock.since(settings.lastAppUse) >= 3 * dayMs;
+    const isDue = this._hasNewsForCloud || clock.since(settings.lastAppUse) >= 3 * dayMs;
     if (!cloud || !basic || !isApiKeyValid || !isDue) return;
     await cloud.uploadUsersProfileDetail(basic);
-    if (await cloud.uploadLastActiveTimeAndTokensToFirebase(now)) settings.updateLastUsed(now);
+    if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
+    settings.updateLastUsed(now);
+    await cloud.setVibrationPattern(await prefs.getVibrationPattern());
+    this._hasNewsForCloud = false;
   }
 
   /** The page is hidden. */
   async paused() {
+    // Never before what its last return started.
+    await this.settingsLoaded;
     const stakeouts = find("StakeoutsController");
     stakeouts?.stopTimer();
     if (stakeouts) log("Stakeouts stopped");
+    const told = tellFeatures("paused");
     await this._step("usage", () => the("StatsController").logCheckOut());
-    await tellFeatures("paused");
+    await told;
   }
 
   async removeOldNotifications() {
