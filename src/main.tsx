@@ -8,7 +8,7 @@ import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserHand } from "./platform/browser_hand.ts";
 import { BrowserNotices } from "./platform/browser_notices.ts";
-import { logErrorToCrashlytics } from "./platform/crash_reports.ts";
+import { logErrorToCrashlytics, reportUncaught } from "./platform/crash_reports.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { keepWatch } from "./providers/chain/kept_watch.ts";
@@ -33,6 +33,7 @@ const fetchAheadAfterMs = 3000;
 const app = createRoot(document.getElementById("app")!);
 
 async function main() {
+  reportUncaught();
   bringStyles();
   const deviceNotices = new BrowserNotices();
   const link = new PageLink({

@@ -15,3 +15,11 @@ export function logErrorToCrashlytics(
   };
   report().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
 }
+
+/** What breaks in answer to a tap or a timer is caught by nobody else. */
+export function reportUncaught() {
+  const report = (error: unknown) => error && logErrorToCrashlytics("KUVO Crash, uncaught", error);
+  // Without an error it only says that the browser puts some measuring off.
+  window.addEventListener("error", ({ error }) => report(error));
+  window.addEventListener("unhandledrejection", ({ reason }) => report(reason));
+}

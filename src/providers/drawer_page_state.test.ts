@@ -271,3 +271,10 @@ test("the start hands remote configuration over and tells the news one by one, t
   await new Promise((wait) => setTimeout(wait, 50));
   expect(enqueue).not.toHaveBeenCalled();
 });
+
+test("what the server switched off stays off while it can't be reached", async () => {
+  device.remoteConfig.fetch = () => Promise.reject(new Error("no network"));
+  device.remoteConfig.values = async () => ({ ovik_upload_enabled: "false" });
+  await shell.start();
+  await vi.waitFor(() => expect(the("SettingsProvider").ovikUploadEnabledRemoteConfig).toBe(false));
+});

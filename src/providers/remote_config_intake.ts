@@ -30,7 +30,13 @@ export class RemoteConfigIntake {
   }
 
   private async _fetch() {
-    this.apply(await platform().remoteConfig.fetch(fetchEverySeconds));
+    const { remoteConfig } = platform();
+    const values = await remoteConfig.fetch(fetchEverySeconds).catch((error) => {
+      log(`Remote configuration: ${errorText(error)}`);
+      // What the server said last goes on while it can't be reached.
+      return remoteConfig.values();
+    });
+    this.apply(values);
   }
 
   apply(values: Record<string, string>) {

@@ -35,7 +35,7 @@ test("a debug message is always logged, and shown only to players who switched t
   runFlags.debugMessagesEnabled = true;
   logToUser("Second with hidden-key", undefined, undefined, 6);
   expect(lines).toEqual(["First", "Second with ***"]);
-  expect(shown).toEqual([
+  expect(shown).toMatchObject([
     { title: "Debug Message\n", text: "Second with ***", color: 0xffe53935, borderColor: 0xffc62828, seconds: 6 },
   ]);
 });

@@ -19,6 +19,8 @@ export interface ToastRequest {
   borderColor?: number;
   /** 3 s when absent; null: until it is closed. */
   seconds?: number | null;
+  /** Absent: as many as it has. */
+  mostLines?: number;
   /** False: a tap leaves it there. */
   closesOnTap?: boolean;
   /** A button in the toast; it closes the toast too. */

@@ -141,7 +141,7 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
 });
 
 function View(toast: Toast) {
-  const { id, text, title, color, textColor, borderColor, content, action, closesOnTap = true } = toast;
+  const { id, text, title, color, textColor, borderColor, content, action, mostLines, closesOnTap = true } = toast;
   const start = useRef({ x: 0, y: 0 });
   const close = () => closesOnTap && toasts.close(id);
   if (isValidElement(content)) {
@@ -172,7 +172,7 @@ function View(toast: Toast) {
       }}
       onPointerUp={wipe}
     >
-      <p>
+      <p className={mostLines ? "k-clamp" : undefined} style={{ "--lines": mostLines } as CSSProperties}>
         {title && <b>{title}</b>}
         {text}
       </p>
