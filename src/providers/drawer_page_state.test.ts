@@ -179,7 +179,7 @@ test("whoever leaves again before the host has answered is away for every featur
   expect(told).toEqual(["resumed", "paused"]);
 });
 
-test("the cloud hears of the player at once as a new user, then again after three days", async () => {
+test("the cloud hears of a new user's player at once, then again after three days", async () => {
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
   register("FirestoreHelper", {
@@ -187,18 +187,22 @@ test("the cloud hears of the player at once as a new user, then again after thre
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
   } as never);
-  const signInAnon = async () => ({ uid: "new" });
-  register("AuthService", { getUID: async () => null, signInAnon } as never);
+  // Without a network there is nobody to tell it of.
+  const user = vi.fn(async () => null as object | null);
+  register("AuthService", { getUID: async () => null, signInAnon: user } as never);
   const settings = the("SettingsProvider");
   const day = 86_400_000;
   settings.updateLastUsed(clock.now() - day);
   await shell.start();
-  await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
+  await shell.resumed();
+  expect(upload).not.toHaveBeenCalled();
+  user.mockResolvedValueOnce({ uid: "new" });
+  await shell.resumed();
+  expect(upload).toHaveBeenCalledOnce();
   settings.updateLastUsed(clock.now() - 3 * day + 5000);
   await shell.resumed();
   expect(upload).toHaveBeenCalledOnce();
   settings.updateLastUsed(clock.now() - 3 * day);
-  await shell.resumed();
   await shell.resumed();
   expect(upload).toHaveBeenCalledTimes(2);
 });

@@ -246,7 +246,11 @@ export class DrawerPageState {
     await Promise.all([
       told,
       this._step("script updates", () => this._scriptUpdates.check()),
-      this._step("cloud profile", () => this._tellCloud()),
+      this._step("cloud profile", async () => {
+        // Without a network at the start there may be no cloud user yet.
+        await this._signIn();
+        await this._tellCloud();
+      }),
     ]);
   }
 
