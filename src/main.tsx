@@ -93,7 +93,9 @@ function drawToast(request: ToastRequest): () => void {
 function onBack(): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
-  if (browser?.browserShowInForeground) {
+  // Side by side, the open page that the player is in is what "back" means, and the game's page keeps what they typed.
+  const isBeside = browser?.webViewSplitActive && document.activeElement?.closest("#app-side [data-page]");
+  if (browser?.browserShowInForeground && !isBeside) {
     if (browser.currentPage?.closeFind?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
     // Without the tab strip nothing else on the screen leads out of full screen.
