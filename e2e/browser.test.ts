@@ -317,6 +317,12 @@ test("the browser takes each of its shapes, and the page always fills what is le
   expect(await edges("#app-side")).toEqual([0, 0, 1280, 800]);
   await player.button("Split screen").click();
   await expect.poll(() => edges("#app-side")).toEqual([0, 0, 640, 800]);
+  // There "back" means the open page that the player is in, not the game's.
+  const open = page.locator("[data-page=SettingsBrowserPage]");
+  await player.button("Advanced browser settings").click();
+  await open.waitFor();
+  await page.keyboard.press("Escape");
+  await open.waitFor({ state: "detached" });
   await page.setViewportSize({ width: 799, height: 800 });
   await player.button("Browser").click();
   expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);
