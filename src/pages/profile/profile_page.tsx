@@ -123,7 +123,7 @@ const Cards = observer(({ page }: CardProps) => {
   const box = useRef<HTMLDivElement>(null);
   const known = useColumnCount(box);
   const count = known ?? 1;
-  const { profileSectionOrder } = the("SettingsProvider");
+  const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   const { loaded, goodData, settled } = page;
   const hasFailed = loaded && !goodData;
   const order = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
@@ -143,7 +143,11 @@ const Cards = observer(({ page }: CardProps) => {
             (settled ? (
               <HeaderStrip page={page} />
             ) : (
-              <p className="p-fetching k-quiet" role="status">
+              <p
+                className={showHeaderWallet || showHeaderIcons ? "p-fetching k-quiet" : "k-heard"}
+                style={{ minHeight: rooms.Header }}
+                role="status"
+              >
                 Fetching data...
               </p>
             ))}
@@ -198,13 +202,14 @@ function useRooms(
 
 /** A card's place: its shape until the page has settled. The player's shortcuts need nothing from the game. */
 const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: number }) => {
-  const { View, height } = cardOf(name)!;
+  const { View, height, isLate } = cardOf(name)!;
   const isReady = page.settled || !height;
   const usual = room ?? height?.() ?? 0;
+  const reserved = room ?? `${usual / 16}rem`;
   return (
     <>
       {!isReady && (
-        <div className="p-ghost" style={{ height: room ?? `${usual / 16}rem` }}>
+        <div className="p-ghost" style={{ height: reserved }}>
           <Card title={name}>
             <Ghost rows={Math.max(1, Math.floor((usual - 40) / 44))} />
           </Card>
@@ -215,7 +220,7 @@ const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: 
           className="p-slot"
           data-card={name}
           hidden={!isReady}
-          style={{ minHeight: page.complete ? undefined : room }}
+          style={{ minHeight: isLate && !page.complete ? reserved : undefined }}
         >
           <Guard name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
             <View page={page} />

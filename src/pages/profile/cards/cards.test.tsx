@@ -8,6 +8,7 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
+import { keepRooms } from "../card_rooms.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
@@ -31,6 +32,7 @@ afterEach(async () => {
   cleanup();
   await platform.end();
   clock.reset();
+  localStorage.clear();
 });
 
 const become = (profile: object) => {
@@ -86,10 +88,33 @@ test("no answer doesn't read as if there were nothing", () => {
     unmount();
     return text;
   };
-  page.eventsError = new ApiError({ errorId: 9 });
+  Object.assign(page, { complete: true, eventsError: new ApiError({ errorId: 9 }) });
   expect(shown()).toMatch(/so far.*Error: API disabled/);
   Object.assign(page, { misc: { education: {} }, virusKnown: true, eventsError: null, eventsKnown: true });
   expect(shown()).toMatch(/well done!.*Nothing has happened yet/);
+});
+
+test("what comes late keeps its place until the page knows all, unless it wasn't there last time", () => {
+  become({ status: { state: "Okay", color: "green" }, cooldowns: { drug: 60, medical: 0, booster: 0 } });
+  const places = () => {
+    const { container, unmount } = render(
+      <>
+        <StatusCard page={page} />
+        <CooldownsCard page={page} />
+      </>,
+    );
+    const { length } = container.querySelectorAll(".p-late");
+    unmount();
+    return length;
+  };
+  expect(places()).toBe(4);
+  page.complete = true;
+  expect(places()).toBe(0);
+  page.complete = false;
+  const lastTime = document.createElement("div");
+  lastTime.innerHTML = '<p data-line="market"></p>';
+  keepRooms(1, lastTime);
+  expect(places()).toBe(1);
 });
 
 test("what the game leaves out of job, faction and marriage leaves no gap", () => {

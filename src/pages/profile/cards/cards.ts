@@ -18,6 +18,8 @@ interface DashboardCard {
    * it the card needs nothing from the game.
    */
   height?(): number;
+  /** Much of it comes after the first picture: until then it keeps the room that it took last time. */
+  isLate?: boolean;
   /** Without it the card always has its place. */
   isShown?(): boolean;
 }
@@ -35,13 +37,18 @@ const table = {
   Events: {
     View: EventsCard,
     height: () => listed(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
+    isLate: true,
   },
   Messages: {
     View: MessagesCard,
     height: () => listed(the("SettingsProvider").expandMessages, the("SettingsProvider").messagesShowNumber),
   },
-  "Basic Info": { View: BasicInfoCard, height: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98) },
-  Misc: { View: MiscCard, height: heightOfMisc },
+  "Basic Info": {
+    View: BasicInfoCard,
+    height: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98),
+    isLate: true,
+  },
+  Misc: { View: MiscCard, height: heightOfMisc, isLate: true },
   Networth: { View: NetworthCard, height: () => (the("SettingsProvider").expandNetworth ? 400 : 70) },
 } satisfies Record<string, DashboardCard>;
 

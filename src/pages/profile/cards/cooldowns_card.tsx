@@ -11,6 +11,7 @@ import { useOnClock } from "../../../widgets/common/use_now.ts";
 import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
+import { LatePlace, useKeepsPlace } from "./late_line.tsx";
 
 const minute = 60;
 const hour = 3600;
@@ -46,6 +47,8 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   const virusEnd = (virusBarEnabled && virus?.until) || 0;
   const isLearning = useOnClock((now) => Math.floor(now / 1000) < courseEnd);
   const isCoding = useOnClock((now) => Math.floor(now / 1000) < virusEnd);
+  const keepsCourse = useKeepsPlace(page, "education") && educationBarEnabled;
+  const keepsVirus = useKeepsPlace(page, "virus") && virusBarEnabled;
 
   const lines: ReactNode[] = [];
   for (const [name, event, icon, steps] of cooldowns) {
@@ -74,7 +77,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         icon={<Icon path={mdiSchoolOutline} className="k-quiet" />}
       />,
     );
-  }
+  } else if (keepsCourse) lines.push(<LatePlace key="course" className="p-wait" />);
   if (isCoding) {
     lines.push(
       <Line
@@ -86,7 +89,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         icon={<Icon path={mdiBug} className="k-quiet" />}
       />,
     );
-  }
+  } else if (keepsVirus) lines.push(<LatePlace key="virus" className="p-wait" />);
   const isAllKnown = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.virusKnown);
   const none = isAllKnown ? "Nothing to report, well done!" : "Nothing to report so far";
   return <Card title="Cooldowns">{lines.length > 0 ? lines : none}</Card>;
@@ -104,7 +107,7 @@ const Line = observer(({ page, event, name, end, icon }: LineProps) => {
   const time = new Date(end);
   const { serverTime } = page;
   return (
-    <div className="p-wait">
+    <div className="p-wait" data-line={event}>
       {icon}
       <span>
         {name}{" "}

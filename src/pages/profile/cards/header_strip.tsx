@@ -16,7 +16,7 @@ export const HeaderStrip = observer(({ page }: CardProps) => {
   const { showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (
-    <div className="p-strip">
+    <div className="p-strip" data-card="Header">
       {showHeaderWallet && <CashWallet page={page} header />}
       {showHeaderIcons && <StatusIconsWrap page={page} />}
     </div>

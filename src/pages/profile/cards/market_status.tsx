@@ -12,6 +12,7 @@ import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import type { Question } from "./card_props.ts";
+import { LatePlace, useKeepsPlace } from "./late_line.tsx";
 
 interface Stack {
   name: string;
@@ -41,7 +42,7 @@ const places = {
 interface Props {
   place: keyof typeof places;
   stacks: Stack[];
-  launch: ProfilePageState["launchBrowser"];
+  page: ProfilePageState;
 }
 
 const itemMarket: Question<UserItemMarketResponse> = async () => {
@@ -57,7 +58,7 @@ export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) 
     price,
     usual: averagePrice,
   }));
-  return <OffersLine place="market" stacks={stacks} launch={page.launchBrowser} />;
+  return <OffersLine place="market" stacks={stacks} page={page} />;
 });
 
 /** The same for the player's bazaar. */
@@ -66,7 +67,7 @@ export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) 
     // One that can't be read has no values at all.
     name !== null && quantity !== null && price !== null ? { name, amount: quantity, price, usual: marketPrice } : [],
   );
-  return <OffersLine place="bazaar" stacks={stacks} launch={page.launchBrowser} />;
+  return <OffersLine place="bazaar" stacks={stacks} page={page} />;
 });
 
 const totalsOf = (stacks: Stack[]) => ({
@@ -74,30 +75,31 @@ const totalsOf = (stacks: Stack[]) => ({
   value: stacks.reduce((sum, stack) => sum + stack.amount * stack.price, 0),
 });
 
-function OffersLine({ place, stacks, launch }: Props) {
+const OffersLine = observer(({ place, stacks, page }: Props) => {
   const [open, setOpen] = useState(false);
-  if (stacks.length === 0) return null;
+  const keepsPlace = useKeepsPlace(page, place);
+  if (stacks.length === 0) return keepsPlace && <LatePlace className="k-row" />;
   const { label, icon, open: openLabel } = places[place];
   const { amount, value } = totalsOf(stacks);
   return (
-    <div className="k-row">
+    <div className="k-row" data-line={place}>
       <span className="k-key">{label}</span>
       <span>
         {stacks.length === 1 ? "1 item" : `${grouped(amount)} items`}{" "}
         <span className="k-quiet">(${formatProfit(value)})</span>
       </span>
       <IconButton small className="k-end" path={icon} label={openLabel} onTap={() => setOpen(true)} />
-      {open && <OffersDialog place={place} stacks={stacks} launch={launch} onClose={() => setOpen(false)} />}
+      {open && <OffersDialog place={place} stacks={stacks} page={page} onClose={() => setOpen(false)} />}
     </div>
   );
-}
+});
 
-function OffersDialog({ place, stacks, launch, onClose }: Props & { onClose(): void }) {
+function OffersDialog({ place, stacks, page, onClose }: Props & { onClose(): void }) {
   const { icon, title, path } = places[place];
   const { amount, value } = totalsOf(stacks);
   const go = (shortTap: boolean) => {
     onClose();
-    launch({ url: gameUrl(path), shortTap });
+    page.launchBrowser({ url: gameUrl(path), shortTap });
   };
   return (
     <KuvoDialog
