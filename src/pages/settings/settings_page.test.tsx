@@ -93,7 +93,12 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
   expect(asked).toEqual([key]);
   expect(auth.getUID).not.toHaveBeenCalled();
 
+  // The page waits where it was left: hours later the details are asked for anew.
+  answer = async () => profile.replace("Ace", "Hero");
+  clock.step(3_600_000);
   fireEvent.click(button("Show details"));
+  await screen.findByText(/Rank: Hero/);
+  clock.reset();
   fireEvent.click(button("Copy"));
   await waitFor(() => expect(device.did.copied).toEqual([key]));
   auth.getUID.mockResolvedValue({ uid: "u1" });

@@ -12,6 +12,9 @@ import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
+/** After this long the player's status may well be another. */
+const freshMs = 60_000;
+
 const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 
 /** The settings page's own values, and the entry of the player's key. */
@@ -32,13 +35,14 @@ export class SettingsPageState {
   restored = false;
   /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
   private _asked = 0;
+  private _loadedAt = 0;
   /** Of the player whose key was removed last. */
   private _leaving = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_asked" | "_leaving">(
+    makeAutoObservable<this, "_asked" | "_loadedAt" | "_leaving">(
       this,
-      { profile: observableRef, _asked: false, _leaving: false },
+      { profile: observableRef, _asked: false, _loadedAt: false, _leaving: false },
       { autoBind: true },
     );
     unawaited(this._restorePreferences(), "settings page");
@@ -56,6 +60,10 @@ export class SettingsPageState {
   }
   toggleCard() {
     this.cardOpen = !this.cardOpen;
+    const { apiKey } = the("UserController");
+    // The page stays as it was while the player is elsewhere.
+    const isOld = clock.since(this._loadedAt) >= freshMs;
+    if (this.cardOpen && isOld && !this.loading) unawaited(this.getApiDetails(apiKey, false), "API key");
   }
 
   /** Every alert's channel is made anew with the chosen vibration, which is played once. */
@@ -165,6 +173,7 @@ export class SettingsPageState {
       }
       const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
       the("UserController").setUserDetails(profile);
+      this._loadedAt = clock.now();
       this._set({ loading: false, error: null, profile });
       this._showKnownKey(currentKey);
       if (!userTriggered) return;
