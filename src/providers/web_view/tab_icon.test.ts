@@ -13,9 +13,10 @@ beforeAll(async () => {
     config: (made) => ({ ...made, page: { ...made.page, makers: [665, 8] } }),
   });
   const allShortcuts = [
-    { name: "New", url: "", iconUrl: "new.png" },
-    { name: "Home", url: gameUrl("rules.php"), iconUrl: "home.png" },
-    { name: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
+    { originalName: "New", url: "", iconUrl: "new.png" },
+    // The player may call it otherwise.
+    { originalName: "Home", name: "Start", url: gameUrl(""), iconUrl: "home.png" },
+    { originalName: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
   ];
   register("ShortcutsProvider", { allShortcuts } as never);
 });

@@ -95,6 +95,8 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   }
   if (!isOnGameSite(url)) return { path: mdi.mdiEarth };
   const shortcuts = find("ShortcutsProvider")?.allShortcuts ?? [];
-  const shortcut = shortcuts.find(({ name, url: its }) => name !== "Home" && its !== "" && url.includes(its));
+  const shortcut = shortcuts.find(
+    ({ originalName, url: its }) => originalName !== "Home" && its !== "" && url.includes(its),
+  );
   return { path: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
 }
