@@ -77,7 +77,7 @@ const sweeps: Sweep[] = [
       "Sync app with device theme": ["zendraVesk_syncDeviceTheme", true],
       "Sync app and web themes": ["zendraVesk_syncTheme", false],
       "Dark theme equivalent": ["zendraVesk_themeToSync", "extraDark"],
-      "Accesible text colors": ["kuvo_accesibilityNoTextColors", true],
+      "Accessible text colors": ["kuvo_accesibilityNoTextColors", true],
       "App bar position": ["kuvo_AppBarPosition", "bottom"],
       "Default launch section": ["kuvo_defaultSection", "tips"],
       "Back button exits app": ["kuvo_onBackButtonAppExit", "exit"],

@@ -35,7 +35,8 @@ function ffscouterRow(): SearchableRow {
     if (isOn) settings.ffScouterEnabledStatus = 0;
     else open();
   };
-  const help = "Enable FFScouter battle stats estimations of other players";
+  const help =
+    "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section";
   return { label, view: <SwitchRow label={label} help={help} onInfo={open} value={isOn} onChange={change} /> };
 }
 
@@ -44,6 +45,9 @@ function ovikRow(): SearchableRow {
   const label = "Use Ovik stats estimates";
   if (!settings.ovikStatsEnabledStatusRemoteConfig)
     return { label, view: <Off text="Ovik stats temporarily deactivated" /> };
+  if (!platform().config.services.ovik) {
+    return { label, view: <Off text="Ovik has no address in your configuration file" /> };
+  }
   const change = (on: boolean) => {
     settings.ovikStatsEnabledStatus = on ? 1 : 0;
   };
@@ -75,7 +79,7 @@ const Preference = observer(() => {
         <FormRow
           inner
           label={months === 0 ? "Override old spies: Off" : `Override spies older than ${counted(months, "month")}`}
-          help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months."
+          help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months. Sorting, filters, and Smart Score will also use FFS in that case."
         >
           <Slider
             aria-label="Override spies older than"

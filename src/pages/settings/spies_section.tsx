@@ -18,7 +18,7 @@ export function spiesSection(): SearchableSection {
       view: (
         <SelectRow
           label="Spies source"
-          help="Choose the source of spied stats"
+          help="Choose the source of spied stats. This affects the stats shown when you visit a profile in the browser, as well as those shown in the War section (Chaining)"
           value={settings.spiesSource}
           options={[
             ["ovik", sourceNames.ovik],
@@ -44,7 +44,7 @@ export function spiesSection(): SearchableSection {
     appSwitch(
       "allowMixedSpiesSources",
       "Allow mixed sources",
-      "Whilst enabled, if a target's spy info cannot be found in the preferred source, it will also be taken from the other source if available",
+      "Whilst enabled, if a target's spy info cannot be found in the preferred source, it will also be taken from the other source if available. Switching sources preserves info unless the new source also contains a spy for the target.",
     ),
     {
       label: "Delete spies",

@@ -63,10 +63,10 @@ export function themeSection(): SearchableSection {
     });
   }
   rows.push({
-    label: "Accesible text colors",
+    label: "Accessible text colors",
     view: (
       <SwitchRow
-        label="Accesible text colors"
+        label="Accessible text colors"
         value={theme.accesibilityNoTextColors}
         onChange={(on) => {
           theme.accesibilityNoTextColors = on;

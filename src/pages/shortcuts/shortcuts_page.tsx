@@ -19,7 +19,7 @@ import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 const addressTip =
-  "Tip: long-press the app bar in the browser to copy the current URL you are visiting. Then paste it here.";
+  "Tip: tap the page's title in the browser, or long-press CLOSE, and choose 'Copy URL'. Then paste it here.";
 
 /** Chooses the shortcuts of dashboard, browser and home-screen widget, their order and their look. */
 const ShortcutsPage = observer(() => {

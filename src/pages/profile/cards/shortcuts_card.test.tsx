@@ -57,7 +57,7 @@ test("the card follows the player's settings at once", () => {
   act(() => {
     settings.showShortcutEditIcon = false;
   });
-  expect(screen.getByText("Use the profile options to configure them")).toBeTruthy();
+  expect(screen.getByText("Use 'Configure shortcuts' in the settings")).toBeTruthy();
   expect(edit()).toBeNull();
 
   add("Mine", "https://example.com");

@@ -36,7 +36,7 @@ const NoShortcuts = ({ canEdit }: { canEdit: boolean }) => (
   <section className="s-none" aria-label="Shortcuts">
     <p>
       No shortcuts configured, add some!
-      <small>{canEdit ? "Tap the icon to configure" : "Use the profile options to configure them"}</small>
+      <small>{canEdit ? "Tap the icon to configure" : "Use 'Configure shortcuts' in the settings"}</small>
     </p>
     {canEdit && <EditShortcutTile tileType="icon" />}
   </section>
