@@ -301,6 +301,14 @@ test("what the game refuses in part is missing with a reason, and comes back by 
   await vi.waitFor(() => expect([page.miscLoaded, page.eventsKnown]).toEqual([true, true]));
   expect([page.miscError, page.eventsError]).toEqual([null, null]);
   await idle();
+  // What is there grows old a while before anybody needs to know.
+  instead = async () => reply("", 502);
+  await page.getEvents();
+  expect(page.eventsError).toBeNull();
+  clock.step(91_000);
+  await page.getEvents();
+  expect([page.eventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
+  instead = undefined;
 
   const { chain } = page.chainModel!;
   expect(chain.current).toBeGreaterThan(10);

@@ -23,8 +23,8 @@ const profileSeconds = 20;
 const miscSeconds = 60;
 /** So many failed readings in a row leave the page as it was. */
 const failuresBorne = 8;
-/** What changes slowly and is older than this has missed a reading. */
-const miscOldMs = 90_000;
+/** Events and what changes slowly have missed a reading when they are older than this. */
+const restOldMs = 90_000;
 /** So long the first picture waits for what else it shows, so that nothing in it jumps. */
 const settleMs = 500;
 
@@ -50,7 +50,9 @@ export class ProfilePageState {
   events: Event[] = [];
   /** The game has told them, and not only an earlier run of the app. */
   eventsKnown = false;
-  /** Why the last question for them stayed without an answer. */
+  /** When the game told them, in milliseconds. */
+  eventsAt = 0;
+  /** Why they aren't there, or grow old. */
   eventsError: ApiError | null = null;
   misc: OwnProfileMisc | null = null;
   miscLoaded = false;
@@ -338,8 +340,9 @@ export class ProfilePageState {
   private async _readEvents() {
     const events = await freshEvents(this.events);
     if (!this._alive) return;
-    if (events instanceof ApiError) this._set({ eventsError: events });
-    else this._set({ events, eventsKnown: true, eventsError: null });
+    if (!(events instanceof ApiError))
+      this._set({ events, eventsKnown: true, eventsAt: clock.now(), eventsError: null });
+    else if (clock.since(this.eventsAt) > restOldMs) this._set({ eventsError: events });
   }
 
   /** What changes slowly. One update at a time: the minute may come while the first is under way. */
@@ -362,7 +365,7 @@ export class ProfilePageState {
     const [misc, virus] = await Promise.all([ApiCallsV2.getUserProfileMisc_v2(), ApiCallsV2.getUserVirus_v2()]);
     if (!this._alive) return;
     if (!(misc instanceof ApiError)) this._set({ misc, miscLoaded: true, miscAt: clock.now(), miscError: null });
-    else if (clock.since(this.miscAt) > miscOldMs) this._set({ miscError: misc });
+    else if (clock.since(this.miscAt) > restOldMs) this._set({ miscError: misc });
     if (!(virus instanceof ApiError)) this._set({ virus, virusKnown: true });
   }
 

@@ -17,21 +17,12 @@ type Launch = ProfilePageState["launchBrowser"];
 
 /** What happened to the player, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, eventsOpen, serverTime, launchBrowser } = page;
+  const { events, eventsOpen, eventsError, eventsAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
+  const asOf = eventsAt > 0 ? `As of ${page.timeText(new Date(eventsAt))}. ` : "";
+  const problem = eventsError && <CardProblem text={`${asOf}Error: ${eventsError.zendraErrorDetails}`} />;
   if (events.length === 0) {
-    const { eventsKnown, eventsError } = page;
-    return (
-      <Card title="Events">
-        {eventsError ? (
-          <CardProblem text={`Error: ${eventsError.zendraErrorDetails}`} />
-        ) : eventsKnown ? (
-          "Nothing has happened yet"
-        ) : (
-          "Loading..."
-        )}
-      </Card>
-    );
+    return <Card title="Events">{problem ?? (page.eventsKnown ? "Nothing has happened yet" : "Loading...")}</Card>;
   }
   const unread = page.profile?.notifications?.events ?? 0;
   const count = Math.min(eventsShowNumber, events.length);
@@ -51,6 +42,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
         />
       }
     >
+      {eventsOpen && problem}
       {eventsOpen ? (
         <Timeline end={`Showing last ${count} events`}>
           {told.slice(0, count).map(({ event, timestamp }, place) => (
