@@ -256,7 +256,7 @@ describe("moves", () => {
     site.pages.set(
       "/from",
       `<title>From</title><a id=a href="/to?x=1#part">a</a><a id=m href="mailto:x@y.test">m</a>
-      <form id=f action="/to" method=post><input name=n value=1></form>`,
+      <form id=f action="/to#end" method=post><input name=n value=1></form>`,
     );
     site.pages.set("/to?x=1", "to");
     site.pages.set("/to", "posted");
@@ -279,12 +279,12 @@ describe("moves", () => {
     expect(await views.url(id)).toBe("http://www.game.test/from");
     allows = true;
     await views.evaluate(id, "f.submit()");
-    await loaded(id, "/to");
-    expect(asked.at(-1)).toEqual(["POST", "http://www.game.test/to", true]);
+    await loaded(id, "/to#end");
+    expect(asked.at(-1)).toEqual(["POST", "http://www.game.test/to#end", true]);
     events = [];
     site.seen.length = 0;
     await views.reload(id);
-    await loaded(id, "/to");
+    await loaded(id, "/to#end");
     expect(site.seen).toEqual(["GET www.game.test/to"]);
     asked.length = 0;
     expect(await views.goBack(id)).toBe(true);

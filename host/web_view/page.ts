@@ -65,6 +65,8 @@ export class Page {
   isMoving = false;
   /** The page itself asked for its next move: such a one is the app's to decide. */
   isAsking = false;
+  /** It is on its way to what it shows already. */
+  isReloading = false;
   /** What it shows is the answer to a form that was sent. */
   isFormAnswer = false;
   /** It never showed anything yet. */
@@ -294,6 +296,7 @@ export class Page {
       if (frameId !== target || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
       if (!/^(https?|about|blob):/.test(url)) return;
       this.isMoving = true;
+      this.isReloading = /^reload/.test(navigationType);
       this._isLoading = true;
       this._hasDocument = false;
       this.tell({ is: "progress", percent: 10 });

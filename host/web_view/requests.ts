@@ -99,10 +99,10 @@ export class Requests {
     const { browser } = this._chromium;
     const { requestId, request } = event;
     const refuse = () => browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    const send = (url: string) =>
+    const send = (url: string, responseCode = 307) =>
       browser.post("Fetch.fulfillRequest", {
         requestId,
-        responseCode: 307,
+        responseCode,
         responseHeaders: [{ name: "Location", value: url }],
       });
 
@@ -141,6 +141,11 @@ export class Requests {
       if (page.isAsking && !isDecided) this._theirs.add(page);
       else this._theirs.delete(page);
       page.isAsking = false;
+    }
+    // A form that was sent isn't sent again: that would train or buy once more. Its page is only asked for.
+    if (page.isReloading && request.method !== "GET") {
+      send(request.url, 303);
+      return;
     }
     const secure = asSecure(request.url, this._keepsHttp);
     if (secure !== request.url) {

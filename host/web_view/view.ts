@@ -87,9 +87,7 @@ export class View {
   async reload() {
     const old = this.page;
     const page = await this._livePage();
-    // A form that was sent isn't sent again: that would train or buy once more.
-    if (page === old && page.isFormAnswer) page.go("Page.navigate", { url: page.url.split("#")[0] ?? page.url });
-    else if (page === old) page.go("Page.reload");
+    if (page === old) page.go("Page.reload");
     else if (old && old.url !== "about:blank") page.go("Page.navigate", { url: old.url });
   }
 
