@@ -233,6 +233,16 @@ test("an older reading never hides a newer one, and none counts once the page is
   expect([page.profile?.name, ownStatus.statusSource]).toEqual(["MaraQuill", "provider"]);
 });
 
+test("a chain that the game is slow to tell doesn't hold up the player's state", async () => {
+  await opened();
+  const chain = Promise.withResolvers<HttpReply>();
+  instead = (url) => (url.includes("selections=chain") ? chain.promise : undefined);
+  await control("player", { player: "MaraQuill", hospital: 3000 });
+  await page.fetchApi();
+  expect([page.profile?.status?.state, underWay]).toEqual(["Hospital", 1]);
+  chain.resolve(reply("", 502));
+});
+
 const planned = async () =>
   (await platform.notifications.pending()).map(({ purpose, id, at, payload }) => [
     purpose,

@@ -13,6 +13,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { openLink } from "../../services/open_link.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock, ticker } from "../../utils/clock.ts";
+import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { Question } from "./cards/card_props.ts";
@@ -25,6 +26,8 @@ const miscSeconds = 60;
 const failuresBorne = 8;
 /** Events and what changes slowly have missed a reading when they are older than this. */
 const restOldMs = 90_000;
+/** So long the player's state waits for the faction's chain. */
+const chainPatienceMs = 1000;
 /** So long the first picture waits for what else it shows, so that nothing in it jumps. */
 const settleMs = 500;
 
@@ -250,7 +253,9 @@ export class ProfilePageState {
     const number = ++this._begun;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const limit = Math.max(3, messagesShowNumber, eventsShowNumber);
-    const [profile, chain] = await Promise.all([ApiCallsV1.getOwnProfileExtended(limit), this._fetchChain()]);
+    const chainAsked = this._fetchChain();
+    const profile = await ApiCallsV1.getOwnProfileExtended(limit);
+    const chain = await inTime(chainAsked, chainPatienceMs, new Error("late")).catch(() => this._lastChain());
     if (!this._alive || number < this._applied) return;
     this._applied = number;
     if (profile instanceof ApiError) {
@@ -302,7 +307,11 @@ export class ProfilePageState {
     if (the("UserController").factionId === 0) return noChain;
     const chain = await ApiCallsV1.getChainStatus();
     if (!(chain instanceof ApiError)) this._chain = { model: chain, at: clock.now() };
-    // While the game doesn't tell, the last one counts for as long as it lasts without another hit.
+    return this._lastChain();
+  }
+
+  /** While the game doesn't tell, the last one counts for as long as it lasts without another hit. */
+  private _lastChain(): ChainModel {
     const { model, at } = this._chain;
     return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
   }
