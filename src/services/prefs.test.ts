@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { SettingValue } from "../platform/stores.ts";
-import { clock } from "../utils/clock.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
 import { BackgroundPrefs } from "./background_prefs.ts";
@@ -197,9 +196,6 @@ test("settings that read or write more than one plain value", async () => {
 
   await prefs.setTravelEnergyRangeWarningRange(20, 150);
   expect(await prefs.getTravelEnergyRangeWarningRange()).toEqual({ start: 20, end: 110 });
-
-  clock.stopAt(1_000_000_000_000);
-  expect(await prefs.getAutoBackupLastLocalCreated()).toBe(1_000_000_000_000 - 5 * 24 * 3_600_000);
 
   expect(await prefs.getDrawerSectionOrder()).toEqual([]);
   await platform.settings.put("kuvo_drawerSectionOrder", "profile,,loot");

@@ -2,7 +2,6 @@ import { type WebviewFabAction, webviewFabActions } from "../models/browser/webv
 import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { platform } from "../platform/platform.ts";
-import { clock } from "../utils/clock.ts";
 import {
   asBool,
   asInt,
@@ -148,7 +147,6 @@ export function plainAccess<K extends SettingKey>(key: K) {
   };
 }
 
-const fiveDaysMs = 432_000_000;
 const noUpperLimit = 110;
 const removeUnusedTabs = "removeUnusedTabs";
 const periodicKey = (task: string) => `kuvo_periodic_${task}`;
@@ -295,10 +293,6 @@ const special = {
 
   /** Until the player chooses one, that of their device. */
   getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().hand.brightness()),
-
-  /** A player who never made a backup counts as having made one five days ago. */
-  getAutoBackupLastLocalCreated: () =>
-    PrefsDatabase.getInt("kuvo_autoBackupLastLocalCreated", clock.now() - fiveDaysMs),
 
   getDrawerSectionOrder: async () => named(await plain.getDrawerSectionOrder()),
   setDrawerSectionOrder: (sections: readonly string[]) => plain.setDrawerSectionOrder(sections.join(",")),

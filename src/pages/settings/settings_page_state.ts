@@ -162,6 +162,11 @@ export class SettingsPageState {
         return;
       }
       if (answer instanceof ApiError) {
+        // What the game told a while ago says more than an error that nobody asked for.
+        if (!userTriggered && this.profile && this._loadedAt > 0 && answer.errorId !== 2) {
+          this._set({ loading: false });
+          return;
+        }
         this._set({
           loading: false,
           profile: null,

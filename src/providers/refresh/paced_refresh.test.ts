@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { register } from "../../config/registry.ts";
+import { clearRegistry, register } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { pause } from "../../utils/pause.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
@@ -7,7 +7,10 @@ import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh } from "./paced_refresh.ts";
 
 beforeEach(() => clock.stopAt(1_700_000_000_000));
-afterEach(() => clock.reset());
+afterEach(() => {
+  clock.reset();
+  clearRegistry();
+});
 
 const settle = () => new Promise((done) => setTimeout(done));
 async function pass(seconds: number) {
@@ -78,6 +81,7 @@ test("a card's refresh and the list's share one question, and both learn how it 
 });
 
 test("while a chain is watched, a long run leaves the game's answers to it", async () => {
+  register("UserController", { apiKey: "" } as never);
   const caller = new ApiCallerController();
   register("ApiCallerController", caller);
   const chain = { watcherActive: true };
