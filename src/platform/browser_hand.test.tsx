@@ -13,7 +13,7 @@ test("what the browser only does after a tap waits for one, and one question sta
     shown.add(toast);
     return () => void shown.delete(toast);
   });
-  const opened = { close: vi.fn() as () => void } as Window;
+  const opened = { close: vi.fn() as () => void, location: { href: "about:blank" } } as Window;
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   const hand = createBrowserHand();
   hand.openOutside("https://a.test/x");
@@ -28,6 +28,20 @@ test("what the browser only does after a tap waits for one, and one question sta
   expect(opened.close).not.toHaveBeenCalled();
   window.dispatchEvent(new Event("focus"));
   expect(opened.close).toHaveBeenCalledTimes(1);
+
+  // Others write mails on a website: its window stays.
+  const mail = { close: vi.fn() as () => void } as Window;
+  Object.defineProperty(mail, "location", {
+    get() {
+      throw new DOMException("Blocked a frame", "SecurityError");
+    },
+  });
+  open.mockReturnValue(mail);
+  hand.openOutside("mailto:mara@a.test");
+  for (const { action } of shown) action!.run();
+  window.dispatchEvent(new Event("focus"));
+  expect(mail.opener).toBeNull();
+  expect(mail.close).not.toHaveBeenCalled();
 });
 
 test.each([

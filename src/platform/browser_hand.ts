@@ -198,10 +198,20 @@ function closeOnReturn(opened: Window) {
   const close = () => {
     if (document.visibilityState === "hidden") return;
     returned.abort();
-    opened.close();
+    if (isEmpty(opened)) opened.close();
   };
   window.addEventListener("focus", close, returned);
   document.addEventListener("visibilitychange", close, returned);
+}
+
+/** A website may be the player's app for such links, with a mail half written in that window. */
+function isEmpty(opened: Window): boolean {
+  try {
+    return opened.location.href === "about:blank";
+  } catch {
+    // Another site's window doesn't tell.
+    return false;
+  }
 }
 
 async function share(data: ShareData) {
