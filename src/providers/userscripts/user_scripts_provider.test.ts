@@ -308,9 +308,9 @@ test("the first start brings the examples; updates are found; a failed download 
 });
 
 test("a newer version is told of once, also over a restart; who asks during a check learns of it too", async () => {
-  const look = async (scripts: UserScriptsProvider) => {
+  const look = async (scripts: UserScriptsProvider, status = 200) => {
     const body = new TextEncoder().encode(header("A", "// @version 2"));
-    vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
+    vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body });
     provide("UserScriptsProvider", () => scripts);
     const [found] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotice().check()]);
     const shown = await platform.notifications.shown();
@@ -321,6 +321,7 @@ test("a newer version is told of once, also over a restart; who asks during a ch
   const old = UserScriptModel.parseHeader(header("A", "// @version 1"));
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, { url: "https://a.test/a", updateStatus: "upToDate" }));
   expect(await look(scripts)).toEqual([1, ["One of your scripts has a newer version"]]);
+  expect(await look(await restart(), 503)).toEqual([1, []]);
   expect(await look(await restart())).toEqual([1, []]);
 });
 

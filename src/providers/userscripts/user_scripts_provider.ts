@@ -489,7 +489,9 @@ export class UserScriptsProvider {
       runInAction(() => {
         script.updateStatus = "updating";
       });
-      const status = await script.checkUpdateStatus();
+      const answer = await script.checkUpdateStatus();
+      // A newer version that was found before is still there, and no news once its address answers again.
+      const status = answer === "error" && before === "updateAvailable" ? before : answer;
       // The player may have edited it meanwhile.
       if (script.updateStatus !== "updating") return;
       if (status === "updateAvailable") found++;
