@@ -240,7 +240,8 @@ test("a chain that the game is slow to tell doesn't hold up the player's state",
   await control("player", { player: "MaraQuill", hospital: 3000 });
   await page.fetchApi();
   expect([page.profile?.status?.state, underWay]).toEqual(["Hospital", 1]);
-  chain.resolve(reply("", 502));
+  chain.resolve(reply('{"chain":{"current":77,"max":100,"timeout":200,"modifier":1,"cooldown":0,"start":1}}'));
+  await vi.waitFor(() => expect(page.chainModel?.chain.current).toBe(77));
 });
 
 const planned = async () =>

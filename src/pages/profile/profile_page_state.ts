@@ -306,7 +306,11 @@ export class ProfilePageState {
     if (watcher?.statusTimersActive && watcher.chainModel && !watcher.apiFailed) return watcher.chainModel;
     if (the("UserController").factionId === 0) return noChain;
     const chain = await ApiCallsV1.getChainStatus();
-    if (!(chain instanceof ApiError)) this._chain = { model: chain, at: clock.now() };
+    if (!(chain instanceof ApiError)) {
+      this._chain = { model: chain, at: clock.now() };
+      // The player's state may not have waited for it.
+      if (this.chainModel && this._alive) this._set({ chainModel: chain });
+    }
     return this._lastChain();
   }
 
