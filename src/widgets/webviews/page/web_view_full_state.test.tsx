@@ -24,7 +24,7 @@ const webViews = {
   create: async () => undefined,
   dispose: async () => undefined,
   setSettings: async () => undefined,
-  resume: async () => undefined,
+  resume: vi.fn(async () => undefined),
   resumeAll: async () => undefined,
   load: vi.fn(async () => undefined),
   url: vi.fn(async (): Promise<string | null> => null),
@@ -86,4 +86,12 @@ test("a page that the engine lost is loaded anew when the player comes back to i
   expect(webViews.load).not.toHaveBeenCalled();
   await page.resumeThisWebview();
   await expect.poll(() => webViews.load.mock.calls.length).toBe(1);
+});
+
+test("a tab that rested when the app was loaded anew runs again once the player opens it", async () => {
+  const taken = new WebViewFullState(page.widget, Promise.resolve("a view of before"));
+  // The tab comes to the front while its page is still on the way.
+  await taken.resumeThisWebview();
+  await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
+  taken.dispose();
 });

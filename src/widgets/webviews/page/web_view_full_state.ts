@@ -253,6 +253,8 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _takeUp(controller: WebViewController) {
+    // It may have been in the background before: nobody could wake it while it had no controller.
+    await controller.view.resume();
     const url = await controller.view.url();
     if (url === null || (this.widget.url !== "" && !this._isSamePage(url, this.widget.url))) {
       await this._loadUrl(this.widget.url);
