@@ -255,9 +255,13 @@ export class BrowserTabs extends BrowserSettings {
   }
   private _registerRemoval(overwrite: boolean) {
     const remove = async () => {
-      // While the player does without tabs they can't be used: they wait.
-      if (!the("SettingsProvider").useTabsFullBrowser) return;
-      this._removeUnused(this.removeUnusedTabsIncludesLocked, this.removeUnusedTabsRangeDays);
+      if (the("SettingsProvider").useTabsFullBrowser) {
+        this._removeUnused(this.removeUnusedTabsIncludesLocked, this.removeUnusedTabsRangeDays);
+        return;
+      }
+      // The time that the player does without tabs doesn't count, also not once they are back.
+      for (const tab of this.tabList) tab.lastUsedTime = clock.now();
+      this._saveTabs();
     };
     unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
   }

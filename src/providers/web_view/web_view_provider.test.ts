@@ -192,7 +192,11 @@ test("without tabs in use the saved ones sleep until they are", async () => {
   browser.assessPeriodidTabRemovalOnLaunch();
   expect([browser.currentTab, browser.tabList[1]!.sleepTab]).toEqual([0, true]);
   await relaunch();
+  the("SettingsProvider").changeUseTabsFullBrowser(true);
+  clock.step(100 * 24 * hour);
   await buildScreen();
+  browser.assessPeriodidTabRemovalOnLaunch();
+  await later();
   expect(titles()).toEqual(["", "a"]);
 });
 
