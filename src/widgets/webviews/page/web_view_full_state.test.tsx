@@ -65,19 +65,22 @@ const tell = (is: "loadStart" | "loadStop", path: string) =>
   platform.context.emit("webView", { view: page.viewId!, is, url: gameUrl(path) });
 const settled = () => new Promise((done) => setTimeout(done, 20));
 
-test("a page that follows right after another gets all that belongs to it once it is there", async () => {
-  tell("loadStart", city);
-  tell("loadStop", city);
-  // The player was quick: what the app asks of the first page already runs in the next one.
-  shown = { readyState: "loading", window: {} };
-  await settled();
-  tell("loadStart", gym);
-  shown.readyState = "complete";
-  tell("loadStop", gym);
-  await settled();
-  const bars = ranIn.filter(({ source }) => source.includes("running.barsRedirect"));
-  expect(bars.map(({ readyState }) => readyState)).toContain("complete");
-});
+test.each(["loading", "interactive"] as const)(
+  "a page that follows right after another, still %s, gets all that belongs to it once it is there",
+  async (readyState) => {
+    tell("loadStart", city);
+    tell("loadStop", city);
+    // The player was quick: what the app asks of the first page already runs in the next one.
+    shown = { readyState, window: {} };
+    await settled();
+    tell("loadStart", gym);
+    shown.readyState = "complete";
+    tell("loadStop", gym);
+    await settled();
+    const bars = ranIn.filter(({ source }) => source.includes("running.barsRedirect"));
+    expect(bars.map(({ readyState }) => readyState)).toContain("complete");
+  },
+);
 
 test("a page that the engine lost is loaded anew when the player comes back to it, one that only didn't answer isn't", async () => {
   webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));

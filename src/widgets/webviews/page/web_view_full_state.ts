@@ -40,7 +40,7 @@ const [green700, green900] = [0xff388e3c, 0xff1b5e20];
  * still loads took the place of the one that was meant, and is asked once it is there.
  */
 const isFreshScript = `(() => {
-  if (document.readyState === "loading") return false;
+  if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
   app.isServed = true;
