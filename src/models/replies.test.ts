@@ -54,6 +54,12 @@ test.each<[string, Reader, string, object]>([
       travel: null,
     },
   ],
+  [
+    "a message of a player whose name is a number",
+    ZendraMessage,
+    '{"timestamp":1,"ID":2,"name":1984,"type":"User message","title":7,"seen":0,"read":0}',
+    { name: "1984" },
+  ],
   ["another player", BasicProfileModel, basicProfile(',"revivable":1'), { revivable: 1, life: { current: null } }],
   [
     "another player without icons",

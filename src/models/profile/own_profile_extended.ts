@@ -1,5 +1,6 @@
 import {
   asIs,
+  asText,
   dateTime,
   int,
   listOf,
@@ -36,7 +37,7 @@ export type Event = RecordOf<typeof Event>;
 export const ZendraMessage = record({
   timestamp: needed(int),
   ID: needed(int),
-  name: maybe(text),
+  name: maybe(asText),
   type: needed(text),
   title: asIs,
   seen: needed(int),
