@@ -5,6 +5,8 @@ export interface OpenPage {
   id: number;
   name: string;
   props: object;
+  /** It lies over dialogs too, and so does whatever is opened from it. */
+  isUrgent: boolean;
   /** Tells whoever opened it. */
   done(result: unknown): void;
 }
@@ -30,9 +32,9 @@ export class Navigation {
     return this.pages.at(-1)?.name ?? "";
   }
 
-  open<N extends keyof Pages>(name: N, props: Pages[N]): Promise<unknown> {
-    return new Promise((done) => {
-      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, done }];
+  open<N extends keyof Pages>(name: N, props: Pages[N], isUrgent = this.pages.at(-1)?.isUrgent ?? false) {
+    return new Promise<unknown>((done) => {
+      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, isUrgent, done }];
     });
   }
 
@@ -52,7 +54,7 @@ export class Navigation {
   /** Shows a registered dialog over everything; resolves with what it was closed with. */
   ask<N extends keyof Pages>(name: N, props: Pages[N]): Promise<unknown> {
     return new Promise((done) => {
-      this.dialogs = [...this.dialogs, { id: ++this._count, name: name as string, props, done }];
+      this.dialogs = [...this.dialogs, { id: ++this._count, name: name as string, props, isUrgent: false, done }];
     });
   }
 

@@ -3,6 +3,10 @@
  * the app decides.
  */
 
+/** Escape then belongs to the field. */
+export const isTyping = (target: EventTarget | null) =>
+  target instanceof HTMLElement && target.matches("input, textarea, [contenteditable]");
+
 /** The topmost open dialog, sheet, menu or step of a tour. */
 export function topLayer(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
@@ -43,8 +47,7 @@ export function listenToBack(onBack: () => boolean) {
     else history.back();
   });
   window.addEventListener("keydown", (event) => {
-    const typing = event.target instanceof HTMLElement && event.target.matches("input, textarea, [contenteditable]");
-    if (event.key !== "Escape" || event.defaultPrevented || typing) return;
+    if (event.key !== "Escape" || event.defaultPrevented || isTyping(event.target)) return;
     if (topLayer()) return;
     onBack();
   });

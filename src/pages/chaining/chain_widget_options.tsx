@@ -13,7 +13,7 @@ import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { BandRows, minutes } from "./band_rows.tsx";
 
 /** How the chain watcher makes itself known, and when. */
@@ -23,7 +23,7 @@ const ChainWidgetOptions = observer(() => {
   const [asksForReset, setAsksForReset] = useState(false);
   const close = () => setAsksForReset(false);
   return (
-    <PageFrame
+    <PageDialog
       title="Chain Watcher"
       actions={<IconButton path={mdiRestore} label="Reset the alert levels" onTap={() => setAsksForReset(true)} />}
     >
@@ -69,7 +69,7 @@ const ChainWidgetOptions = observer(() => {
           This will reactivate and reset all warning levels to their default values.
         </KuvoDialog>
       )}
-    </PageFrame>
+    </PageDialog>
   );
 });
 

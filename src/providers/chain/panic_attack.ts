@@ -19,5 +19,5 @@ export async function attackTargets(targets: readonly PanicTargetModel[]) {
   // It stays open after an attack, while the chain may run short again.
   close(pages.find(({ name }) => name === "WebViewPanic")?.id ?? -1);
   the("DrawerPageState").bringAppForward();
-  await open("WebViewPanic", attack);
+  await open("WebViewPanic", attack, true);
 }

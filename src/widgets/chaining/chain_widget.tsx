@@ -51,7 +51,7 @@ export const ChainWidget = observer(() => {
       <IconButton
         path={mdiCogOutline}
         label="Chain watcher options"
-        onTap={() => unawaited(the("Navigation").open("ChainWidgetOptions", {}), "chain watcher options")}
+        onTap={() => unawaited(the("Navigation").ask("ChainWidgetOptions", {}), "chain watcher options")}
       />
     </section>
   );

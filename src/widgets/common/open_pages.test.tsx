@@ -1,9 +1,10 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { registerPage } from "../../config/pages.ts";
 import { clearRegistry, register } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
-import { OpenPages, pageComponent } from "./open_pages.tsx";
+import { KuvoDialog } from "./kuvo_dialog.tsx";
+import { OpenDialogs, OpenPages, pageComponent } from "./open_pages.tsx";
 
 afterEach(cleanup);
 
@@ -47,4 +48,33 @@ test("the keyboard goes into a page that opens and back to where it was, unless 
   screen.getByRole("textbox").focus();
   act(() => navigation.close());
   expect(document.activeElement).toBe(screen.getByRole("textbox"));
+});
+
+test("what can't wait lies over an open dialog with all that is opened from it, and gives that back as it was", async () => {
+  clearRegistry();
+  const dialog = (
+    <KuvoDialog onClose={() => undefined}>
+      <input />
+    </KuvoDialog>
+  );
+  registerPage("AlternativeKeysPage", async () => ({ default: () => dialog }));
+  registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
+  registerPage("ShortcutsPage", async () => ({ default: () => <button type="button">Add</button> }));
+  const navigation = register("Navigation", new Navigation());
+  render(
+    <>
+      <OpenPages />
+      <OpenDialogs />
+    </>,
+  );
+  act(() => void navigation.ask("AlternativeKeysPage", {}));
+  fireEvent.change(await screen.findByRole("textbox"), { target: { value: "95" } });
+  act(() => void navigation.open("WebViewPanic", {} as never, true));
+  // Roles are found only where a dialog hides nothing.
+  await screen.findByRole("button", { name: "Attack" });
+  expect(screen.queryByRole("textbox")).toBeNull();
+  act(() => void navigation.open("ShortcutsPage", {}));
+  await screen.findByRole("button", { name: "Add" });
+  act(navigation.closeAll);
+  expect((await screen.findByRole<HTMLInputElement>("textbox")).value).toBe("95");
 });

@@ -1,8 +1,10 @@
+import Modal from "@mui/material/Modal";
 import { observer } from "mobx-react-lite";
-import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { loadPage } from "../../config/pages.ts";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { OpenPage } from "../../providers/navigation.ts";
+import { isTyping } from "../../utils/back_gesture.ts";
 import { FaultDialog, FaultPage } from "./faults.tsx";
 import { Guard } from "./guard.tsx";
 import { loadedView } from "./loaded_view.tsx";
@@ -28,14 +30,21 @@ export function pageComponent(name: string): Page | undefined {
 export const OpenPages = observer(() => {
   const { pages, close } = the("Navigation");
   return pages.map((page, place) => (
-    <Layer key={page.id} name={page.name} isOnTop={place === pages.length - 1}>
+    <Layer key={page.id} name={page.name} isOnTop={place === pages.length - 1} isUrgent={page.isUrgent}>
       <One page={page} close={close} isDialog={false} />
     </Layer>
   ));
 });
 
+interface LayerProps {
+  name: string;
+  isOnTop: boolean;
+  isUrgent: boolean;
+  children: ReactNode;
+}
+
 /** Takes the keyboard with it, also when its file doesn't come, and brings it back to where it was. */
-function Layer({ name, isOnTop, children }: { name: string; isOnTop: boolean; children: ReactNode }) {
+function Layer({ name, isOnTop, isUrgent, children }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
   // What lies below loses it as soon as this is there.
   const [opener] = useState(() => document.activeElement);
@@ -46,7 +55,7 @@ function Layer({ name, isOnTop, children }: { name: string; isOnTop: boolean; ch
         opener.focus({ preventScroll: true });
     };
   }, [opener]);
-  return (
+  const view = (
     <div
       ref={layer}
       tabIndex={-1}
@@ -56,7 +65,25 @@ function Layer({ name, isOnTop, children }: { name: string; isOnTop: boolean; ch
       {children}
     </div>
   );
+  return isUrgent ? <OverDialogs>{view}</OverDialogs> : view;
 }
+
+/** Only the browser, once it is called forward, covers it. */
+const OverDialogs = observer(({ children }: { children: ReactElement }) => {
+  const browser = find("WebViewProvider");
+  const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
+  return (
+    <Modal
+      open={!isCovered}
+      keepMounted
+      hideBackdrop
+      disableRestoreFocus
+      onClose={(event: KeyboardEvent) => !isTyping(event.target) && the("SettingsProvider").goBackRequests.add(true)}
+    >
+      {children}
+    </Modal>
+  );
+});
 
 /** Dialogs that classes asked for. */
 export const OpenDialogs = observer(() => {
