@@ -641,11 +641,14 @@ describe("on the screen", () => {
     const id = await open("/desk");
     const screen = new Screen(platform);
     screen.send({ ...show, id });
+    const mouse = (type: "move" | "down" | "up", x: number, y: number, buttons: number) => {
+      const button = type === "move" ? "none" : "left";
+      screen.send({ is: "mouse", view: 1, type, x, y, button, buttons, clicks: 1, modifiers: 0 });
+    };
     const click = (x: number, y: number) => {
-      const common = { is: "mouse", view: 1, x, y, clicks: 1, modifiers: 0 } as const;
-      screen.send({ ...common, type: "move", button: "none", buttons: 0 });
-      screen.send({ ...common, type: "down", button: "left", buttons: 1 });
-      screen.send({ ...common, type: "up", button: "left", buttons: 0 });
+      mouse("move", x, y, 0);
+      mouse("down", x, y, 1);
+      mouse("up", x, y, 0);
     };
     const press = (key: string, modifiers: number) => {
       const common = {
@@ -672,8 +675,17 @@ describe("on the screen", () => {
     await told(screen, "copied", ({ text }) => text === "old");
     press("n", 0);
     await until(id, "t.value", "n");
+    mouse("down", 1, 90, 1);
+    mouse("move", 200, 90, 1);
+    mouse("up", 200, 90, 0);
+    press("c", 2);
+    await told(screen, "copied", ({ text }) => text === "n");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await until(id, "scrollY > 300", true);
+    // With the page goes the field that had the focus.
+    screen.news.length = 0;
+    await views.reload(id);
+    await told(screen, "focus", ({ field }) => field === null);
     screen.close();
   });
 

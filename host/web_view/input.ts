@@ -56,7 +56,8 @@ export class Input {
           type: request.type === "move" ? "mouseMoved" : request.type === "down" ? "mousePressed" : "mouseReleased",
           x: request.x / this.scale,
           y: request.y / this.scale,
-          button: request.button,
+          // Without it the engine takes a drag for a mere move, and selects nothing.
+          button: request.type === "move" && (request.buttons & 1) === 1 ? "left" : request.button,
           buttons: request.buttons,
           clickCount: request.clicks,
           modifiers: request.modifiers,

@@ -209,6 +209,9 @@ class PictureLine {
     const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === page.target && this._cast?.page === page) this._expectPicture(this._cast);
     });
+    const stopMoves = page.session.on("Page.frameNavigated", ({ frame }) => {
+      if (!frame.parentId && this._cast?.page === page) this._forget(this._cast);
+    });
     page.onInput = (news, place) => this._heard(news, place);
     this._cast = {
       shown,
@@ -218,6 +221,7 @@ class PictureLine {
       stop() {
         stopFrames();
         stopLoads();
+        stopMoves();
         page.onInput = undefined;
         page.session.post("Page.stopScreencast");
       },
@@ -225,6 +229,16 @@ class PictureLine {
     this._start(this._cast);
     this._expectPicture(this._cast);
     page.inWorld("tellAll", []).catch(() => undefined);
+  }
+
+  /** A document doesn't tell that it goes, and with it the field in focus, what is selected, and an open list. */
+  private _forget({ shown: { view }, input }: Cast) {
+    input.focused = undefined;
+    input.opened = undefined;
+    input.onTyped = undefined;
+    this._tell({ is: "focus", view, field: null });
+    this._tell({ is: "selection", view, selection: null });
+    this._tell({ is: "listGone", view });
   }
 
   private _expectPicture(cast: Cast, starts = 1) {
