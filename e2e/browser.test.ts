@@ -323,6 +323,12 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await open.waitFor();
   await page.keyboard.press("Escape");
   await open.waitFor({ state: "detached" });
+  // Once too often, it still doesn't reach over to the game's page.
+  await page.keyboard.press("Escape");
+  await page.getByRole("link", { name: "Settings" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("link", { name: "Settings" }).waitFor({ state: "detached" });
+  await player.sees("Newspaper");
   await page.setViewportSize({ width: 799, height: 800 });
   await player.button("Browser").click();
   expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);

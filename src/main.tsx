@@ -16,7 +16,7 @@ import { listenForAlerts, setUpNotifications } from "./providers/notifications/s
 import { drainFcmInbox } from "./services/background_push.ts";
 import { takePlace, takeUnreadToasts } from "./services/load_anew.ts";
 import { startUp } from "./start_up.ts";
-import { listenToBack } from "./utils/back_gesture.ts";
+import { type Back, listenToBack } from "./utils/back_gesture.ts";
 import { bringStyles, fetchAhead, loadFile } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
@@ -90,11 +90,13 @@ function drawToast(request: ToastRequest): () => void {
 }
 
 /** The rules of "back" once no dialog is open. */
-function onBack(): boolean {
+function onBack({ place, byKey }: Back): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   // Side by side, the open page that the player is in is what "back" means, and the game's page keeps what they typed.
-  const isBeside = browser?.webViewSplitActive && document.activeElement?.closest("#app-side [data-page]");
+  // Escape never reaches over to it.
+  const isInApp = byKey ? !place?.closest("#browser-side") : place?.closest("#app-side [data-page]");
+  const isBeside = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBeside) {
     if (browser.currentPage?.closeFind?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();

@@ -139,6 +139,7 @@ const Layout = observer(() => {
       </div>
       {browser && (
         <div
+          id="browser-side"
           style={{
             flex: "1 1 0",
             minWidth: 0,

@@ -28,8 +28,22 @@ function closeTopLayer(): boolean {
 // So many times in a row "back" stays in the app.
 const mostBacks = 10;
 
+export interface Back {
+  /** What the player touched last, or went to with the keyboard. */
+  place: Element | null;
+  /** By Escape, which is easily pressed once more than there is something to close. */
+  byKey: boolean;
+}
+
 /** `onBack` says whether the app stays; false lets the browser go back, out of the app. */
-export function listenToBack(onBack: () => boolean) {
+export function listenToBack(onBack: (back: Back) => boolean) {
+  let place: Element | null = null;
+  for (const event of ["pointerdown", "focusin"]) {
+    const follow = ({ target }: Event) => {
+      if (target instanceof Element) place = target;
+    };
+    window.addEventListener(event, follow, { capture: true });
+  }
   const spare = (): number => history.state?.kuvo ?? 0;
   let leaving = false;
   // Phone browsers skip entries that a page adds without a tap, so each tap puts enough of them there for several "backs".
@@ -38,7 +52,7 @@ export function listenToBack(onBack: () => boolean) {
   };
   window.addEventListener("pointerup", arm, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!leaving && (closeTopLayer() || onBack())) {
+    if (!leaving && (closeTopLayer() || onBack({ place, byKey: false }))) {
       arm();
       return;
     }
@@ -49,6 +63,6 @@ export function listenToBack(onBack: () => boolean) {
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTyping(event.target)) return;
     if (topLayer()) return;
-    onBack();
+    onBack({ place, byKey: true });
   });
 }
