@@ -161,6 +161,29 @@ test("a clock that is set under watch raises no alarm; one that went on while th
   expect([chain.watchDefcon, chain.secondsLeft]).toEqual(["orange1", 94]);
 });
 
+test("a page that stood still, as in the dark, asks how much is left before it alarms", async () => {
+  // The machine's steady count goes on meanwhile.
+  vi.spyOn(performance, "now").mockImplementation(() => Date.now());
+  await chain.activateWatcher();
+  await pass(1);
+  const heard = sounds().length;
+  Object.assign(game, { hits: 48, breaks: 500 });
+  vi.setSystemTime(Date.now() + 200_000);
+  await pass(1);
+  expect([sounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 298]);
+
+  // Its ticks may stay rare, and the game may not answer.
+  vi.setSystemTime(Date.now() + 200_000);
+  await pass(1);
+  expect([chain.watchDefcon, sounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
+  game.isDown = true;
+  for (let n = 0; n < 2; n++) {
+    vi.setSystemTime(Date.now() + 20_000);
+    await pass(1);
+  }
+  expect(chain.watchDefcon).toBe("red1");
+});
+
 test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
   await chain.activateWatcher();
   await pass(1);

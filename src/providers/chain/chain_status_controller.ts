@@ -24,7 +24,7 @@ const countingSeconds = 20;
 const restingSeconds = 30;
 /** The third failure in a row counts. */
 const failuresBorne = 2;
-/** Time that went by otherwise than the machine's steady count of it: the clock was set, or the machine slept. */
+/** So much more or less than a second between two ticks: the clock was set, or the machine or this page slept. */
 const jumpMs = 3_000;
 /** So long the game may take to say how much is left after that. */
 const doubtMs = 5_000;
@@ -56,14 +56,14 @@ export class ChainStatusController {
   /** 0: ask at once. */
   private _lastPoll = 0;
   private _bars = 0;
-  /** How far the clock is ahead of the steady count. */
-  private _lead = Number.NaN;
-  /** By the steady count. */
+  /** When the clock was last looked at. */
+  private _ticked = Number.NaN;
+  /** By the machine's steady count; 0: the game has answered since. */
   private _doubtedUntil = 0;
   private _stopTicking: (() => void) | undefined;
 
   constructor() {
-    type Unseen = "_countdown" | "_asked" | "_answered" | "_lastPoll" | "_bars" | "_lead" | "_doubtedUntil";
+    type Unseen = "_countdown" | "_asked" | "_answered" | "_lastPoll" | "_bars" | "_ticked" | "_doubtedUntil";
     makeAutoObservable<this, Unseen | "_stopTicking">(
       this,
       {
@@ -74,7 +74,7 @@ export class ChainStatusController {
         _answered: false,
         _lastPoll: false,
         _bars: false,
-        _lead: false,
+        _ticked: false,
         _doubtedUntil: false,
         _stopTicking: false,
       },
@@ -194,6 +194,7 @@ export class ChainStatusController {
     this.statusTimersActive = true;
     this._stopTicking = ticker.every(1, this._tick);
     this._lastPoll = 0;
+    this._ticked = Number.NaN;
     this._tick();
   }
 
@@ -215,12 +216,13 @@ export class ChainStatusController {
 
   /** No alarm may come of a clock that was set; after a sleep it comes with the game's answer. */
   private _noticeJump() {
-    const lead = clock.now() - performance.now();
-    if (Math.abs(lead - this._lead) > jumpMs) {
-      this._doubtedUntil = performance.now() + doubtMs;
-      this._askAnew();
-    }
-    this._lead = lead;
+    const now = clock.now();
+    const isJump = Math.abs(now - this._ticked - 1000) > jumpMs;
+    this._ticked = now;
+    if (!isJump) return;
+    // Where every tick comes late, a game that doesn't answer must not put the alarm off for ever.
+    if (this._doubtedUntil === 0) this._doubtedUntil = performance.now() + doubtMs;
+    this._askAnew();
   }
 
   private get _pollSeconds(): number {
@@ -258,10 +260,12 @@ export class ChainStatusController {
       return;
     }
     this._failures = 0;
-    this._doubtedUntil = 0;
     this.chainModel = answer;
     this._countdown.follow(answer.chain);
     this._count();
+    if (this._doubtedUntil === 0) return;
+    this._doubtedUntil = 0;
+    if (this.watcherActive) this._watch();
   }
 
   /** Decides on the level, once a second. */
