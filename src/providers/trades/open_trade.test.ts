@@ -206,15 +206,16 @@ test("what the market pays is asked once while a trade changes, again after a fa
   trade.dispose();
 });
 
-test("after the page has loaded anew a trade has the same receipt, and the player's prices hold for what comes in", async () => {
+test("after the app has loaded anew a trade has the same receipt, and the player's prices hold for what comes in", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   const stored = new Map<string, string>();
   const get = (key: string) => stored.get(key) ?? null;
   vi.stubGlobal("sessionStorage", { getItem: get, setItem: (key: string, text: string) => stored.set(key, text) });
   let receipts = 0;
+  let listed = 100;
   http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
     if (url.endsWith("/marketplace")) return reply({});
-    const [{ quantity = 2, price = 100 }] = JSON.parse(body!).items;
+    const [{ quantity = 2, price = listed }] = JSON.parse(body!).items;
     const items = [{ itemId: 1, quantity, priceUsed: price }];
     const list = { receipt: { items, total_value: quantity * price }, receiptURL: `https://w3b.test/r/${receipts}` };
     if (url.includes("/updateReceipt/")) return reply({ data: list });
@@ -234,5 +235,9 @@ test("after the page has loaded anew a trade has the same receipt, and the playe
   // Another one's trade, or another trade, knows nothing of it.
   show(texts("Teapot x2"), 2);
   await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 200, receipt: { id: "3" } }));
+  // The trader has changed their list and loads the trade's page again.
+  listed = 150;
+  trade.renew();
+  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 300, receipt: { id: "4" } }));
   trade.dispose();
 });

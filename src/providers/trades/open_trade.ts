@@ -59,7 +59,16 @@ export interface SiteView extends PricedLines {
 }
 
 type Private =
-  "_texts" | "_tradeId" | "_marketValues" | "_asked" | "_priced" | "_own" | "_market" | "_stops" | "_timer";
+  | "_texts"
+  | "_tradeId"
+  | "_marketValues"
+  | "_asked"
+  | "_priced"
+  | "_own"
+  | "_market"
+  | "_hasLoaded"
+  | "_stops"
+  | "_timer";
 
 /** While the other player still adds items, the site isn't asked about each. */
 const settleMs = 700;
@@ -83,6 +92,8 @@ export class OpenTrade {
   /** What the player pays for items of this trade, by their ids: it holds when more comes in, too. */
   private _own: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
   private _market: { askedMs: number; prices: Promise<SitePrices["market"]> } | null = null;
+  /** The page has loaded since the app did: prices from before that may be old. */
+  private _hasLoaded = false;
   private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -99,6 +110,7 @@ export class OpenTrade {
         _priced: observableRef,
         _own: false,
         _market: false,
+        _hasLoaded: false,
         _stops: false,
         _timer: false,
       },
@@ -135,10 +147,11 @@ export class OpenTrade {
     }, "market values");
   }
 
-  /** The page was loaded again: what failed is tried once more. */
-  retry() {
+  /** The page loads anew: the trader may have changed their price list, and what failed is tried once more. */
+  renew() {
+    this._hasLoaded = true;
     if (this._valuesProblem) this.readValues();
-    if (this.sitePriceProblem) this.askSite();
+    if (this._asked) this.askSite();
   }
 
   /** Null until all of it can be told. */
@@ -235,20 +248,19 @@ export class OpenTrade {
   }
 
   private async _ask(asked: SiteRequest) {
+    const kept = this._hasLoaded ? null : keptPrices(asked);
     let news: { _priced: PricedLines } | { sitePriceProblem: string };
     try {
       const site = tradeSites[asked.site];
-      const [prices, market] = await Promise.all([
-        keptPrices(asked) ?? this._newPrices(site, asked),
-        this._marketOf(site),
-      ]);
+      const [prices, market] = await Promise.all([kept ?? this._newPrices(site, asked), this._marketOf(site)]);
       news = { _priced: pricedLines(asked, { ...prices, market }) };
     } catch (error) {
       news = { sitePriceProblem: errorText(error) };
     }
     if (this._asked !== asked) return;
     runInAction(() => Object.assign(this, news));
-    this._keep();
+    // What was kept grows old from when it was told.
+    if (!kept) this._keep();
   }
 
   private async _newPrices(site: TradeSite, asked: SiteRequest) {

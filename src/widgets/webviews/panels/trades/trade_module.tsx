@@ -29,7 +29,7 @@ export function tradeModule(page: ToolPage): PageModule {
       }),
     },
     Icon: OptionsIcon,
-    onLoadStop: trade.retry,
+    onLoadStart: trade.renew,
     dispose: trade.dispose,
   };
 }

@@ -129,20 +129,21 @@ const ListTotal = observer(({ side, trade: { siteView, sitePriceProblem }, site 
       <Unvalued side={side} />
       {tradeProfitsShown && (
         <span className="td-profits" style={{ minHeight: site.tellsProfit ? "2.6em" : "1.3em" }}>
-          {siteView && side && <Profits market={side.total} view={siteView} site={site} />}
+          {siteView && side && <Profits side={side} view={siteView} site={site} />}
         </span>
       )}
     </div>
   );
 });
 
-function Profits({ market, view, site }: { market: number; view: SiteView; site: TradeSite }) {
+function Profits({ side, view, site }: { side: TradeSide; view: SiteView; site: TradeSite }) {
   const { total, profit } = view.prices;
-  if (view.isIncomplete) return <i className="k-orange">Cannot calculate profit!</i>;
+  const unknown = <i className="k-orange">Cannot calculate profit!</i>;
+  if (view.isIncomplete) return unknown;
   return (
     <>
       {profit !== null && <i>{`${dollars(profit)} profit (${site.short})`}</i>}
-      <i>{dollars(market - total)} profit (market)</i>
+      {side.unvalued.length > 0 ? unknown : <i>{dollars(side.total - total)} profit (market)</i>}
     </>
   );
 }
