@@ -13,7 +13,7 @@ declare module "../../../config/pages.ts" {
   interface Pages {
     TradesOptions: object;
     TradeReceiptDialog: { trade: OpenTrade };
-    VaultOptionsPage: { isVaultThere: boolean };
+    VaultOptionsPage: { vault: VaultView };
     VaultConfigurationPage: { vault: VaultView };
   }
 }

@@ -21,16 +21,16 @@ export function vaultModule(page: ToolPage): PageModule {
       at: "top",
       View: observer(() => isWanted() && vault.isThere && <VaultPanel vault={vault} />),
     },
-    Icon: observer(() => <OptionsIcon isVaultThere={vault.isThere} />),
+    Icon: observer(() => <OptionsIcon vault={vault} />),
     dispose: vault.dispose,
   };
 }
 
-const OptionsIcon = ({ isVaultThere }: { isVaultThere: boolean }) => (
+const OptionsIcon = ({ vault }: { vault: VaultView }) => (
   <IconButton
     path={mdiSafe}
     label="Vault options"
-    onTap={() => unawaited(the("Navigation").ask("VaultOptionsPage", { isVaultThere }), "vault options")}
+    onTap={() => unawaited(the("Navigation").ask("VaultOptionsPage", { vault }), "vault options")}
   />
 );
 

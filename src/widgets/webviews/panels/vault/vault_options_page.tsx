@@ -1,18 +1,19 @@
+import { observer } from "mobx-react-lite";
 import { AppSwitch } from "../../../common/app_switch.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
+import type { VaultView } from "./vault_view.ts";
 
-export default function VaultOptionsPage({ isVaultThere }: { isVaultThere: boolean }) {
-  return (
-    <PageDialog title="Vault options">
-      <div className="k-form">
-        {!isVaultThere && (
-          <p className="k-help k-orange">
-            NOTE: Zendra Kuvo did not detect a vault in your property, either because there is none, you don't have
-            access to it or there are no transactions listed.
-          </p>
-        )}
-        <AppSwitch field="vaultShareEnabled" label="Use vault share" />
-      </div>
-    </PageDialog>
-  );
-}
+const VaultOptionsPage = observer(({ vault }: { vault: VaultView }) => (
+  <PageDialog title="Vault options">
+    <div className="k-form">
+      {!vault.isThere && (
+        <p className="k-help k-orange">
+          NOTE: Zendra Kuvo did not detect a vault in your property, either because there is none, you don't have access
+          to it or there are no transactions listed.
+        </p>
+      )}
+      <AppSwitch field="vaultShareEnabled" label="Use vault share" />
+    </div>
+  </PageDialog>
+));
+export default VaultOptionsPage;
