@@ -69,13 +69,14 @@ const WarPage = observer(() => {
   }, [isInFront, page]);
   useEffect(() => war.updates.stop, [war]);
   const close = () => open("");
+  const { problem } = war.updates;
   return (
     <PageFrame
       title="War"
       scrollRef={setScroller}
       fixed={
-        page.problem &&
-        war.factions.length > 0 && <Stale text={`Not all here is up to date: ${page.problem.zendraErrorDetails}`} />
+        problem &&
+        war.factions.length > 0 && <Stale text={`Not all here is up to date: ${problem.zendraErrorDetails}`} />
       }
       actions={
         <>

@@ -1,7 +1,6 @@
-import { makeAutoObservable, observableRef } from "mobx";
+import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
-import type { ApiError } from "../../providers/api/api_error.ts";
 import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -31,8 +30,6 @@ function hintForSort(): string {
 
 /** Brings the roster up to date as the player comes, taps and filters, and tells them how it went. */
 export class WarPageState {
-  /** Why not all of the page is up to date. */
-  problem: ApiError | null = null;
   private _updatedAt = 0;
   private _endToast: () => void = () => undefined;
   private _full: Promise<void> | null = null;
@@ -40,7 +37,7 @@ export class WarPageState {
   constructor() {
     makeAutoObservable<WarPageState, "_updatedAt" | "_endToast" | "_full" | "_age">(
       this,
-      { problem: observableRef, _updatedAt: false, _endToast: false, _full: false, _age: false },
+      { _updatedAt: false, _endToast: false, _full: false, _age: false },
       { autoBind: true },
     );
   }
@@ -66,15 +63,15 @@ export class WarPageState {
   }
 
   async updateQuickly() {
-    const updated = await this._update(the("WarController").updates.quick);
+    const { updated, error } = await this._update(the("WarController").updates.quick);
     if (updated === 0) {
-      const text = this.problem
+      const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
       showToast({ text, color: toastColors.orange, seconds: 5 });
       return;
     }
-    const [result, color] = this.problem
+    const [result, color] = error
       ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
       : [`Successfully updated ${updated} war targets!`, toastColors.green];
     const hint = hintForSort();
@@ -103,7 +100,6 @@ export class WarPageState {
     }
     const { updated, failed, total, done, isStopped } = await war.updates.full();
     this._updatedAt = clock.seconds();
-    if (updated > 0) this._tell(null);
     const [text, color] = isStopped
       ? [`Stopped after ${done} of ${total} war targets`, toastColors.grey]
       : failed > 0
@@ -133,14 +129,8 @@ export class WarPageState {
     if (!running) await this._update(follow);
   }
 
-  private async _update(ask: WarUpdates["quick"]): Promise<number> {
+  private _update(ask: WarUpdates["quick"]) {
     this._updatedAt = clock.seconds();
-    const { updated, error } = await ask();
-    this._tell(error);
-    return updated;
-  }
-
-  private _tell(problem: ApiError | null) {
-    this.problem = problem;
+    return ask();
   }
 }

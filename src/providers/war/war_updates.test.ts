@@ -125,10 +125,16 @@ test("a faction's new name and leader show, and whoever hid it doesn't see it ag
 });
 
 test("a faction that is no more is named, and its members stay until the player removes it", async () => {
-  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue({ ...war.factions[0]!, ID: 0, members: new Map() });
-  const { error } = await war.updates.quick();
-  expect(error?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
-  expect(war.members).toHaveLength(100);
+  register("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true } as never);
+  expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
+  const { getFaction } = ApiCallsV1;
+  const nobody = { ...war.factions[0]!, ID: 0, members: new Map() };
+  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => (id === enemies ? nobody : getFaction(id)));
+  await war.updates.quick();
+  expect(war.updates.problem?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
+  expect(war.members).toHaveLength(104);
+  await war.removeFaction(Number(enemies));
+  await vi.waitFor(() => expect(war.updates.problem).toBeNull());
 });
 
 test("following the roster keeps what a full update told, until the member's state changes", async () => {

@@ -51,6 +51,8 @@ interface QuickUpdate {
 
 /** Brings the war roster up to date: each faction as a whole, or member by member with all that the game tells of them. */
 export class WarUpdates {
+  /** Why not all of the roster is up to date, as of the last time that the game was asked. */
+  problem: ApiError | null = null;
   /** Of all, or of those who were attacked; the player can stop them. */
   private _runs: readonly RefreshRun[] = [];
   private _quick: Promise<QuickUpdate> | null = null;
@@ -72,6 +74,7 @@ export class WarUpdates {
     makeAutoObservable<WarUpdates, Unseen | "_runs" | "_quick">(
       this,
       {
+        problem: observableRef,
         _runs: observableRef,
         _quick: observableRef,
         _full: false,
@@ -138,8 +141,12 @@ export class WarUpdates {
   /** Members come and go also while nobody looks at the roster. */
   async check(isForced = false) {
     await this._war.loaded;
+    if (this._war.factions.length === 0) {
+      this._forgetProblem();
+      return;
+    }
     const isDue = isForced || clock.since(await prefs.getWarIntegrityCheckTime()) >= longestUncheckedMs;
-    if (isDue && this._war.factions.length > 0 && find("UserController")?.isApiKeyValid) await this._read(true);
+    if (isDue && find("UserController")?.isApiKeyValid) await this._read(true);
   }
 
   askForScores(playerIds = this._war.members.map(({ memberId }) => memberId)) {
@@ -191,6 +198,7 @@ export class WarUpdates {
         });
         this._war.setFaction(answer, members);
       });
+      this.problem = error;
       if (!isQuiet) this._war.refresh.touched(updated);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
@@ -215,6 +223,7 @@ export class WarUpdates {
     );
     await this._end(run);
     stopLooking();
+    if (run.updated > 0) this._forgetProblem();
     return run;
   }
 
@@ -227,6 +236,10 @@ export class WarUpdates {
 
   private _setRuns(runs: readonly RefreshRun[]) {
     this._runs = runs;
+  }
+
+  private _forgetProblem() {
+    this.problem = null;
   }
 
   private _isNews(playerId: number, question: number): boolean {
@@ -242,6 +255,7 @@ export class WarUpdates {
     this._quick = null;
     this._own = null;
     this._firstValid = this._questions;
+    this.problem = null;
     this._war.setPlayerLocation("");
     if (playerId) unawaited(this.check, "war roster");
   }
