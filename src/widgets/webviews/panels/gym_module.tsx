@@ -26,9 +26,8 @@ export function gymGains(perks: readonly string[]): string {
 
 /** What the player's faction adds to their training. */
 export function gymModule(page: ToolPage): PageModule {
-  const gains = observable.box("");
-  /** Whose gains are known: they show at once on the next visit. */
-  let known = 0;
+  /** They show at once on the same player's next visit. */
+  const known = observable.box({ player: 0, gains: "" });
   /** Whose gym it is; 0: another page. */
   const visitor = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
   let hasFailed = false;
@@ -37,26 +36,25 @@ export function gymModule(page: ToolPage): PageModule {
     const perks = await ApiCallsV1.getUserPerks();
     if (player !== visitor()) return;
     hasFailed = perks instanceof ApiError;
-    if (!(perks instanceof ApiError)) runInAction(() => gains.set(gymGains(perks.factionPerks ?? [])));
+    if (!(perks instanceof ApiError))
+      runInAction(() => known.set({ player, gains: gymGains(perks.factionPerks ?? []) }));
   };
   const stop = reaction(visitor, (player) => {
-    if (player === 0) return;
-    if (player !== known) gains.set("");
-    known = player;
-    unawaited(learn, "gym gains");
+    if (player !== 0) unawaited(learn, "gym gains");
   });
   return {
     on: ["gym"],
     panel: {
       at: "top",
-      View: observer(
-        () =>
-          gains.get() && (
-            <section className="pp-line" aria-label="Gym gains">
-              <span className="k-orange">Steadfast:</span> {gains.get()}
-            </section>
-          ),
-      ),
+      View: observer(() => {
+        const { player, gains } = known.get();
+        if (gains === "" || player !== the("UserController").playerId) return null;
+        return (
+          <section className="pp-line" aria-label="Gym gains">
+            <span className="k-orange">Steadfast:</span> {gains}
+          </section>
+        );
+      }),
     },
     // The player's next try.
     onLoadStop: () => (hasFailed && visitor() !== 0 ? learn() : undefined),

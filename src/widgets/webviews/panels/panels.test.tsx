@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { runInAction } from "mobx";
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
@@ -125,8 +125,9 @@ test.each([
   ["+ 10% strength gym gains|More defense gym gains", ""],
 ])("gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
 
-test("gym gains that the game didn't tell are asked for again when the page is loaded anew", async () => {
-  register("UserController", { playerId: 7 } as never);
+test("gym gains that the game didn't tell are asked for again when the page is loaded anew, and go with their player", async () => {
+  const user = observable({ playerId: 7 });
+  register("UserController", user as never);
   const perks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   perks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = testPage();
@@ -138,6 +139,8 @@ test("gym gains that the game didn't tell are asked for again when the page is l
   const Panel = module.panel!.View;
   render(<Panel />);
   expect(screen.getByLabelText("Gym gains").textContent).toBe("Steadfast: STR 8%, DEF 0%, SPD 0%, DEX 0%");
+  act(() => runInAction(() => Object.assign(user, { playerId: 0 })));
+  expect(screen.queryByLabelText("Gym gains")).toBeNull();
   module.dispose?.();
   perks.mockRestore();
 });
