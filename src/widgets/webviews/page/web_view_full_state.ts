@@ -203,6 +203,8 @@ export class WebViewFullState implements ToolPage {
     for (const { handlers = {} } of this._modules) {
       for (const [name, handler] of Object.entries(handlers)) addGameHandler(controller, name, handler);
     }
+    // It may have rested in the background, and nobody could wake it before now. Asleep it gives no picture.
+    if (left !== undefined) unawaited(controller.view.resume(), "resume");
     this._setViewId(controller.id);
     try {
       if (left === undefined) {
@@ -253,8 +255,6 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _takeUp(controller: WebViewController) {
-    // It may have been in the background before: nobody could wake it while it had no controller.
-    await controller.view.resume();
     const url = await controller.view.url();
     if (url === null || (this.widget.url !== "" && !this._isSamePage(url, this.widget.url))) {
       await this._loadUrl(this.widget.url);
