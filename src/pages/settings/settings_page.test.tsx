@@ -24,7 +24,11 @@ let user: UserController;
 let asked: string[];
 let answer: () => Promise<string>;
 const auth = { getUID: vi.fn(), signInAnon: vi.fn() };
-const cloud = { uploadUsersProfileDetail: vi.fn(), uploadLastActiveTimeAndTokensToFirebase: vi.fn() };
+const cloud = {
+  uploadUsersProfileDetail: vi.fn(),
+  uploadLastActiveTimeAndTokensToFirebase: vi.fn(),
+  deleteUserProfile: vi.fn(),
+};
 
 beforeEach(async () => {
   vi.resetAllMocks();
@@ -131,15 +135,19 @@ test.each([
   clock.reset();
 });
 
-test("removing the key signs out everywhere, also when one step fails", async () => {
+test("removing the key signs out everywhere, also when one step is slow and fails", async () => {
   knownPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  device.push.deleteToken = vi.fn(() => Promise.reject(new Error("no push")));
+  const push = Promise.withResolvers<void>();
+  device.push.deleteToken = vi.fn(() => push.promise);
   const signOut = vi.fn(async () => undefined);
   device.cloud.signOut = signOut;
   fireEvent.click(button("Show details"));
   fireEvent.click(button("Remove the key"));
+  await waitFor(() => expect(cloud.deleteUserProfile).toHaveBeenCalledOnce());
+  expect(signOut).not.toHaveBeenCalled();
+  push.reject(new Error("no push"));
   await waitFor(() => expect(signOut).toHaveBeenCalledOnce());
   expect(user.isApiKeyValid).toBe(false);
   expect((screen.getByLabelText("API key") as HTMLInputElement).value).toBe("");

@@ -136,17 +136,19 @@ export class SettingsPageState {
 
   private async _leaveCloud() {
     // One that fails must not keep the others from being done.
-    for (const step of [
-      () => platform().push.deleteToken(),
-      () => find("FirestoreHelper")?.deleteUserProfile(),
-      () => platform().cloud.signOut(),
-    ]) {
+    const tried = async (step: () => Promise<unknown> | undefined) => {
       try {
         await step();
       } catch (error) {
         log(`Removing the key: ${errorText(error)}`);
       }
-    }
+    };
+    // The key leaves the cloud without waiting: the player may load this page anew, and nobody would go on.
+    await Promise.all([
+      tried(() => find("FirestoreHelper")?.deleteUserProfile()),
+      tried(() => platform().push.deleteToken()),
+    ]);
+    await tried(() => platform().cloud.signOut());
   }
 
   /** Loads the player with this key. `userTriggered`: the player pressed a button, so the cloud side is set up too. */
