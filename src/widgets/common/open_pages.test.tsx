@@ -78,3 +78,24 @@ test("what can't wait lies over an open dialog with all that is opened from it, 
   act(navigation.closeAll);
   expect((await screen.findByRole<HTMLInputElement>("textbox")).value).toBe("95");
 });
+
+test("an alarm that rings can be stopped whatever has come up since", async () => {
+  clearRegistry();
+  registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
+  registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
+  const alarm = { id: "1", kind: "alarm", message: "Hospital" };
+  const alarms = register("RingingAlarms", { ringing: [alarm], stop: vi.fn() } as never);
+  const navigation = register("Navigation", new Navigation());
+  render(
+    <>
+      <OpenPages />
+      <OpenDialogs />
+    </>,
+  );
+  act(() => void navigation.ask("RingingDialog", {}));
+  await screen.findByRole("button", { name: "Stop" });
+  act(() => void navigation.open("WebViewPanic", {} as never, true));
+  await screen.findByText("Attack");
+  fireEvent.click(screen.getByRole("button", { name: "Stop" }));
+  expect(alarms.stop).toHaveBeenCalled();
+});

@@ -17,9 +17,12 @@ const RingingDialog = observer(() => {
   }, [isOver, close]);
   if (isOver) return null;
 
+  // Opened anew, it lies over what has come up meanwhile: nobody could stop the noise else.
+  const covering = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
   const isTimer = ringing.every(({ kind }) => kind === "timer");
   return (
     <KuvoDialog
+      key={covering}
       badge={{ path: isTimer ? mdiTimerOutline : mdiAlarm }}
       title={isTimer ? "Time is up" : "Alarm"}
       dismissible={false}
