@@ -98,8 +98,8 @@ export class WarPageState {
       const text = `Updating ${count} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
       showToast({ text, color: toastColors.green });
     }
-    const { updated, failed, total, done, isStopped } = await war.updates.full();
     this._updatedAt = clock.seconds();
+    const { updated, failed, total, done, isStopped } = await war.updates.full();
     const [text, color] = isStopped
       ? [`Stopped after ${done} of ${total} war targets`, toastColors.grey]
       : failed > 0
@@ -123,10 +123,10 @@ export class WarPageState {
     return Math.abs(clock.seconds() - this._updatedAt);
   }
 
-  /** What the player hasn't asked for doesn't end a full update that they have. */
+  /** Also beside a full update, which may take minutes, but not while that waits for the game to answer again. */
   private async _updateBeside() {
     const { running, follow } = the("WarController").updates;
-    if (!running) await this._update(follow);
+    if (!running?.isHeldUp) await this._update(follow);
   }
 
   private _update(ask: WarUpdates["quick"]) {

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
@@ -117,6 +118,23 @@ test("a roster that the player watches follows the game each minute", async () =
   expect([await after(-3600), await after(59), await after(1)]).toEqual([3, 3, 4]);
   leave();
   expect(await after(60)).toBe(4);
+});
+
+test("a full update that takes long doesn't keep the roster from following the game", async () => {
+  const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
+  for (const call of ["getAttacks", "getOwnProfileBasic", "getOwnPersonalStats"] as const)
+    vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
+  vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockReturnValue(new Promise(() => undefined));
+  const page = new WarPageState();
+  void page.updateFully();
+  const leave = page.follow();
+  await vi.waitFor(() => expect(war.updates.running).not.toBeNull());
+  clock.step(60_000);
+  ticker.beat();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  leave();
+  expect(war.updates.running).toMatchObject({ isStopped: false });
+  war.updates.stop();
 });
 
 test("an order by what only a full update brings says so at the first look and with each quick update", async () => {

@@ -181,6 +181,29 @@ test("an answer that is older than what is known changes nothing", async () => {
   expect(war.memberOf(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
 });
 
+test("a profile that comes after a later look at the faction adds what only it tells", async () => {
+  const [same, hurt] = war.members.filter(({ status }) => status.state === "Okay");
+  const ids = [same!.memberId, hurt!.memberId];
+  const answers = new Map<string, unknown>();
+  for (const id of ids.map(String)) answers.set(id, await ApiCallsV2.getOtherUserProfile_v2({ id }));
+  const late = Promise.withResolvers<void>();
+  const asked = vi
+    .spyOn(ApiCallsV2, "getOtherUserProfile_v2")
+    .mockImplementation(async ({ id }) => late.promise.then(() => answers.get(id!) as never));
+  const updates = ids.map(war.updates.one);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  await hit(hurt!.name!, 600);
+  await war.updates.follow();
+  late.resolve();
+  expect(await Promise.all(updates)).toEqual([true, true]);
+  const knows = (state: string, overrideEasyLife: boolean) => ({
+    status: { state },
+    overrideEasyLife,
+    statsEstimated: expect.stringMatching(/\d/),
+  });
+  expect(ids.map(war.memberOf)).toMatchObject([knows("Okay", true), knows("Hospital", false)]);
+});
+
 test("a full update of a hundred goes on slowly once the game has had enough, and says so once", async () => {
   const toasts: string[] = [];
   setToaster(({ text }) => {

@@ -275,8 +275,12 @@ export class WarUpdates {
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // How the player compares is each player's own.
       if (asker !== find("UserController")?.playerId) return null;
-      if (this._isNews(playerId, question))
-        runInAction(() => this._war.changeMember(playerId, (member) => fully(member, profile, attacks, counts)));
+      const isNews = this._isNews(playerId, question);
+      this._war.changeMember(playerId, (member) => {
+        const told = fully(member, profile, attacks, counts);
+        // Where they are may be known from a later look at their faction, but nothing else of the profile.
+        return isNews ? told : quickly(told, member, attacks, true);
+      });
       return null;
     };
   }
