@@ -150,7 +150,7 @@ export class OpenTrade {
   /** The page loads anew: the trader may have changed their price list, and what failed is tried once more. */
   renew() {
     this._hasLoaded = true;
-    if (this._valuesProblem) this.readValues();
+    if (this.isOpen) this.readValues();
     if (this._asked) this.askSite();
   }
 

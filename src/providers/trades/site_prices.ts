@@ -72,12 +72,12 @@ export const itemSets: readonly { id: number; name: string; members: readonly st
 ];
 const setOf = (name: string) => itemSets.find((set) => set.name === name);
 
-/** Complete sets among them stand as one row each, before the rest. */
+/** Complete sets among them stand as one row each, before the rest. What the site doesn't pay for completes none. */
 export function withSets(items: readonly PricedItem[]): PricedItem[] {
   let rest = items.map((item) => ({ ...item }));
   const sets: PricedItem[] = [];
   for (const { id: itemId, name, members } of itemSets) {
-    const found = members.map((member) => rest.find((item) => item.name === member));
+    const found = members.map((member) => rest.find((item) => item.name === member && item.price > 0));
     const quantity = Math.min(...found.map((item) => item?.quantity ?? 0));
     if (quantity < 1) continue;
     const price = sumOf(found.map((item) => item!.price));

@@ -71,6 +71,8 @@ test("complete collections stand as sets, what is over beside them, and nothing 
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
+  const unpaid = withSets(flowers.map((name) => priced(name, 2, name === "Dahlia" ? 0 : 90)));
+  expect(told(matchPrices(lines, { items: unpaid, market: new Map() }))[1]).toEqual(["Dahlia x3 $300"]);
 });
 
 test("what the site doesn't pay for is left, and its total says so", () => {
