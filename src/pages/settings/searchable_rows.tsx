@@ -60,7 +60,7 @@ export const Sections = observer(({ sections, query }: Props) => {
       {shown}
       {count === 0 && (
         <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
-          No setting mentions "{query}"
+          No setting on this page mentions "{query}"
         </p>
       )}
     </>
