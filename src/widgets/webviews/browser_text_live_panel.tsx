@@ -13,17 +13,19 @@ const BrowserTextLivePanel = observer(() => {
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");
   const zoom = settings.androidBrowserTextZoom;
+  const { webViewSplitActive: isBeside, splitScreenPosition } = the("WebViewProvider");
+  const side = splitScreenPosition === "left" ? "0 50%" : "50% 0";
   return (
     <section
       aria-label="Browser text size"
       style={{
         position: "fixed",
-        insetInline: 0,
+        insetInline: isBeside ? side : 0,
         bottom: 0,
         zIndex: 1200,
         maxWidth: 640,
         margin: "10px auto",
-        width: "calc(100% - 20px)",
+        width: `calc(${isBeside ? 50 : 100}% - 20px)`,
         boxSizing: "border-box",
         padding: "4px 4px 8px 12px",
         border: "1px solid #ef6c00",
