@@ -317,10 +317,16 @@ test("the browser takes each of its shapes, and the page always fills what is le
   expect(await edges("#app-side")).toEqual([0, 0, 1280, 800]);
   await player.button("Split screen").click();
   await expect.poll(() => edges("#app-side")).toEqual([0, 0, 640, 800]);
-  // There "back" means the open page that the player is in, not the game's.
+  // There "back" means the side that the player is in.
   const open = page.locator("[data-page=SettingsBrowserPage]");
   await player.button("Advanced browser settings").click();
   await open.waitFor();
+  await player.fingers.tap({ x: 900, y: 700 });
+  await page.keyboard.press("Escape");
+  await player.sees("City");
+  await player.open("newspaper.php");
+  await player.sees("Newspaper");
+  await open.getByRole("heading", { level: 1 }).click();
   await page.keyboard.press("Escape");
   await open.waitFor({ state: "detached" });
   // Once too often, it still doesn't reach over to the game's page.
