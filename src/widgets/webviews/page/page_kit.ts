@@ -57,7 +57,9 @@ export function pageKit(signal: AbortSignal) {
 
     /** The player's money; null: the page doesn't say. */
     cash(): number | null {
-      const shown = document.querySelector("#user-money, [data-currency-money], .user-information .money");
+      // The last one may only have it rounded, and stand first.
+      const places = ["#user-money", "[data-currency-money]", ".user-information .money"];
+      const shown = places.map((place) => document.querySelector(place)).find((place) => place);
       if (!shown) return null;
       const exact = shown.getAttribute("data-money") ?? shown.getAttribute("data-currency-money");
       return amountIn(exact || shown.textContent);

@@ -45,6 +45,13 @@ test.each([
   expect(await entered(offerMaxInCity, money(cash) + card)).toBe(expected);
 });
 
+test("a city shop: MAX goes by the exact money, also where the page first shows it rounded", async () => {
+  const card = `<div class="user-information"><p class="money">$1.3k</p></div>${money(1_250)}
+    <li class="item-desc"><span class="desc"><i class="price">$50</i></span>
+    <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
+  expect(await entered(offerMaxInCity, card)).toBe("25");
+});
+
 test("a city shop: all that is owned is sold, but no more than the field takes", async () => {
   const row = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
   expect(await entered(offerMaxInCity, money(0) + row)).toBe("5");

@@ -13,15 +13,15 @@ const armedMs = 3000;
 
 /** Runs in the shops abroad: asks to fly home, and says yes when the page wants to know whether that is meant. */
 export function flyHome() {
-  document.querySelector<HTMLElement>(".travel-home-header-button, a.travel-home")?.click();
+  const one = (selector: string) => document.querySelector<HTMLElement>(selector);
+  (one(".travel-home-header-button") ?? one("a.travel-home"))?.click();
+  // Each of the two links has a question of its own, and the page may have both.
+  const questions = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
   let looks = 0;
   const timer = setInterval(() => {
-    const yes = document.querySelector<HTMLElement>(
-      "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn",
-    );
-    const isAsked = yes?.checkVisibility() ?? false;
-    if (isAsked || ++looks > 30) clearInterval(timer);
-    if (isAsked) yes?.click();
+    const yes = [...document.querySelectorAll<HTMLElement>(questions)].find((button) => button.checkVisibility());
+    if (yes || ++looks > 30) clearInterval(timer);
+    yes?.click();
   }, 100);
 }
 

@@ -10,6 +10,7 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { testPage } from "../page/testing.ts";
 import { energyCaution, gymWarningsModule } from "./gym_warnings.ts";
+import { flyHome } from "./travel_home.tsx";
 import { wastesOf } from "./wastes.ts";
 
 let platform: TestPlatform;
@@ -122,4 +123,20 @@ test("whoever stays at the gym is warned once the game answers again", async () 
   await vi.advanceTimersByTimeAsync(60_000);
   expect(showEnergyWarningMessage).toHaveBeenCalledTimes(1);
   warnings.dispose?.();
+});
+
+test("the way home answers the question that the page asks, not the one that it only has ready", async () => {
+  document.body.innerHTML = `<p class="travel-back-link"><a class="travel-home"></a><button class="zendra-btn" hidden></button></p>
+    <a class="travel-home-header-button"></a><p id="travel-home-panel"><button class="zendra-btn" hidden></button></p>`;
+  Element.prototype.checkVisibility ??= () => true;
+  vi.spyOn(Element.prototype, "checkVisibility").mockImplementation(function (this: Element) {
+    return !this.hasAttribute("hidden");
+  });
+  const [, yes] = document.querySelectorAll("button");
+  document.querySelector(".travel-home-header-button")!.addEventListener("click", () => yes!.removeAttribute("hidden"));
+  const flown = vi.fn();
+  yes!.addEventListener("click", flown);
+  flyHome();
+  await vi.waitFor(() => expect(flown).toHaveBeenCalledOnce());
+  document.body.replaceChildren();
 });
