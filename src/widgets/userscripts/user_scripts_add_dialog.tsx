@@ -6,7 +6,7 @@ import TextField from "@mui/material/TextField";
 import ToggleButton from "@mui/material/ToggleButton";
 import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
@@ -23,6 +23,11 @@ import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDialog"]) => {
   const { close } = useOpenPage();
   const [state] = useState(() => new UserScriptsAddDialogState({ script, url, close: () => close() }));
+  useEffect(() => {
+    const keep = () => document.hidden && state.keepDraft();
+    document.addEventListener("visibilitychange", keep);
+    return () => document.removeEventListener("visibilitychange", keep);
+  }, [state]);
   const paper = { m: 0, width: "calc(100% - 30px)", maxWidth: 960, height: "calc(100% - 40px)", maxHeight: "none" };
   return (
     <Dialog

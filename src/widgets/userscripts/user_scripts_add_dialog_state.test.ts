@@ -188,3 +188,22 @@ test("only what was typed is asked about before it goes", () => {
   expect(close).toBeCalledTimes(1);
   expect(changed.question).toEqual({ is: "discard" });
 });
+
+test("what was typed is there again after the app was loaded anew, until it is saved or discarded", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+    removeItem: (key: string) => kept.delete(key),
+  });
+  const one = stored("One");
+  typed("Two", text("Two")).keepDraft();
+  expect(new UserScriptsAddDialogState({ script: one, close }).name).toBe("One");
+  const again = new UserScriptsAddDialogState({ close });
+  expect(again).toMatchObject({ name: "Two", source: text("Two") });
+  again.leave();
+  expect(again.question).toEqual({ is: "discard" });
+  again.discard();
+  expect(new UserScriptsAddDialogState({ close }).name).toBe("");
+  vi.unstubAllGlobals();
+});

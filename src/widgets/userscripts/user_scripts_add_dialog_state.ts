@@ -9,6 +9,7 @@ import {
 } from "../../providers/userscripts/user_script_model.ts";
 import type { ScriptChange } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { overReload } from "../../utils/over_reload.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -21,6 +22,10 @@ export type Question =
   | { is: "aboutKeys" }
   | { is: "discard" }
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
+
+/** `of`: the script that is changed, null for a new one. Keys stay out of it. */
+type Draft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
+const draft = overReload<Draft>("kuvo_scriptDraft");
 
 const noHeader = "No header was found in the script, it will be injected in all pages!";
 const nameTaken = "Script name already taken!";
@@ -57,8 +62,16 @@ export class UserScriptsAddDialogState {
     this.time = script?.time ?? "end";
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
-    this._close = close;
+    this._close = () => {
+      if (draft.get()?.of === this._of) draft.set(null);
+      close();
+    };
     this._start = this._typed;
+    const left = url === undefined ? draft.get() : null;
+    if (left?.of === this._of) {
+      const { of, ...typed } = left;
+      Object.assign(this, typed);
+    }
     makeAutoObservable<this, "_close" | "_start" | "_warnedOfKey" | "_fetches" | "_closeKeyWarning">(
       this,
       {
@@ -75,6 +88,9 @@ export class UserScriptsAddDialogState {
     );
   }
 
+  private get _of() {
+    return this.script?.name ?? null;
+  }
   private get _typed() {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
@@ -98,6 +114,13 @@ export class UserScriptsAddDialogState {
   ask(question: Question | null) {
     if (question) this._closeKeyWarning?.();
     this.question = question;
+  }
+
+  /** The player's browser may load the app anew, or drop its page in the background. */
+  keepDraft() {
+    if (this._typed === this._start) return;
+    const { name, source, time, url } = this;
+    draft.set({ name, source, time, url, of: this._of });
   }
 
   /** Asks first when something that the player typed would be lost. */
