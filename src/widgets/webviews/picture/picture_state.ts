@@ -258,7 +258,6 @@ export class PictureState {
     if (!this._isOnPage(event)) return;
     // Without this the browser would scroll the app and send the same touch again as a mouse.
     event.preventDefault();
-    this._leaveApp();
     if (this._typing) this._typing.byTouch = true;
     for (const touch of event.changedTouches) {
       const id = this._freeNumber();
@@ -275,13 +274,6 @@ export class PictureState {
       window.clearTimeout(this._holdTimer);
     }
     if (!this._touch.taken) this._sendTouch("start", event.timeStamp);
-  }
-
-  /** Such a touch moves no focus. Left in the app beside this page, it would say that the player is still there. */
-  private _leaveApp() {
-    const { activeElement } = document;
-    const app = activeElement?.closest("#app-side");
-    if (app && !app.contains(this._element)) (activeElement as HTMLElement).blur();
   }
 
   private _touchMove(event: TouchEvent) {
