@@ -36,6 +36,7 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
     <PageFrame
       title={title}
       bar={bar || undefined}
+      onBack={query === null ? undefined : () => search(null)}
       actions={
         <>
           {actions}

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
@@ -12,8 +12,10 @@ import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
+import { OpenPageContext } from "../../widgets/common/open_page.ts";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
+import { SearchablePage } from "./searchable_page.tsx";
 import SettingsPage from "./settings_page.tsx";
 
 const key = "GoodKey123456789";
@@ -198,6 +200,23 @@ test("the search finds rows by their names and explanations, and whole sections 
   fireEvent.keyDown(screen.getByLabelText("Search settings"), { key: "Escape" });
   expect(await screen.findByLabelText("API key")).toBeTruthy();
   expect(document.activeElement).toBe(button("Search"));
+});
+
+test("back ends the search of a page before it closes the page", async () => {
+  const close = vi.fn();
+  register("Navigation", { pages: [{ id: 1 }] } as never);
+  render(
+    <OpenPageContext.Provider value={{ id: 1, close }}>
+      <SearchablePage title="Settings" sections={[]} />
+    </OpenPageContext.Provider>,
+  );
+  fireEvent.click(button("Search"));
+  const goBack = () => act(async () => the("SettingsProvider").goBackRequests.add(true));
+  await goBack();
+  expect(button("Search")).toBeTruthy();
+  expect(close).not.toHaveBeenCalled();
+  await goBack();
+  expect(close).toHaveBeenCalledOnce();
 });
 
 test("a service gets its own key back when it is switched on again, and the game's where it never had one", async () => {
