@@ -20,7 +20,7 @@ let device: TestPlatform;
 let done: string[];
 let shell: DrawerPageState;
 const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name: "Otter" } };
-const browser = { browserShowInForeground: false, webViewSplitActive: false, setCurrentUiMode: vi.fn() };
+const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
 
 /** A provider whose calls are noted in the order in which they come. */
 const noting = <T extends object>(own: T, ...calls: string[]) =>
@@ -31,7 +31,7 @@ beforeEach(async () => {
   done = [];
   Object.assign(player, { isApiKeyValid: true });
   Object.assign(browser, { browserShowInForeground: false, webViewSplitActive: false });
-  browser.setCurrentUiMode.mockClear();
+  browser.enterFullScreen.mockClear();
   const settings = register("SettingsProvider", new SettingsProvider());
   vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void done.push("settings"));
   await prefs.setAppTheme("light");
@@ -93,7 +93,7 @@ test.each([
   await prefs.setDefaultSection(stored);
   await shell.load();
   expect([shell.section, browser.browserShowInForeground]).toEqual([section, inFront]);
-  expect(browser.setCurrentUiMode.mock.calls).toEqual(stored === "browser_full" ? [["fullScreen"]] : []);
+  expect(browser.enterFullScreen).toHaveBeenCalledTimes(stored === "browser_full" ? 1 : 0);
 });
 
 test("without a key there are only Settings and About, and the app opens at Settings", async () => {

@@ -213,7 +213,7 @@ export class DrawerPageState {
     const section = DrawerSection.fromId(start);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
     if (!browser || (start !== "browser" && start !== "browser_full")) return;
-    if (start === "browser_full") browser.setCurrentUiMode("fullScreen");
+    if (start === "browser_full") browser.enterFullScreen();
     browser.browserShowInForeground = true;
   }
 

@@ -424,8 +424,9 @@ export class BrowserTabs extends BrowserSettings {
     this.currentPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
-    this.tabList[0]?.webView?.loadFromExterior(false, url);
+    // First to the front: a page that was lost in the background gets another there.
     this.activateTab(0);
+    this.tabList[0]?.webView?.loadFromExterior(false, url);
   }
   /** For a page that the engine lost: loads its address again. */
   reviveUrl(): boolean {

@@ -242,6 +242,11 @@ test("a tab that is shown wakes, and only its page runs", async () => {
   expect(copy.webViewKey).not.toBe(key);
   browser.reportTabLoadUrl(key, gameUrl("late"));
   expect(copy.url).toBe(gameUrl("x"));
+
+  // A link from the app outlives the page that was to take it.
+  browser.tabList[0]!.webViewUnresponsive = true;
+  browser.loadMainTabUrl(gameUrl("link"));
+  expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
 });
 
 test("hiding the browser puts tabs to sleep that were unused for a day, up to the first that was used", async () => {

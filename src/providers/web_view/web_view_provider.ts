@@ -216,6 +216,12 @@ export class WebViewProvider extends BrowserTabs {
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
+  /** With or without the game's chat, as the player likes it. */
+  enterFullScreen() {
+    this.setCurrentUiMode("fullScreen");
+    this._hideChatsInFullScreen();
+  }
+
   /** The player's choice. "Off" leaves the app alone on the screen. */
   chooseSplitScreen(position: WebViewSplitPosition) {
     const side = position === "off" ? this.splitScreenPosition : position;

@@ -60,7 +60,7 @@ export class FindInPage {
     this.text = "";
     this.resultsShown = false;
     this.foundNone = false;
-    if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").setCurrentUiMode("fullScreen");
+    if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").enterFullScreen();
     this._startedInFullScreen = false;
     unawaited(async () => this._page.controller?.view.clearMatches(), "find");
   }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { provide, register } from "../../../config/registry.ts";
+import { provide, register, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -11,6 +11,7 @@ import { forgetControllers } from "../../../providers/web_view/web_view_controll
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
+import { TabPages } from "./web_view_pages.ts";
 
 const [city, gym] = ["city.php", "gym.php"];
 let platform: TestPlatform;
@@ -19,14 +20,15 @@ let page: WebViewFullState;
 let shown: { readyState: DocumentReadyState; window: object };
 let ranIn: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
-  missing: async () => null,
+  missing: vi.fn(async (): Promise<string | null> => null),
+  list: async () => ["late.before"],
   prewarm: async () => undefined,
   create: async () => undefined,
   dispose: async () => undefined,
   setSettings: async () => undefined,
   resume: vi.fn(async () => undefined),
   resumeAll: async () => undefined,
-  load: vi.fn(async () => undefined),
+  load: vi.fn(async (_view: string, _url: string) => undefined),
   url: vi.fn(async (): Promise<string | null> => null),
   async evaluate(_view: string, source: string) {
     ranIn.push({ readyState: shown.readyState, source });
@@ -97,4 +99,35 @@ test("a tab that rested when the app was loaded anew runs again once the player 
   await taken.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
   taken.dispose();
+});
+
+test("a tab that is opened long after the app was loaded anew gets a new page: that of before is closed by then", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const pages = new TabPages();
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  const late = pages.create({ ...page.widget, tabUid: "late", key: "now" });
+  await expect.poll(() => late.viewId).toBe("late.now");
+  late.dispose();
+});
+
+test("a tab without an engine tries again when it is reloaded, and with the next address", async () => {
+  const browser = the("WebViewProvider");
+  for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gym))]) {
+    webViews.missing.mockResolvedValueOnce("Install one");
+    browser.rebuildUnresponsiveWebView(null, false);
+    await expect.poll(() => page.missing).toBe("Install one");
+    void tryAgain();
+    await expect.poll(() => page.controller).not.toBeNull();
+  }
+  await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
+});
+
+test("a search that began in full screen ends there, without the game's chat", () => {
+  const browser = the("WebViewProvider");
+  browser.enterFullScreen();
+  browser.setCurrentUiMode("window");
+  page.find.open(true);
+  page.find.close({ fromAppBar: true });
+  expect([browser.currentUiMode, browser.fullScreenChatsRemoved]).toEqual(["fullScreen", true]);
 });

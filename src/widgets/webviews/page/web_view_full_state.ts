@@ -302,7 +302,14 @@ export class WebViewFullState implements ToolPage {
     logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
     if (!again) return;
     tab.recoveryRebuilds = retries + 1;
-    browser.rebuildUnresponsiveWebView(this.walk.rest, this.walk.series !== null, { tabUid: this.widget.tabUid });
+    this._renew();
+  }
+
+  /** Gives the tab another page in place of this one. */
+  private _renew() {
+    const { tabUid } = this.widget;
+    the("WebViewProvider").rebuildUnresponsiveWebView(this.walk.rest, this.walk.series !== null, { tabUid });
+    return this._tab?.webView;
   }
 
   dispose() {
@@ -441,7 +448,7 @@ export class WebViewFullState implements ToolPage {
     const how = rebuild ? "rebuilding this tab" : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
     if (rebuild) {
-      browser.rebuildUnresponsiveWebView(this.walk.rest, this.walk.series !== null, { tabUid: this.widget.tabUid });
+      this._renew();
     } else if (tab) {
       tab.webViewUnresponsive = true;
     }
@@ -450,11 +457,13 @@ export class WebViewFullState implements ToolPage {
   // Loading
 
   loadFromExterior(omitHistory: boolean, url: string) {
-    unawaited(this._loadUrl(url, omitHistory), "load");
+    // What kept the browser from working may be there by now.
+    if (this.missing !== null && !this._disposed) this._renew()?.loadFromExterior(omitHistory, url);
+    else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
   load(url: string) {
-    unawaited(this._loadUrl(url), "load");
+    this.loadFromExterior(false, url);
   }
 
   private async _loadUrl(address: string, isStep = false) {
@@ -482,6 +491,7 @@ export class WebViewFullState implements ToolPage {
 
   async reloadFromOutside() {
     const { controller } = this;
+    if (this.missing !== null) this._renew();
     if (!controller) return;
     this._scroll = await controller.view.scroll().catch(() => this._scroll);
     this._scrollRestorePending = true;

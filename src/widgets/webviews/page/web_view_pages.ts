@@ -39,7 +39,10 @@ export class TabPages implements WebViewPages {
   }
 
   private async _closeLeft() {
-    for (const view of await this._left) {
+    const left = await this._left;
+    for (const view of left) {
+      // A tab that is opened later gets a new one.
+      left.delete(view);
       if (isInUse(view)) continue;
       await platform()
         .webViews.dispose(view)

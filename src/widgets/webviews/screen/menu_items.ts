@@ -197,8 +197,7 @@ function toggleFullScreen() {
     leaveFullScreen();
     return;
   }
-  browser().setCurrentUiMode("fullScreen");
-  if (the("SettingsProvider").fullScreenRemovesChat) browser().removeAllChatsFullScreen();
+  browser().enterFullScreen();
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
