@@ -62,6 +62,8 @@ export class BrowserTabs extends BrowserSettings {
   private _session = 0;
   /** The browser is in front of the app, or beside it. */
   protected _inFront = false;
+  /** Tabs as they were before their last step through the history. */
+  private readonly _beforeStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
   verticalMenuIsOpen = false;
   private _menuTab: TabDetails | null = null;
@@ -374,6 +376,14 @@ export class BrowserTabs extends BrowserSettings {
     this._saveTabs();
   }
 
+  /** The page asked whether the player wants to leave it, and they stay: the step is taken back. */
+  reportTabStay(key: string) {
+    const tab = this.getTabFromKey(key);
+    if (!tab) return;
+    Object.assign(tab, this._beforeStep.get(tab));
+    this._saveTabs();
+  }
+
   reportTabPageTitle(key: string, title: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
@@ -404,6 +414,12 @@ export class BrowserTabs extends BrowserSettings {
       return false;
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
+    const { historyBack, historyForward } = tab;
+    this._beforeStep.set(tab, {
+      url: tab.url,
+      historyBack: [...historyBack],
+      historyForward: [...historyForward],
+    });
     remember(tab);
     tab[list].pop();
     tab.url = url;

@@ -351,6 +351,10 @@ test("a tab's own history", async () => {
   expect(browser.tryGoForward()).toBe(true);
   expect(paths()).toEqual([[a, b], c, []]);
   expect([browser.tryGoForward(), toasts.at(-1)?.text]).toEqual([false, "Can't go forward!"]);
+  browser.tryGoBack();
+  // The page asked first.
+  browser.reportTabStay(current().webViewKey);
+  expect(paths()).toEqual([[a, b], c, []]);
 
   for (const page of [stats(1), stats(2), stats(3), a]) visit(page);
   expect(current().historyBack).toEqual([a, b, c, stats(3)]);

@@ -28,6 +28,11 @@ export class PageNavigation {
     "webView.navigate": (to) => !to.isMainFrame || this._mayNavigate(to.url),
     "webView.createWindow": (window) => this._createWindow(window),
     ...playerAnswers,
+    "webView.dialog": async (dialog) => {
+      const answer = await playerAnswers["webView.dialog"](dialog);
+      if (dialog.kind === "beforeunload" && !answer.accept) this._page.visits.stays();
+      return answer;
+    },
   };
 
   // Decisions. They never ask the page itself: it answers only when the decision is made.

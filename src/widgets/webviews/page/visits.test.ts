@@ -14,6 +14,7 @@ beforeEach(() => {
     areUrlsEquivalent: (one: string, other: string) => one === other,
     reportTabLoadUrl: (_: string, url: string) => void told.push(url),
     reportTabStep: (_: string, url: string) => void told.push(`(${url})`),
+    reportTabStay: () => void told.push("stays"),
   } as never);
   visits = new Visits("key");
 });
@@ -69,4 +70,13 @@ test.each([
   visits.leaves();
   load("next");
   expect(told).toEqual(["c", ...steps, "next"]);
+});
+
+test("a step back that the player takes back, as the page asked first, is none", () => {
+  load("b");
+  visits.stays();
+  back("b", "a");
+  visits.stays();
+  load("next");
+  expect(told).toEqual(["b", "stays", "next"]);
 });

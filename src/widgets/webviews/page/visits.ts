@@ -42,6 +42,13 @@ export class Visits {
     this._step = null;
   }
 
+  /** The page asked first, and the player stays. */
+  stays() {
+    if (!this._step || this._step.hasArrived) return;
+    this._step = null;
+    the("WebViewProvider").reportTabStay(this._key);
+  }
+
   /** Another document is there. */
   loaded(url: string) {
     if (this._step) this._arrive(this._step, url);
