@@ -62,7 +62,7 @@ export class BrowserTabs extends BrowserSettings {
   private _session = 0;
   /** The browser is in front of the app, or beside it. */
   protected _inFront = false;
-  /** Tabs as they were before their last step through the history. */
+  /** Tabs as they were before a step through the history that is still under way. */
   private readonly _beforeStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
   verticalMenuIsOpen = false;
@@ -358,6 +358,7 @@ export class BrowserTabs extends BrowserSettings {
   reportTabLoadUrl(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
+    this._beforeStep.delete(tab);
     if (tab.initialLoadDone) {
       tab.historyForward = [];
       if (tab.url !== url) addToHistoryBack(tab, tab.url, url);
@@ -371,6 +372,7 @@ export class BrowserTabs extends BrowserSettings {
   reportTabStep(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
+    this._beforeStep.delete(tab);
     tab.initialLoadDone = true;
     tab.url = url;
     this._saveTabs();
@@ -381,6 +383,7 @@ export class BrowserTabs extends BrowserSettings {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
     Object.assign(tab, this._beforeStep.get(tab));
+    this._beforeStep.delete(tab);
     this._saveTabs();
   }
 
