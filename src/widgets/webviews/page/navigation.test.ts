@@ -28,6 +28,7 @@ beforeEach(async () => {
     currentUrl: "",
     firstLoadStopped: true,
     load: vi.fn(),
+    setsOutFor: () => undefined,
   };
   navigation = new PageNavigation(page as unknown as WebViewFullState);
 });

@@ -25,7 +25,12 @@ export class PageNavigation {
 
   /** What the engine asks about this view. */
   readonly answers: WebViewController["answers"] = {
-    "webView.navigate": (to) => !to.isMainFrame || this._mayNavigate(to.url),
+    "webView.navigate": ({ url, isMainFrame, method }) => {
+      if (!isMainFrame) return true;
+      const may = this._mayNavigate(url);
+      if (may) this._page.setsOutFor(method === "GET" ? url : "");
+      return may;
+    },
     "webView.createWindow": (window) => this._createWindow(window),
     ...playerAnswers,
     "webView.dialog": async (dialog) => {

@@ -10,6 +10,7 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { forgetControllers } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { gameUrl } from "../../../services/open_link.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 import { TabPages } from "./web_view_pages.ts";
 
@@ -29,6 +30,9 @@ const webViews = {
   resume: vi.fn(async () => undefined),
   resumeAll: async () => undefined,
   load: vi.fn(async (_view: string, _url: string) => undefined),
+  reload: vi.fn(async () => undefined),
+  scroll: vi.fn(async () => ({ x: 0, y: 500 })),
+  scrollTo: vi.fn(async () => undefined),
   url: vi.fn(async (): Promise<string | null> => null),
   async evaluate(_view: string, source: string) {
     ranIn.push({ readyState: shown.readyState, source });
@@ -130,4 +134,28 @@ test("a search that began in full screen ends there, without the game's chat", (
   page.find.open(true);
   page.find.close({ fromAppBar: true });
   expect([browser.currentUiMode, browser.fullScreenChatsRemoved]).toEqual(["fullScreen", true]);
+});
+
+test("a reload keeps the player's place in that page only, and waits for none that doesn't come", async () => {
+  const arrive = async (path: string) => {
+    tell("loadStart", path);
+    tell("loadStop", path);
+    await settled();
+  };
+  await arrive(city);
+  await page.reloadFromOutside();
+  await arrive(gym);
+  expect(webViews.scrollTo).not.toHaveBeenCalled();
+  await page.reloadFromOutside();
+  await arrive(gym);
+  expect(webViews.scrollTo).toHaveBeenCalledWith(page.viewId, 0, 500);
+
+  // Until the next one answers, the page says nothing.
+  webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
+  page.load(gameUrl(city));
+  platform.context.emit("webView", { view: page.viewId!, is: "progress", percent: 10 });
+  await settled();
+  unawaited(page.reloadFromOutside(), "reload");
+  await settled();
+  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(city)]);
 });

@@ -33,6 +33,8 @@ import { Visits } from "./visits.ts";
 
 const createdWithinMs = 2500;
 const mostRebuilds = 2;
+/** The progress of a page that hasn't answered yet. */
+const onItsWay = 0.1;
 const [green700, green900] = [0xff388e3c, 0xff1b5e20];
 
 /**
@@ -47,7 +49,8 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestorePending" | "_disposed" | "_watchdog";
+type Private =
+  "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestoreAt" | "_awaited" | "_disposed" | "_watchdog";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
 export class WebViewFullState implements ToolPage {
@@ -93,7 +96,10 @@ export class WebViewFullState implements ToolPage {
   /** The document's own, as soon as it has one. */
   private _heading = "";
   private _scroll = { x: 0, y: 0 };
-  private _scrollRestorePending = false;
+  /** The address that was reloaded: the player may be elsewhere before it is there again. */
+  private _scrollRestoreAt: string | null = null;
+  /** What the page last set out for and hasn't reached; empty: not known. */
+  private _awaited = "";
   private _disposed = false;
   private _watchdog: ReturnType<typeof setTimeout> | undefined;
 
@@ -119,7 +125,8 @@ export class WebViewFullState implements ToolPage {
         _modules: false,
         _stops: false,
         _scroll: false,
-        _scrollRestorePending: false,
+        _scrollRestoreAt: false,
+        _awaited: false,
         _disposed: false,
         _watchdog: false,
       },
@@ -208,6 +215,7 @@ export class WebViewFullState implements ToolPage {
     this._setViewId(controller.id);
     try {
       if (left === undefined) {
+        this.setsOutFor(secureAddress(this.widget.url));
         await controller.create({
           url: this.widget.windowId === null ? secureAddress(this.widget.url) : undefined,
           windowId: this.widget.windowId ?? undefined,
@@ -372,7 +380,8 @@ export class WebViewFullState implements ToolPage {
   private _onProgress(percent: number) {
     // The bar never runs back, except when the page sets out for another one: the player's tap shows before that answers.
     const next = percent / 100;
-    if (next >= this.progress || next <= 0.1 || this.progress <= 0.1) this.progress = next;
+    if (next > onItsWay) this._awaited = "";
+    if (next >= this.progress || next <= onItsWay || this.progress <= onItsWay) this.progress = next;
     this._each((module) => module.onProgress?.(percent));
   }
 
@@ -403,9 +412,9 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _restoreScroll(controller: WebViewController) {
-    const isPending = this._scrollRestorePending;
-    this._scrollRestorePending = false;
-    if (isPending && the("SettingsProvider").restoreScrollAfterReload)
+    const isSamePage = this._scrollRestoreAt === this.currentUrl;
+    this._scrollRestoreAt = null;
+    if (isSamePage && the("SettingsProvider").restoreScrollAfterReload)
       await controller.view.scrollTo(this._scroll.x, this._scroll.y);
   }
 
@@ -475,6 +484,7 @@ export class WebViewFullState implements ToolPage {
     const url = secureAddress(address === "" ? this.currentUrl : address);
     if (!url.includes("http") || this.navigation.isUserScript(url)) return;
     this.visits.sent(isStep, this.currentUrl, url);
+    this.setsOutFor(url);
     if (url === this.currentUrl) await controller.view.reload();
     else await controller.view.load(url);
   }
@@ -485,16 +495,27 @@ export class WebViewFullState implements ToolPage {
     setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
+  /** What is asked for now may take long; "" can't be asked for once more, as a form's answer. */
+  setsOutFor(url: string) {
+    this._awaited = url;
+  }
+
+  /** Whoever is tired of waiting for a page wants that one, not the one before. */
   async reload() {
-    await this.controller?.view.reload();
+    const isOnItsWay = this.progress <= onItsWay && this._awaited !== "";
+    if (isOnItsWay) await this.controller?.view.load(this._awaited);
+    else await this.controller?.view.reload();
   }
 
   async reloadFromOutside() {
     const { controller } = this;
     if (this.missing !== null) this._renew();
     if (!controller) return;
-    this._scroll = await controller.view.scroll().catch(() => this._scroll);
-    this._scrollRestorePending = true;
+    // While another page is on its way nothing answers, and it may never come: that is why the player reloads.
+    if (this.progress > onItsWay) {
+      this._scroll = await controller.view.scroll().catch(() => this._scroll);
+      this._scrollRestoreAt = this.currentUrl;
+    }
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
