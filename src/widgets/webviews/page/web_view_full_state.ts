@@ -374,13 +374,13 @@ export class WebViewFullState implements ToolPage {
     this.progress = 0;
     this.currentUrl = url;
     this._heading = "";
+    this._awaited = "";
     this._each((module) => module.onLoadStart?.(url));
   }
 
   private _onProgress(percent: number) {
     // The bar never runs back, except when the page sets out for another one: the player's tap shows before that answers.
     const next = percent / 100;
-    if (next > onItsWay) this._awaited = "";
     if (next >= this.progress || next <= onItsWay || this.progress <= onItsWay) this.progress = next;
     this._each((module) => module.onProgress?.(percent));
   }
