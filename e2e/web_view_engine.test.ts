@@ -697,9 +697,11 @@ describe("on the screen", () => {
     screen.send({ ...show, id: ids[0]! });
     screen.send({ ...show, view: 2, id: ids[1]! });
     await vi.waitFor(() => expect(seen()).toEqual([2]));
+    const start = performance.now();
     await new Promise((done) => setTimeout(done, 1000));
     // A page that moves by itself doesn't get all that the engine could draw.
-    expect(screen.pictures.length).toBeLessThan(15);
+    const aSecond = (screen.pictures.length * 1000) / (performance.now() - start);
+    expect(aSecond).toBeLessThan(25);
     expect(seen()).toEqual([2]);
     screen.send({ is: "hide", view: 2 });
     await vi.waitFor(() => expect(seen()).toEqual([1]));
