@@ -66,6 +66,8 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
         clickFollows.current = false;
       },
       onPointerMove(event: PointerEvent<HTMLElement>) {
+        // A mouse may have let go beside the button, which then never heard of it.
+        if (event.buttons === 0) start.current.down = false;
         const { x, y, corner, down } = start.current;
         const way = { x: event.clientX - x, y: event.clientY - y };
         if (!down || (!last.current && Math.hypot(way.x, way.y) <= slop)) return;
