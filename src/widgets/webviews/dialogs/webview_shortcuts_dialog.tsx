@@ -70,9 +70,11 @@ async function configure(page: Props["page"]) {
   const browser = the("WebViewProvider");
   const shell = the("DrawerPageState");
   const { section } = shell;
-  browser.browserShowInForeground = false;
+  // The panic browser lies in the app itself, where the other one would cover it.
+  const wasInFront = browser.browserShowInForeground;
+  if (wasInFront) browser.browserShowInForeground = false;
   await the("Navigation").open("ShortcutsPage", {});
   if (shell.section !== section) return;
-  browser.browserShowInForeground = true;
+  if (wasInFront) browser.browserShowInForeground = true;
   await the("Navigation").ask("WebviewShortcutsDialog", { page });
 }
