@@ -6,7 +6,7 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
-import { downloadsModule, type Transfer } from "./downloads.ts";
+import { downloadImage, downloadsModule, type Transfer } from "./downloads.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const file = "downloads/1/a.txt";
@@ -115,6 +115,15 @@ test("a file that nobody tapped for asks first, and one at a time", async () => 
   toasts[0]!.action!.run();
   await first;
   expect(platform.did.shared).toEqual(["a.txt"]);
+});
+
+test("a picture that only its page can hand over comes at once, and nothing else unasked with it", async () => {
+  const picture = { url: "data:image/png;base64,AA==", mime: "image/png", byTap: false };
+  await downloadImage({ runScript: async () => undefined } as unknown as WebViewFullState, picture.url);
+  void begin({ ...picture, name: "image.png" });
+  void begin({ ...picture, name: "other.exe" });
+  expect(toasts[0]?.text).toBe("image.png");
+  expect(toasts.map(({ text }) => text)).not.toContain("other.exe");
 });
 
 test("an image is shown: in its own tab, or here when the tab went to it", async () => {

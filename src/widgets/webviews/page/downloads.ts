@@ -54,6 +54,8 @@ export function downloadsModule(page: ToolPage): PageModule {
       const file = fromEngine(id, transfer);
       file.catch(() => undefined);
       const isWanted = event.byTap || clock.since(wantedAt) < 5000;
+      // It was one picture: whatever else the page sends asks first.
+      wantedAt = Number.NEGATIVE_INFINITY;
       if (!isWanted && !(await askForPage(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))) {
         transfer.cancel();
         await file.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
