@@ -19,6 +19,8 @@ export interface Pace {
   everyMs?: number;
   /** After the first failure one after the other, and whoever failed is asked about once more at the end. */
   isThorough?: boolean;
+  /** It does more than to refresh: what others ask about the same player doesn't do for it. */
+  isOwn?: boolean;
 }
 
 /** The game's code for it. */
@@ -63,6 +65,9 @@ export class RefreshRun {
   /** The game has had enough for the moment. */
   get isHeldUp() {
     return this._gate.isShut && !this.isStopped;
+  }
+  get isOwn() {
+    return this._pace.isOwn === true;
   }
   get atOnce() {
     return this.isSlow ? 1 : (this._pace.atOnce ?? 1);
@@ -159,7 +164,7 @@ export class PacedRefresh {
         this._mark([playerId], undefined);
         return null;
       }
-      error = await this._ask(playerId, refresh);
+      error = await this._ask(playerId, refresh, run?.isOwn);
       if (error?.errorId !== tooManyRequests) break;
       run?.slowDown();
     }
@@ -167,8 +172,8 @@ export class PacedRefresh {
     return error === null;
   }
 
-  private _ask(playerId: number, refresh: RefreshOne): Promise<ApiError | null> {
-    const asked = this._asked.get(playerId) ?? this._askGame(playerId, refresh);
+  private _ask(playerId: number, refresh: RefreshOne, isOwn = false): Promise<ApiError | null> {
+    const asked = (!isOwn && this._asked.get(playerId)) || this._askGame(playerId, refresh);
     this._asked.set(playerId, asked);
     return asked;
   }

@@ -55,6 +55,18 @@ test("a backup replaces the list only once somebody of it has come, and never wh
   expect(notes.getNoteForPlayer("2")?.note).toBe("mine");
 });
 
+test("an import brings its notes also for who is being refreshed at that moment", async () => {
+  const targets = await listOf("1");
+  getTarget.mockImplementationOnce(async () => {
+    await new Promise((done) => setTimeout(done, 50));
+    return made({ player_id: 1 });
+  });
+  const refreshed = targets.updateTarget(1);
+  expect(await targets.importTargets([{ id: 1, notes: "Easy", notesColor: "green" }])).toMatchObject({ updated: 1 });
+  await refreshed;
+  expect(notes.getNoteForPlayer("1")?.note).toBe("Easy");
+});
+
 test("nobody of an import comes after a wipe, nor with the fights of who was signed in before", async () => {
   const targets = await listOf("1");
   const backup = [2, 3, 4].map((id) => ({ id, notes: "", notesColor: "" }));

@@ -180,7 +180,7 @@ export class TargetsProvider {
       const added = await this.addTarget(attacks, String(id), { notes, notesColor, replaces: true });
       return added.success ? null : (added.error ?? new ApiError({ kuvoErrorDetails: added.errorReason }));
     };
-    const run = this.refresh.all([...byId.keys()], add, paceOf(byId.size, unpaced.imports));
+    const run = this.refresh.all([...byId.keys()], add, { ...paceOf(byId.size, unpaced.imports), isOwn: true });
     if (wipes !== this._wipes) run.stop();
     runInAction(() => {
       this.importing = run;
