@@ -58,6 +58,8 @@ const TargetsBackupPage = observer(() => {
   const [fault, setFault] = useState("");
   const [outcome, setOutcome] = useState("");
   const [found, setFound] = useState<TargetBackup[]>([]);
+  /** Also while the game hasn't answered yet: another text would wait for this one's import and take it for its own. */
+  const [isBusy, setIsBusy] = useState(false);
   const isHere = useRef(true);
   useEffect(() => {
     isHere.current = true;
@@ -77,8 +79,9 @@ const TargetsBackupPage = observer(() => {
   const begin = (replacesAll: boolean) => () => {
     setFound([]);
     setOutcome("");
+    setIsBusy(true);
     unawaited(async () => {
-      const outcome = await load(found, replacesAll);
+      const outcome = await load(found, replacesAll).finally(() => setIsBusy(false));
       setOutcome(outcome);
       if (!isHere.current) showToast({ text: outcome, seconds: 5 });
     }, "import targets");
@@ -146,7 +149,7 @@ const TargetsBackupPage = observer(() => {
                 Cancel import
               </Button>
             ) : (
-              <Button variant="outlined" startIcon={<Icon path={mdiDownload} />} onClick={check}>
+              <Button variant="outlined" loading={isBusy} startIcon={<Icon path={mdiDownload} />} onClick={check}>
                 Import
               </Button>
             )}

@@ -1,0 +1,43 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register } from "../../config/registry.ts";
+import type { AttackModel } from "../../models/chaining/attack_model.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { writeBackup } from "../../providers/targets/targets_backup.ts";
+import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { UserController } from "../../providers/user_controller.ts";
+import TargetsBackupPage from "./targets_backup_page.tsx";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  register("SettingsProvider", new SettingsProvider());
+  register("UserController", new UserController());
+  register("PlayerNotesController", new PlayerNotesController());
+  register("TargetsProvider", new TargetsProvider());
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await platform.end();
+});
+
+test("no second import begins while the first one waits for a slow game", async () => {
+  const attacks = Promise.withResolvers<AttackModel>();
+  vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  render(<TargetsBackupPage />);
+  const value = writeBackup([{ id: 7, notes: "", notesColor: "" }]);
+  fireEvent.change(screen.getByLabelText("Exported data"), { target: { value } });
+  const begin = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
+  fireEvent.click(begin());
+  fireEvent.click(screen.getByText("Add"));
+  expect(begin().disabled).toBe(true);
+  attacks.resolve({ attacks: null });
+  await screen.findByText("Imported 1 new targets to the existing list!");
+  expect(begin().disabled).toBe(false);
+});
