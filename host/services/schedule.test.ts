@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import type { HostConfig } from "../config.ts";
@@ -70,6 +70,18 @@ test("the moment comes by itself, without a step of the clock", async () => {
   await device.notifications.schedule(notice(1, clock.now() + 60));
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
   expect((await device.notifications.shown())[0]!.lateMs).toBe(0);
+});
+
+test("a moment that comes while the host looks for it isn't missed", async () => {
+  // The clock goes on with each look at it, and the moment falls between any two of them.
+  for (let looks = 0; looks < 6; looks++) {
+    const at = noon + (looks + 1) * minute;
+    let now = at - looks - 1;
+    const passing = vi.spyOn(clock, "now").mockImplementation(() => now++);
+    onTestFinished(() => passing.mockRestore());
+    await device.notifications.schedule(notice(looks, at));
+    await vi.waitFor(async () => expect(await titles()).toContain(`n${looks}`));
+  }
 });
 
 test("what came due while the host was off is delivered once and marked late", async () => {

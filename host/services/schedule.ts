@@ -92,6 +92,8 @@ export class Schedule {
       while (this._again && !this._ended) {
         this._again = false;
         const all = await this._store.read();
+        // From before the look: what comes due right after it would else be neither delivered nor waited for.
+        const now = clock.now();
         const waiting = [...all].filter(([, { kind }]) => this._deliver.has(kind)).sort(([, a], [, b]) => a.at - b.at);
         for (const [key, planned] of waiting) {
           // Cancelled or planned anew while an earlier one was delivered.
@@ -99,7 +101,7 @@ export class Schedule {
           await this._deliverOne(key, planned);
           this._again = true;
         }
-        next = waiting.find(([, { at }]) => at > clock.now())?.[1].at ?? Number.POSITIVE_INFINITY;
+        next = waiting.find(([, { at }]) => at > now)?.[1].at ?? Number.POSITIVE_INFINITY;
       }
     } finally {
       this._looking = false;

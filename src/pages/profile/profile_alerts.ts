@@ -104,6 +104,7 @@ export class ProfileAlerts {
       kind: (subject) => the("SettingsProvider")[kindSetting(eventOf(subject))],
       ahead: (subject, kind) => aheadOf(eventOf(subject), kind),
       sideBySide: (subject) => the("SettingsProvider").dedicatedTravelCard && subject === profileNotifications.travel,
+      canEndEarly: (subject) => ["hospital", "jail"].includes(eventOf(subject)),
       alarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
     });
   }

@@ -275,9 +275,14 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
   await page.alerts.toggle("hospital");
   expect([await planned(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
 
-  await page.alerts.toggle("hospital");
-  await release(0);
-  expect(await planned()).toEqual([]);
+  // Also when somebody revives the player just before it comes.
+  for (const seconds of [2879, 100]) {
+    await release(seconds);
+    await page.alerts.toggle("hospital");
+    expect(await planned()).toEqual(of(seconds - 40));
+    await release(0);
+    expect(await planned()).toEqual([]);
+  }
 });
 
 test("a reply that says nothing is no news: alerts, name and faction stay", async () => {

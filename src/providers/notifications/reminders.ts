@@ -46,6 +46,8 @@ export interface ReminderSource {
   sideBySide?(subject: number): boolean;
   /** The game tells these events to the second: a reminder follows each move of its event, up to the last moment. */
   isExact?: boolean;
+  /** Somebody can end the wait before its time: its reminder then goes at once, however near it is. */
+  canEndEarly?(subject: number): boolean;
   /** What the device calls its alarm. */
   alarmId?(subject: number): string;
 }
@@ -159,7 +161,8 @@ export class Reminders {
         const due = this._source.due(subject);
         if (due === undefined || at <= now + imminent) continue;
         const wanted = due === null ? now : due - this._ahead(subject, kind);
-        if (Math.abs(wanted - at) <= drift) continue;
+        const hasEnded = due === null && this._source.canEndEarly?.(subject);
+        if (!hasEnded && Math.abs(wanted - at) <= drift) continue;
         if (due === null) await this._cancel(one);
         else await this._plan(subject, kind, due);
         changed = true;
