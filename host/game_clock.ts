@@ -5,7 +5,7 @@ import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
 import { replaceFile } from "./files/atomic.ts";
 
-/** The game may hand out an answer that it made half a minute ago, and the way here takes its time. */
+/** The game may hand out an answer that it made half a minute ago. */
 const keptMs = 35_000;
 /** The game tells whole seconds. */
 const secondMs = 1000;
@@ -25,9 +25,9 @@ export function setClock({ emit }: HostContext, offset: number) {
 
 /**
  * Keeps the clock with the game's, however wrong this machine's is: what the game plans happens by its own. `reply` has
- * just come from the game. The small game runs on this clock already.
+ * just come from the game, `tookMs` after it was asked for. The small game runs on this clock already.
  */
-export function followGame(context: HostContext, reply: Uint8Array) {
+export function followGame(context: HostContext, reply: Uint8Array, tookMs: number) {
   if (context.config.page.localGame) return;
   const told = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
@@ -35,6 +35,6 @@ export function followGame(context: HostContext, reply: Uint8Array) {
   if (!told) return;
   const machine = clock.now() - clock.offset;
   const least = Number(told[1]) * 1000 - machine;
-  if (clock.offset >= least - secondMs && clock.offset <= least + keptMs) return;
+  if (clock.offset >= least - secondMs && clock.offset <= least + keptMs + tookMs) return;
   setClock(context, least);
 }

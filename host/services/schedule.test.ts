@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import type { HostConfig } from "../config.ts";
+import { followGame } from "../game_clock.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import { backgroundWork } from "./background_work.ts";
 
@@ -128,6 +129,9 @@ test("what is planned comes by the game's clock, however wrong the machine's is"
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
   // An answer that the game made a while ago moves nothing; one from before the machine's own time does.
   for (ahead of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
+  // Nor does one that was old already and then took its time to get here.
+  const late = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
+  followGame(device.context, late, 10_000);
   expect(offsets).toEqual([5 * minute, -5 * minute]);
   game.close();
   game.closeAllConnections();
