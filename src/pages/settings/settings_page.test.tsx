@@ -74,6 +74,8 @@ test("a pasted key is cleaned, loads the player and is stored, though the cloud 
   auth.signInAnon.mockResolvedValue(null);
   cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
   device.push.token = vi.fn(async () => "token");
+  // The cloud heard of the former player just now.
+  the("SettingsProvider").updateLastUsed(clock.now());
   const field = await open();
   fireEvent.change(field, { target: { value: "   " } });
   expect(button("Load").disabled).toBe(true);
@@ -90,6 +92,8 @@ test("a pasted key is cleaned, loads the player and is stored, though the cloud 
   // Removing the last key had ended the pushes.
   expect(device.push.token).toHaveBeenCalledOnce();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
+  // The next start tells it of this one, not only the one in three days.
+  expect(await prefs.getLastAppUse()).toBe(0);
 });
 
 test("a stored key loads by itself, without a word to the cloud", async () => {
@@ -108,8 +112,9 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
   fireEvent.click(button("Copy"));
   await waitFor(() => expect(device.did.copied).toEqual([key]));
   auth.getUID.mockResolvedValue({ uid: "u1" });
+  cloud.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(button("Reload"));
-  await waitFor(() => expect(cloud.uploadLastActiveTimeAndTokensToFirebase).toHaveBeenCalledOnce());
+  await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
   expect(auth.signInAnon).not.toHaveBeenCalled();
 });
 

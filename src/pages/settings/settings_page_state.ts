@@ -195,6 +195,9 @@ export class SettingsPageState {
   }
 
   private async _setUpCloud(profile: OwnProfileBasic) {
+    const settings = the("SettingsProvider");
+    // Should it fail, or the page be loaded anew meanwhile, the shell tells the cloud of this player.
+    settings.updateLastUsed(0);
     // Else what a slow cloud still deletes would be the new player's.
     await this._leaving;
     // Removing a key ends the pushes to this device.
@@ -212,7 +215,8 @@ export class SettingsPageState {
       // Meanwhile the player may have removed the key, or loaded another one.
       if (the("UserController").apiKey !== profile.userApiKey) return;
       await cloud?.uploadUsersProfileDetail(profile);
-      await cloud?.uploadLastActiveTimeAndTokensToFirebase(clock.now());
+      const now = clock.now();
+      if (await cloud?.uploadLastActiveTimeAndTokensToFirebase(now)) settings.updateLastUsed(now);
       unawaited(async () => cloud?.setVibrationPattern(await prefs.getVibrationPattern()), "vibration pattern");
       unawaited(() => find("SendbirdController")?.register(), "chat");
     } catch (error) {
