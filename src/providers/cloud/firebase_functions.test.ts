@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
+import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { toPlain, writeJson } from "../../utils/exact_json.ts";
@@ -47,11 +48,13 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     const own = await testPlatform({ game: cloud.game, ...(n === 1 && { folder: device.folder }) });
     own.on("notification.shown", ({ channel, payload }) => shown.push(`${n} ${channel.id}: ${payload}`));
     const { uid } = await own.cloud.signInAnonymously();
+    const userApiKey = `KuvoLocalPlayer${n}`;
+    register("UserController", { apiKey: userApiKey } as never);
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
       ...OwnProfileBasic.empty(),
       name: `Player${n}`,
-      userApiKey: `KuvoLocalPlayer${n}`,
+      userApiKey,
     });
     await own.cloud.writeDocument("players", uid, wants, "merge");
     return own;
@@ -71,6 +74,19 @@ test("a call for help reaches those of the same faction who want to hear of it, 
   await new FirestoreHelper().deleteUserProfile();
   expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(-2);
   for (const one of [own, ...others]) await one.end();
+});
+
+test("a key that is removed while its player's document is being written doesn't come back into the cloud", async () => {
+  await device.cloud.signInAnonymously();
+  const user = { apiKey: key };
+  register("UserController", user as never);
+  device.cloud.readDocument = async () => {
+    user.apiKey = "";
+    return null;
+  };
+  const write = vi.spyOn(device.cloud, "writeDocument");
+  await new FirestoreHelper().uploadUsersProfileDetail({ ...OwnProfileBasic.empty(), userApiKey: key });
+  expect(write).not.toHaveBeenCalled();
 });
 
 test("answers of the wrong kind are failures, except for the lookup, which then found nobody", async () => {

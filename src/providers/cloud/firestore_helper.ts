@@ -38,6 +38,8 @@ export class FirestoreHelper {
       token: token ?? "error",
       tokenErrors: 0,
     };
+    // Removed meanwhile, the key and its document would come back and stay.
+    if (the("UserController").apiKey !== apiKey) return;
     await platform().cloud.writeDocument(players, uid, fields, "merge");
   }
 
