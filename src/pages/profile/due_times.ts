@@ -3,11 +3,18 @@ import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import type { PersonalBars } from "../../models/profile/shared_blocks.ts";
+import type { ZendraIcons } from "../../models/profile/zendra_icons.ts";
 import type { ProfileNotification } from "./profile_notification.ts";
+
+/** What events go by, in whichever of the game's replies about the player it came. */
+export type OwnState = Pick<
+  OwnProfileExtended,
+  "serverTime" | "travel" | "status" | "states" | "cooldowns" | "energy" | "nerve" | "life"
+> & { icons: Pick<ZendraIcons, "icon17"> | null };
 
 /** What is known of the player's life. Undefined: not yet asked. */
 export interface Known {
-  profile: OwnProfileExtended | null;
+  profile: OwnState | null;
   misc: OwnProfileMisc | null;
   virus: UserVirus | null | undefined;
   rankedWar: RankedWar | null | undefined;
@@ -41,7 +48,7 @@ function parseRelativeSeconds(text: string): number | null {
   return parts.reduce((sum, [, number, unit]) => sum + Number(number) * units[unit!.toLowerCase()]!, 0);
 }
 
-function secondsToRace({ icons }: OwnProfileExtended): Told {
+function secondsToRace({ icons }: OwnState): Told {
   if (!icons) return null;
   return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }

@@ -9,6 +9,7 @@ import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
+import { OwnStatusController } from "../../providers/chain/own_status_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -283,6 +284,24 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
     await release(0);
     expect(await planned()).toEqual([]);
   }
+});
+
+test("an alert also follows what others read of the player while the browser is in front", async () => {
+  const others = register("OwnStatusController", new OwnStatusController());
+  await control("player", { player: "MaraQuill", hospital: 3000 });
+  await opened();
+  await page.alerts.toggle("hospital");
+  browser.show(true);
+  for (const [seconds, expected] of [
+    [1500, [[manualPurpose, 107, 1460, "hospital"]]],
+    [0, []],
+  ] as const) {
+    await control("player", { player: "MaraQuill", hospital: seconds });
+    after(30);
+    await others.getOrSetStatus();
+    await vi.waitFor(async () => expect(await planned()).toEqual(expected));
+  }
+  browser.show(false);
 });
 
 test("a reply that says nothing is no news: alerts, name and faction stay", async () => {

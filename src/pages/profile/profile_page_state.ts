@@ -110,7 +110,7 @@ export class ProfilePageState {
   constructor(cards: readonly string[] = []) {
     this._cards = cards;
     this.alerts = new ProfileAlerts(() => ({
-      profile: this.profile,
+      profile: this._newerState() ?? this.profile,
       misc: this.misc,
       virus: this.virusKnown ? this.virus : undefined,
       rankedWar: this.warKnown ? this.rankedWar : undefined,
@@ -173,6 +173,7 @@ export class ProfilePageState {
         },
       ),
       this.alerts.follow(),
+      reaction(this._newerState, (state) => state && unawaited(this.alerts.check(), "alerts")),
       ...folds.map(([card, setting]) =>
         reaction(
           () => settings[setting],
@@ -189,6 +190,12 @@ export class ProfilePageState {
         () => unawaited(this.fetchApi(), "dashboard"),
       ),
     ];
+  }
+
+  /** While the browser is in front, others may still read the player's state: an alert must not miss what changed. */
+  private _newerState() {
+    const state = find("OwnStatusController")?.statusModel;
+    return state && (state.serverTime ?? 0) > (this.profile?.serverTime ?? 0) ? state : null;
   }
 
   private _askAnew() {
