@@ -207,6 +207,23 @@ test("the cloud hears of a new user's player at once, then again after three day
   expect(upload).toHaveBeenCalledTimes(2);
 });
 
+test("a page that is loaded anew before the cloud knew a new user's player tells it of them", async () => {
+  const upload = vi.fn(async () => false);
+  register("FirestoreHelper", {
+    uploadUsersProfileDetail: async () => undefined,
+    uploadLastActiveTimeAndTokensToFirebase: upload,
+    setVibrationPattern: async () => undefined,
+  } as never);
+  const known = vi.fn(async () => null as object | null);
+  register("AuthService", { getUID: known, signInAnon: async () => ({ uid: "new" }) } as never);
+  the("SettingsProvider").updateLastUsed(clock.now());
+  await shell.start();
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(1));
+  known.mockResolvedValue({ uid: "new" });
+  await new DrawerPageState().start();
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(2));
+});
+
 test("seconds of use count from the first accepted key on, while the app is in front", async () => {
   const stats = new StatsController();
   vi.useFakeTimers({ now: 1_700_000_000_000 });

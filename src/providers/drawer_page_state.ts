@@ -64,8 +64,6 @@ export class DrawerPageState {
   readonly entries = new EntryRouter(this);
   private readonly _intake = new RemoteConfigIntake();
   private readonly _scriptUpdates = new ScriptUpdateNotice();
-  /** The cloud knows nothing of this player's new cloud user yet, or of the app's new version. */
-  private _hasNewsForCloud = false;
   private _completeLoaded!: () => void;
   private _showsStockAlerts = false;
 
@@ -122,9 +120,10 @@ export class DrawerPageState {
 
   /** The whole start of the shell: load, then what waits for the settings. */
   async start() {
-    this._hasNewsForCloud = runFlags.appUpdatedThisRun;
     DialogQueue.setAuthGate();
     await this.load();
+    // The cloud knows nothing of the new version yet.
+    if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
     await this._step("usage", () => the("StatsController").logCheckIn());
     await this._step("stock alerts", () => this.showBackgroundStockAlerts());
     await this._step("old notifications", () => this.removeOldNotifications());
@@ -154,7 +153,8 @@ export class DrawerPageState {
       if (auth && the("UserController").isApiKeyValid && !(await auth.getUID())) {
         const isAppUpdate = runFlags.appUpdatedThisRun;
         const user = await auth.signInAnon({ isAppUpdate, maxRetries: isAppUpdate ? 5 : 3 });
-        if (user) this._hasNewsForCloud = true;
+        // It doesn't know who plays behind it, and the page may be loaded anew before it hears of that.
+        if (user) the("SettingsProvider").updateLastUsed(0);
       }
     } finally {
       runFlags.justImportedFromLocalBackup = false;
@@ -260,13 +260,12 @@ export class DrawerPageState {
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid } = the("UserController");
     const now = clock.now();
-    const isDue = this._hasNewsForCloud || clock.since(settings.lastAppUse) >= 3 * dayMs;
+    const isDue = clock.since(settings.lastAppUse) >= 3 * dayMs;
     if (!cloud || !basic || !isApiKeyValid || !isDue) return;
     await cloud.uploadUsersProfileDetail(basic);
     if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
-    settings.updateLastUsed(now);
     await cloud.setVibrationPattern(await prefs.getVibrationPattern());
-    this._hasNewsForCloud = false;
+    settings.updateLastUsed(now);
   }
 
   /** The page is hidden. */
