@@ -26,7 +26,20 @@ const whole = Object.entries(own).map(([name, { palette }]) => [
   { palette: createTheme({ palette } as ThemeOptions).palette },
 ]);
 
-export const theme = createTheme({
-  ...tokens,
-  colorSchemes: { light, dark, ...Object.fromEntries(whole) },
-} as ThemeOptions);
+/** Where dialogs open. They hide all else in it from screen readers: what is said over them stands outside. */
+export const dialogPlace = () => document.getElementById("app") ?? document.body;
+
+const dialogs: ThemeOptions = {
+  components: {
+    MuiModal: { defaultProps: { container: dialogPlace } },
+    MuiPopover: { defaultProps: { container: dialogPlace } },
+    // Some readers would take a dialog that calls itself modal for all there is.
+    MuiDialog: { defaultProps: { "aria-modal": false } },
+    MuiDrawer: { defaultProps: { slotProps: { paper: { "aria-modal": false } } } },
+  },
+};
+
+export const theme = createTheme(
+  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(whole) } } as ThemeOptions,
+  dialogs,
+);

@@ -1,11 +1,12 @@
+import { isTextField } from "./text_field.ts";
+
 /**
  * "Back" in a browser: the history button of a phone, or Escape. First it closes the topmost dialog, sheet or menu, then
  * the app decides.
  */
 
 /** Escape then belongs to the field. */
-export const isTyping = (target: EventTarget | null) =>
-  target instanceof HTMLElement && target.matches("input, textarea, [contenteditable]");
+export const isTyping = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
 /** The topmost open dialog, sheet, menu or step of a tour. */
 export function topLayer(): HTMLElement | undefined {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } fro
 import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
+import { isTextField } from "../../utils/text_field.ts";
 import { useOnClock } from "./use_now.ts";
 
 declare module "../../config/registry.ts" {
@@ -59,13 +60,12 @@ export function LinkNotice({ link }: { link: PageLink }) {
   );
 }
 
-/** Lies over all. A dialog that is open below would take the focus back, and hide this from screen readers. */
+/** Lies over all. A dialog that is open below would take the focus back. */
 function Cover({ children }: { children: ReactNode }) {
   const cover = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const { current } = cover;
     current?.addEventListener("focusin", (event) => event.stopPropagation());
-    current?.parentElement?.removeAttribute("aria-hidden");
     current?.querySelector<HTMLElement>("textarea, button")?.focus();
   }, []);
   return (
@@ -75,7 +75,6 @@ function Cover({ children }: { children: ReactNode }) {
   );
 }
 
-const written = /^(text|search|url|email|number|tel|password|textarea)$/;
 const fields = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
 
 /**
@@ -83,7 +82,7 @@ const fields = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])"
  * a hidden field.
  */
 const isOpen = (field: HTMLInputElement) =>
-  written.test(field.type ?? "text") &&
+  isTextField(field) &&
   !field.readOnly &&
   !field.disabled &&
   field.dataset.unsent !== "false" &&

@@ -1,6 +1,9 @@
+import { ThemeProvider } from "@mui/material/styles";
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
+import { theme } from "../../config/theme.ts";
+import { KuvoDialog } from "./kuvo_dialog.tsx";
 import Toasts, { dismissToasts, drawToast } from "./toasts.tsx";
 
 beforeEach(() => {
@@ -45,4 +48,21 @@ test("what comes up while nobody looks waits for the player", () => {
   expect(shown()).toHaveLength(1);
   later(400);
   expect(shown()).toHaveLength(0);
+});
+
+test("over a dialog they are in reach of screen readers, the app below isn't", () => {
+  const app = document.body.appendChild(document.createElement("div"));
+  app.id = "app";
+  render(
+    <ThemeProvider theme={theme}>
+      <button type="button">Below</button>
+      <KuvoDialog onClose={() => undefined}>Text</KuvoDialog>
+    </ThemeProvider>,
+    { container: app },
+  );
+  say("Hidden", { action: { text: "Undo", run: () => undefined } });
+  const inReach = screen.getAllByRole("button").map(({ textContent }) => textContent);
+  cleanup();
+  app.remove();
+  expect(inReach).toEqual(["Undo"]);
 });

@@ -2,7 +2,9 @@ import "./toasts.css";
 import { makeAutoObservable, observableRef } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, type PointerEvent, useLayoutEffect, useRef } from "react";
+import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
+import { dialogPlace } from "../../config/theme.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
@@ -68,8 +70,11 @@ const toasts = new ToastList();
 export const drawToast = toasts.add;
 export const dismissToasts = toasts.closeAll;
 
+/** Beside the app: an open dialog hides the rest of that from screen readers. */
+const Toasts = () => createPortal(<Stacks />, document.body);
+
 /** Where the toasts appear: above the bars, in the middle of what they speak of. */
-const Toasts = observer(() => {
+const Stacks = observer(() => {
   const browser = find("WebViewProvider");
   if (!browser?.webViewSplitActive) return <Stack list={toasts.shown} side="0 0" />;
   const [left, right] = ["0 50%", "50% 0"] as const;
@@ -113,10 +118,9 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
   const hasMenu = find("WebViewProvider")?.verticalMenuIsOpen;
   useLayoutEffect(() => {
     if (isEmpty) return;
-    // Dialogs come and go in the body itself.
     const follow = () => stack.current && settle(stack.current);
     const watch = new MutationObserver(follow);
-    watch.observe(document.body, { childList: true });
+    watch.observe(dialogPlace(), { childList: true });
     window.addEventListener("resize", follow);
     document.addEventListener("focusin", follow);
     return () => {
