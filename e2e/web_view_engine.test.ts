@@ -431,10 +431,12 @@ test("a paused view stands still and still answers", async () => {
 
 test("files come in and go out", async () => {
   const bytes = Buffer.from([0, 255, 10, 13]);
+  // More than a disk takes for one name.
+  const name = "ж".repeat(140);
   site.pages.set("/file", {
     headers: {
       "content-type": "application/x-thing; x=y",
-      "content-disposition": `attachment; filename="../../a b.bin"`,
+      "content-disposition": `attachment; filename*=UTF-8''..%2F..%2F${encodeURIComponent(name)}.bin`,
     },
     body: bytes,
   });
@@ -444,7 +446,7 @@ test("files come in and go out", async () => {
   const download = await happened(id, "download");
   expect(download).toMatchObject({ url: "http://www.game.test/file", mime: "application/x-thing" });
   const { file } = await happened(id, "downloadProgress", ({ state }) => state === "done");
-  expect(file).toMatch(/^downloads\/.*\/[^/]*a b\.bin$/);
+  expect(file).toMatch(/^downloads\/[^/]*\/[^/]*ж{100,}\.bin$/);
   expect(Buffer.from((await platform.files.read("temporary", file!))!)).toEqual(bytes);
 
   const screen = new Screen(platform);
@@ -454,8 +456,17 @@ test("files come in and go out", async () => {
   screen.tap(1, x + 9, y + 9);
   const { chooser, accept, several } = await happened(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
-  await views.giveFiles(id, chooser, [{ name: "../x.txt", bytes: Buffer.from("hey") }]);
-  expect(await views.callAsync(id, "return [i.files[0].name, await i.files[0].text()]", {})).toEqual(["x.txt", "hey"]);
+  const given = [`../${name}.txt`, "x.txt"].map((one) => ({ name: one, bytes: Buffer.from("hey") }));
+  await views.giveFiles(id, chooser, given);
+  const taken = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
+  expect(await views.callAsync(id, taken, {})).toEqual([expect.stringMatching(/^ж{100,}\.txt$/), "x.txt", "hey"]);
+  // However many the player taps for.
+  for (let i = 0; i < 13; i++) {
+    events = [];
+    screen.tap(1, 12, 16);
+    expect(await happened(id, "download")).toMatchObject({ byTap: true });
+  }
+  screen.close();
   await views.setSettings(id, { allowDownloads: false });
   events = [];
   await views.evaluate(id, "a.click()");
@@ -835,7 +846,7 @@ describe("what the engine would ask or open by itself, unseen", () => {
     </script>`,
     );
     const asked: string[] = [];
-    const stop = platform.answer("webView.navigate", (_, { url }) => asked.push(url) > 0);
+    const stop = platform.answer("webView.navigate", (_, { url, byTap }) => asked.push(byTap ? url : "unasked") > 0);
     const id = await open("", { url: "http://www.localhost/asks" });
     const screen = new Screen(platform);
     screen.send({ is: "show", view: 1, id, width: 412, height: 780, ratio: 1 });
@@ -856,6 +867,38 @@ describe("what the engine would ask or open by itself, unseen", () => {
     await views.dispose(id);
     stop();
   });
+});
+
+test("only a tap on the very page counts as the player's wish for another program", async () => {
+  site.pages.set("/lures", `<body style="height:3000px" onclick="location = '/mails'">`);
+  site.pages.set(
+    "/mails",
+    `<body style="height:3000px" onclick="location = 'mailto:tap@b.test'" onscrollend="location = 'mailto:scroll@b.test'">
+     <script>location = "mailto:load@b.test"</script>`,
+  );
+  const asked: unknown[] = [];
+  const stop = platform.answer("webView.navigate", (_, { url, byTap }) => {
+    if (url.startsWith("mailto:")) asked.push([url.slice(7, -7), byTap]);
+    return true;
+  });
+  const id = await open("/lures");
+  const screen = new Screen(platform);
+  screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+  await told(screen, "fields");
+  screen.tap(1, 200, 300);
+  await vi.waitFor(() => expect(asked).toEqual([["load", false]]));
+  screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
+  for (let y = 490; y >= 300; y -= 10) {
+    screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
+  }
+  screen.send({ is: "touch", view: 1, type: "end", points: [] });
+  await until(id, "scrollY > 50", true);
+  screen.tap(1, 200, 300);
+  await vi.waitFor(() => expect(asked.at(-1)).toEqual(["tap", true]));
+  expect(asked.filter((one) => (one as unknown[])[1])).toHaveLength(1);
+  screen.close();
+  await views.dispose(id);
+  stop();
 });
 
 test("a page writes into the player's clipboard only at a tap, whatever it makes of its own tools", async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, extname, join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -26,12 +26,21 @@ interface Running {
   toldAt: number;
 }
 
-const safeName = (name: string) =>
-  basename(name.replaceAll("\\", "/"))
+/** What a disk takes. In most scripts a letter is more than one. */
+const mostNameBytes = 255;
+
+export function safeName(name: string): string {
+  const safe = basename(name.replaceAll("\\", "/"))
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     .replace(/[\u0000-\u001f<>:"|?*]/g, "_")
-    .replace(/^\.+/, "")
-    .slice(-120) || "file";
+    .replace(/^\.+/, "");
+  // The end of a long name goes, but not what says of what kind the file is.
+  const ending = extname(safe);
+  const kind = Buffer.byteLength(ending) > 20 ? "" : ending;
+  const stem = safe.slice(0, safe.length - kind.length);
+  const { read } = new TextEncoder().encodeInto(stem, new Uint8Array(mostNameBytes - Buffer.byteLength(kind)));
+  return stem.slice(0, read) + kind || "file";
+}
 
 /** Files that pages send to the player, and those that the player gives to pages. */
 export class Downloads {
@@ -56,8 +65,9 @@ export class Downloads {
     browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.pageOf(frameId);
       const byTap = page?.takeTap() ?? false;
-      // With the app closed nobody would ever take what a page sends by itself.
-      if (!page || !reports(page) || !page.downloads.take() || !(byTap || this._context.pageIsOpen())) {
+      // With the app closed nobody would ever take what a page sends by itself, and it may send without end.
+      const isHeard = byTap || (this._context.pageIsOpen() && page?.downloads.take());
+      if (!page || !reports(page) || !isHeard) {
         this.cancel(guid);
         return;
       }

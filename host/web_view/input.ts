@@ -1,4 +1,4 @@
-import type { PictureRequest } from "../../src/platform/picture_wire.ts";
+import type { PictureRequest, TouchPoint } from "../../src/platform/picture_wire.ts";
 import type { Page, Place } from "./page.ts";
 
 export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
@@ -6,6 +6,8 @@ export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "draw
 /** Shortcuts that an engine without a window doesn't know by itself. */
 const shortcuts: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo", y: "redo" };
 const [control, meta, shift] = [2, 4, 8];
+/** A finger that goes further scrolls. */
+const slop = 10;
 
 /** Plays the player's touch, mouse and keys to one page. */
 export class Input {
@@ -21,6 +23,8 @@ export class Input {
   focused: Place | undefined;
   opened: Place | undefined;
   private readonly _page: Page;
+  /** The one finger that is down, as long as it may still be a tap. */
+  private _finger: TouchPoint | undefined;
   private _apart = Number.POSITIVE_INFINITY;
   /** The last thing typed that the page has dealt with, and the newest of all. */
   turn: number | undefined;
@@ -38,9 +42,8 @@ export class Input {
     const page = this._page;
     const { session } = page;
     // Each tap and each key counts once; fingers that move and wheels don't.
-    const isTap = request.is === "touch" && request.type === "end";
-    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down"))
-      page.touchedAt = Date.now();
+    const isTap = request.is === "touch" && this._isTap(request);
+    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.touch();
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
@@ -91,6 +94,16 @@ export class Input {
         });
       }
     }
+  }
+
+  private _isTap({ type, points }: Extract<InputRequest, { is: "touch" }>): boolean {
+    const [first, second] = points;
+    const before = this._finger;
+    if (type === "start") this._finger = second ? undefined : first;
+    else if (type !== "move" || (before && first && Math.hypot(first.x - before.x, first.y - before.y) > slop)) {
+      this._finger = undefined;
+    }
+    return type === "end" && before !== undefined;
   }
 
   /** By this machine's clock, in seconds. The quickest message so far tells how far the two clocks are apart. */

@@ -38,6 +38,7 @@ const leadOutEveryMs = 10_000;
 export const longestAddress = 8000;
 /** As long as browsers themselves take a tap for the reason of what a page does. */
 const tapCountsMs = 5000;
+const stillCounts = (at: number) => Date.now() - at < tapCountsMs;
 const nothingHit: HitResult = { type: 0, extra: null, url: null };
 
 /**
@@ -95,7 +96,10 @@ export class Page {
   /** A new document is there. */
   onDocument: (() => void) | undefined;
   onLoaded: (() => void) | undefined;
-  private _takenAt = 0;
+  /** When the player last did something in the document that is there now. */
+  private _tappedAt = 0;
+  /** What the player did lately that isn't the reason for a file yet. */
+  private _reasons: number[];
   private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _places = new Map<number, Place>();
@@ -112,6 +116,8 @@ export class Page {
     this.canAccessOpener = canAccessOpener;
     this.scripts = new PageScripts(this);
     this.touchedAt = opener?.touchedAt ?? 0;
+    this._tappedAt = opener?._tappedAt ?? 0;
+    this._reasons = [this.touchedAt];
     this.isOpenedByTap = opener?.opensByTap ?? false;
     this._listen();
   }
@@ -139,11 +145,25 @@ export class Page {
     this._context.emit("webView", event);
   }
 
-  /** Whether the player's last tap may be the reason for a file. It is that for one only. */
+  /** The player's finger, mouse or key did something in it. */
+  touch() {
+    this._acted();
+    this._tappedAt = this.touchedAt;
+  }
+  private _acted() {
+    this.touchedAt = Date.now();
+    this._reasons = [...this._reasons.filter(stillCounts), this.touchedAt];
+  }
+
+  /** Whether the page may say that the player wants what it does. A tap on what it showed before is no reason. */
+  get isTapped() {
+    return stillCounts(this._tappedAt);
+  }
+
+  /** Whether something that the player did may be the reason for a file. It is that for one only. */
   takeTap(): boolean {
-    const isNew = this._takenAt !== this.touchedAt && Date.now() - this.touchedAt < tapCountsMs;
-    this._takenAt = this.touchedAt;
-    return isNew;
+    this._reasons = this._reasons.filter(stillCounts);
+    return this._reasons.shift() !== undefined;
   }
 
   /** Throws when no answer can come. */
@@ -218,7 +238,7 @@ export class Page {
   go<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(method: M, params?: Params<M>) {
     if (this.isClosed) throw gone();
     this.isAsking = false;
-    this.touchedAt = Date.now();
+    this._acted();
     // The answer only comes with the document, and a failure is told by an event of its own.
     this.session.post(method, params);
   }
@@ -338,6 +358,7 @@ export class Page {
     this.isMoving = false;
     this.isStopped = false;
     this.url = url;
+    if (!url.startsWith("about:")) this._tappedAt = 0;
     // The blank page that every tab begins with is nothing to go back to.
     if (this.isFresh && !url.startsWith("about:")) {
       this.isFresh = false;

@@ -182,7 +182,8 @@ export class Requests {
   }
 
   askForMove(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
-    return this._context.ask("webView.navigate", [page.view, { url, isMainFrame, method }], decisionMs, true);
+    const move = { url, isMainFrame, method, byTap: page.isTapped };
+    return this._context.ask("webView.navigate", [page.view, move], decisionMs, true);
   }
 
   private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {

@@ -178,10 +178,11 @@ export interface WebViewQuestions {
   /**
    * The page itself wants to go there: a link, a form, a script. Never asked for the app's own loads and moves. Frames
    * inside the page only ask for what another program would open; such an address is never loaded, whatever the answer.
+   * `byTap`: the player tapped, clicked or pressed a key in this very page just before.
    */
   "webView.navigate": (
     view: string,
-    to: { url: string; isMainFrame: boolean; method: string },
+    to: { url: string; isMainFrame: boolean; method: string; byTap: boolean },
   ) => boolean | Promise<boolean>;
   /**
    * A page opens a window. True: the app creates a view with this `windowId`, within some seconds. A window that no view

@@ -5,7 +5,7 @@ import { Navigation } from "../../../providers/navigation.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../../utils/clock.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
 import { PageNavigation } from "./navigation.ts";
 import { Visits } from "./visits.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
@@ -56,6 +56,25 @@ test("pages open by https; an address within an address stays as it is", async (
   expect(await goTo("https://a.test/?next=http://b.test/")).toBe(true);
   expect(await goTo("http://a.test/?next=http://b.test/")).toBe(false);
   expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
+});
+
+test("another app opens for a tap on the page; else the player is asked first", async () => {
+  const asked: ToastRequest[] = [];
+  setToaster((toast) => {
+    asked.push(toast);
+    return () => undefined;
+  });
+  const mail = (url: string, byTap: boolean) =>
+    navigation.answers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
+  expect(await mail("mailto:a@b.test", true)).toBe(false);
+  await mail("mailto:c@d.test", false);
+  // One that keeps asking is heard once.
+  await mail("mailto:e@f.test", false);
+  expect(platform.did.opened).toEqual(["mailto:a@b.test"]);
+  expect(asked.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
+  asked[0]!.action!.run();
+  await expect.poll(() => platform.did.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
+  setToaster(undefined);
 });
 
 test("a fully locked tab keeps to its page while it is on screen", () => {

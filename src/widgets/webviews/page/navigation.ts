@@ -25,8 +25,12 @@ export class PageNavigation {
 
   /** What the engine asks about this view. */
   readonly answers: WebViewController["answers"] = {
-    "webView.navigate": ({ url, isMainFrame, method }) => {
+    "webView.navigate": ({ url, isMainFrame, method, byTap }) => {
       if (!isMainFrame) return true;
+      if (!/^(https?|zendrakuvo):/i.test(url)) {
+        unawaited(this._openOutside(url, byTap), "open outside");
+        return false;
+      }
       const may = this._mayNavigate(url);
       if (may) this._page.setsOutFor(method === "GET" ? url : "");
       return may;
@@ -43,10 +47,6 @@ export class PageNavigation {
   // Decisions. They never ask the page itself: it answers only when the decision is made.
 
   private _mayNavigate(target: string): boolean {
-    if (!/^(https?|zendrakuvo):/i.test(target)) {
-      this._openOutside(target);
-      return false;
-    }
     const page = this._page;
     if (this.isLockedAgainst(target)) return false;
     page.visits.leaves();
@@ -64,11 +64,15 @@ export class PageNavigation {
     return true;
   }
 
-  private _openOutside(target: string) {
+  private async _openOutside(target: string, byTap: boolean) {
     const { hand } = platform();
-    if (hand.canOpen(target) && hand.openOutside(target)) return;
-    log(`Error launching intent: no app for ${target.split(":")[0]}`);
     const scheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
+    const canOpen = hand.canOpen(target);
+    // The device only knows that the player tapped somewhere in the app.
+    if (canOpen && !byTap && !(await askForPage(this._page, `This page wants to open another app: ${scheme}`, "Open")))
+      return;
+    if (canOpen && hand.openOutside(target)) return;
+    log(`Error launching intent: no app for ${target.split(":")[0]}`);
     const text = scheme
       ? `Cannot find a compatible app for link ${scheme}`
       : "Cannot find a compatible app for this link!";
