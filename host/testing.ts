@@ -2,6 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { addFeatures } from "../src/config/features.ts";
 import { clearPages } from "../src/config/pages.ts";
 import { clearRegistry } from "../src/config/registry.ts";
 import type { Hand } from "../src/platform/hand.ts";
@@ -48,6 +49,7 @@ export interface TestOptions {
 export async function testPlatform(options: TestOptions = {}): Promise<TestPlatform> {
   clearRegistry();
   clearPages();
+  addFeatures([]);
   clock.reset();
   ticker.forget();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));

@@ -101,8 +101,6 @@ const Layout = observer(() => {
     if (!browser.webViewSplitActive && position !== "off" && wide) {
       browser.webViewSplitActive = true;
       browser.browserForegroundWithSplitTransition();
-      const chat = find("SendbirdController");
-      if (chat) chat.browserInFront = true;
     } else if (browser.webViewSplitActive && (position === "off" || !wide)) {
       browser.webViewSplitActive = false;
       browser.browserShowInForeground = !browser.splitScreenRevertsToApp;

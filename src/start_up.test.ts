@@ -65,13 +65,11 @@ test("whatever fails or hangs, every later step runs and the start ends", async 
   const parts: StartUpParts = {
     drainPushInbox: fail,
     importBackup: fail,
-    syncWidgets: fail,
     registerControllers: fail,
-    registerChat: fail,
     setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
   };
   await startUp(parts);
-  await vi.waitFor(() => expect(lines).toHaveLength(10));
+  await vi.waitFor(() => expect(lines).toHaveLength(8));
   stopLog();
   expect(lines).toEqual([
     "Error initializing push inbox: broken",
@@ -80,9 +78,7 @@ test("whatever fails or hangs, every later step runs and the start ends", async 
     "Error initializing platform specifics: broken",
     "Error initializing backup and theme: broken",
     "Error initializing Firebase: broken",
-    "Error initializing home widget: broken",
     "Error initializing controllers: broken",
-    "Error initializing Sendbird: broken",
     "Error initializing notifications: took too long",
   ]);
   expect(runFlags.cloudServicesReady).toBe(false);

@@ -13,11 +13,8 @@ export interface StartUpParts {
   drainPushInbox?(): Promise<void>;
   /** True when a backup that the last run scheduled was restored. */
   importBackup?(): Promise<boolean>;
-  /** Makes the widgets' refresh fit what is placed. */
-  syncWidgets?(): Promise<void>;
   /** Registers the long-lived controllers, each with `register`, in their order. */
   registerControllers(): void;
-  registerChat?(): Promise<void>;
   setUpNotifications?(): Promise<void>;
 }
 
@@ -73,9 +70,7 @@ export async function startUp(parts: StartUpParts): Promise<void> {
     },
     false,
   );
-  await guarded("home widget", async () => parts.syncWidgets?.());
   await guarded("controllers", parts.registerControllers);
-  await guarded("Sendbird", async () => parts.registerChat?.());
   void guarded("notifications", async () => parts.setUpNotifications?.());
   await guarded("audio and connectivity", async () => {
     const handler = ConnectivityHandler.instance;

@@ -14,14 +14,14 @@ const controller = (name: string) => () => ({ onInit: () => started.push(name) }
 test("controllers start in the app's order, whatever feature brings them; providers wait until they are asked for", () => {
   started.length = 0;
   addFeatures([
-    { controllers: { ChainStatusController: controller("chain"), StakeoutsController: controller("stakeouts") } },
+    { controllers: { ChainStatusController: controller("chain"), SpiesController: controller("spies") } },
     { controllers: { UserController: controller("user") }, pages: { ForeignStockPage: async () => null as never } },
     { providers: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
   expect(hasPage("ForeignStockPage")).toBe(true);
   expect(started).toEqual([]);
   startControllers();
-  expect(started).toEqual(["user", "stakeouts", "chain"]);
+  expect(started).toEqual(["user", "spies", "chain"]);
   expect(find("FirestoreHelper")).toEqual({ is: "here" });
 });
 

@@ -16,13 +16,36 @@ export interface Feature {
   controllers?: { [N in keyof Known]?: () => Known[N] };
   /** What it does on the game's pages that has settings: they show from now on. */
   tools?: readonly PageTool[];
+  /** The app runs, once a start: its settings are loaded and its player is known, if there is one. */
+  started?(): Told;
   /** The app is back in front of the player; its settings are loaded. */
-  resumed?(): void | Promise<void>;
+  resumed?(): Told;
   /** The player no longer sees the app. */
-  paused?(): void | Promise<void>;
+  paused?(): Told;
   /** The server's switches and texts: after each start and whenever one changes. */
-  configured?(values: Record<string, string>): void | Promise<void>;
+  configured?(values: Record<string, string>): Told;
+  /**
+   * Somebody signed in or out after the start; 0: nobody plays now. What ran for the former player ends, and what is held
+   * of them is forgotten.
+   */
+  playerChanged?(id: number): Told;
+  /** They took their key out, or another one took their place: nothing outside the app goes on for them. */
+  keyRemoved?(): Told;
+  /**
+   * Another player than last time has signed in. What was stored of the former one as `ofThePlayer` is gone already; what
+   * they wrote or arranged stays, since some switch between two keys. Told again at the next start if it was cut short.
+   */
+  anotherPlayer?(id: number): Told;
+  /** The player is in another faction than last time; 0: in none. */
+  anotherFaction?(id: number): Told;
+  /** The same of their company. */
+  anotherCompany?(id: number): Told;
 }
+
+type Told = void | Promise<void>;
+type Moment = {
+  [M in keyof Feature]-?: NonNullable<Feature[M]> extends (...values: never) => Told ? M : never;
+}[keyof Feature];
 
 /** Some ask others from their first moment on. What isn't named follows. */
 const controllerOrder = [
@@ -66,16 +89,14 @@ export function startControllers() {
   }
 }
 
-/** Tells every feature of a moment. One that fails doesn't keep it from the others. */
-export async function tellFeatures<M extends "resumed" | "paused" | "configured">(
-  moment: M,
-  ...values: Parameters<NonNullable<Feature[M]>>
-) {
-  for (const feature of features) {
+/** Tells every feature of a moment, all at once: none waits for another one, and one that fails keeps it from nobody. */
+export async function tellFeatures<M extends Moment>(moment: M, ...values: Parameters<NonNullable<Feature[M]>>) {
+  const tell = async (feature: Feature) => {
     try {
       await (feature[moment] as ((...values: unknown[]) => unknown) | undefined)?.(...values);
     } catch (error) {
       log(`${moment}: ${errorText(error)}`);
     }
-  }
+  };
+  await Promise.all(features.map(tell));
 }

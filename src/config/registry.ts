@@ -3,20 +3,13 @@
  * that imports run one way. Each feature adds its own to `Known`, in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
-import type {
-  NativeAuthProviderLike,
-  NativeUserProviderLike,
-  SendbirdControllerLike,
-  StakeoutsControllerLike,
-} from "./still_to_come.ts";
+import type { NativeAuthProviderLike, NativeUserProviderLike } from "./still_to_come.ts";
 import { clearTools } from "./tools.ts";
 
 /** What stands here is still to come: until its class is there, calls to it do nothing. */
 export interface Known {
   NativeAuthProvider: NativeAuthProviderLike;
   NativeUserProvider: NativeUserProviderLike;
-  SendbirdController: SendbirdControllerLike;
-  StakeoutsController: StakeoutsControllerLike;
 }
 
 type Name = keyof Known;
@@ -46,6 +39,11 @@ export function find<N extends Name>(name: N): Known[N] | undefined {
   const fresh = make();
   made.set(name, fresh);
   return fresh as Known[N];
+}
+
+/** The same, but only if somebody has looked for it before: what was never made has nothing to forget. */
+export function findMade<N extends Name>(name: N): Known[N] | undefined {
+  return made.get(name) as Known[N] | undefined;
 }
 
 /** The same for what every start has. */

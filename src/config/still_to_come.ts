@@ -24,18 +24,3 @@ export interface NativeAuthProviderLike {
     sToken: string | null;
   }): Promise<{ success: boolean; message: string; retryable: boolean; statusCode: number | null; authUrl: string }>;
 }
-
-export interface SendbirdControllerLike {
-  /** While the browser is in front, chat messages raise no notification. */
-  browserInFront: boolean;
-  sendBirdPushAndroidRemoteConfigEnabled: boolean;
-  init(): Promise<void>;
-  register(): Promise<void>;
-  updatePushPreferencesAfterFactionChange(): Promise<void>;
-  updatePushPreferencesAfterCompanyChange(): Promise<void>;
-}
-
-export interface StakeoutsControllerLike {
-  startTimer(): void;
-  stopTimer(): void;
-}

@@ -5,10 +5,12 @@ import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
+import { userscripts } from "../pages/userscripts/register.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
+import { notifications } from "../widgets/notifications/register.ts";
 import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { DrawerPageState } from "./drawer_page_state.ts";
@@ -137,7 +139,7 @@ test("back in front, the app does its chores in their order; away, it stops what
   register("FirestoreHelper", noting({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
   register("NotificationTray", noting({}, "clearOld"));
-  register("StakeoutsController", noting({}, "startTimer", "stopTimer"));
+  addFeatures([notifications, userscripts]);
   register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], scriptsForPages: () => [] };
   register("UserScriptsProvider", noting(scripts, "checkForUpdates"));
@@ -145,25 +147,24 @@ test("back in front, the app does its chores in their order; away, it stops what
   await shell.resumed();
   expect(done).toEqual([
     "resumeAllWebviews",
-    "startTimer",
-    "logCheckIn",
-    "checkAndExecuteTasks",
     "clearOld",
     "checkForUpdates",
+    "logCheckIn",
+    "checkAndExecuteTasks",
     "uploadUsersProfileDetail",
     "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
   // Until the player has read them, a page that loads anew finds them again.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
-  await shell.showBackgroundStockAlerts();
+  await the("StockAlerts").show();
   expect(the("Navigation").dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);
   the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
 
   done = [];
   await shell.paused();
-  expect(done).toEqual(["stopTimer", "logCheckOut"]);
+  expect(done).toEqual(["logCheckOut"]);
 });
 
 test("whoever leaves again before the host has answered is away for every feature", async () => {

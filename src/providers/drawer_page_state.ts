@@ -17,7 +17,6 @@ import { EntryRouter } from "./entry_router.ts";
 import { RemoteConfigIntake } from "./remote_config_intake.ts";
 import { enqueueAnnouncement, enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
-import { ScriptUpdateNotice } from "./userscripts/script_update_notice.ts";
 import { keepScriptsInPages } from "./userscripts/scripts_in_pages.ts";
 
 /** Sections that have a switch of their own instead of a place in the hidden list. */
@@ -63,23 +62,15 @@ export class DrawerPageState {
   readonly settingsLoaded: Promise<void>;
   readonly entries = new EntryRouter(this);
   private readonly _intake = new RemoteConfigIntake();
-  private readonly _scriptUpdates = new ScriptUpdateNotice();
   private _completeLoaded!: () => void;
-  private _showsStockAlerts = false;
 
   constructor() {
     this.settingsLoaded = new Promise((complete) => {
       this._completeLoaded = complete;
     });
-    makeAutoObservable<this, "_showsStockAlerts">(
+    makeAutoObservable(
       this,
-      {
-        opened: observableRef,
-        given: observableRef,
-        settingsLoaded: false,
-        entries: false,
-        _showsStockAlerts: false,
-      },
+      { opened: observableRef, given: observableRef, settingsLoaded: false, entries: false },
       { autoBind: true },
     );
   }
@@ -125,17 +116,13 @@ export class DrawerPageState {
     // The cloud knows nothing of the new version yet.
     if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
     await this._step("usage", () => the("StatsController").logCheckIn());
-    await this._step("stock alerts", () => this.showBackgroundStockAlerts());
-    await this._step("old notifications", () => this.removeOldNotifications());
     const shown = await platform()
       .notifications.launchResponse()
       .catch(() => null);
     if (shown?.payload) unawaited(this.entries.openPayload(shown.payload), "notification");
     this._intake.start();
-    unawaited(() => find("SendbirdController")?.register(), "chat");
-    unawaited(the("GameCalendar").load(), "game calendar");
+    unawaited(tellFeatures("started"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
-    unawaited(this._scriptUpdates.check(), "script updates");
     const signedIn = this._signIn();
     unawaited(signedIn.finally(enqueueAnnouncement), "cloud");
     // By then the game has told who the player is now.
@@ -149,6 +136,8 @@ export class DrawerPageState {
   /** Whoever has a key gets a cloud identity; the dialogs wait for this attempt, however it ends. */
   private async _signIn() {
     try {
+      // What still goes on for a former player would take the new identity with it.
+      await the("UserController").left;
       const auth = find("AuthService");
       if (auth && the("UserController").isApiKeyValid && !(await auth.getUID())) {
         const isAppUpdate = runFlags.appUpdatedThisRun;
@@ -235,17 +224,11 @@ export class DrawerPageState {
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    const stakeouts = find("StakeoutsController");
-    stakeouts?.startTimer();
-    if (stakeouts) log("Stakeouts resumed");
     const told = tellFeatures("resumed");
     await this._step("usage", () => the("StatsController").logCheckIn());
     await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await this._step("stock alerts", () => this.showBackgroundStockAlerts());
-    await this._step("old notifications", () => this.removeOldNotifications());
     await Promise.all([
       told,
-      this._step("script updates", () => this._scriptUpdates.check()),
       this._step("cloud profile", async () => {
         // Without a network at the start there may be no cloud user yet.
         await this._signIn();
@@ -272,30 +255,8 @@ export class DrawerPageState {
   async paused() {
     // Never before what its last return started.
     await this.settingsLoaded;
-    const stakeouts = find("StakeoutsController");
-    stakeouts?.stopTimer();
-    if (stakeouts) log("Stakeouts stopped");
     const told = tellFeatures("paused");
     await this._step("usage", () => the("StatsController").logCheckOut());
     await told;
-  }
-
-  async removeOldNotifications() {
-    if (the("SettingsProvider").removeNotificationsOnLaunch) await find("NotificationTray")?.clearOld();
-  }
-
-  /** Alerts that came while no page was open. They are kept until the player has closed them. */
-  async showBackgroundStockAlerts() {
-    if (this._showsStockAlerts || !hasPage("StockAlertsDialog")) return;
-    const alerts = await prefs.getDataStockMarket();
-    if (alerts === "") return;
-    this._showsStockAlerts = true;
-    const show = async () => {
-      await the("Navigation").ask("StockAlertsDialog", { text: alerts });
-      this._showsStockAlerts = false;
-      const stored = await prefs.getDataStockMarket();
-      if (stored.startsWith(alerts)) await prefs.setDataStockMarket(stored.slice(alerts.length).trimStart());
-    };
-    unawaited(show, "stock alerts");
   }
 }

@@ -1,11 +1,14 @@
 import type { Feature } from "../config/features.ts";
+import { the } from "../config/registry.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
+import { leaveCloud } from "./cloud/leave_cloud.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
+import { forgetNaturalNerves } from "./natural_nerve/natural_nerve.ts";
 import { Navigation } from "./navigation.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -47,4 +50,11 @@ export const core: Feature = {
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
+  started: () => the("GameCalendar").load(),
+  keyRemoved: leaveCloud,
+  anotherPlayer() {
+    the("SettingsProvider").forgetPlayer();
+    return the("GameCalendar").takePlayer();
+  },
+  anotherFaction: forgetNaturalNerves,
 };

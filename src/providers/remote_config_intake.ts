@@ -1,5 +1,5 @@
 import { tellFeatures } from "../config/features.ts";
-import { find, the } from "../config/registry.ts";
+import { the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
 import { isOn } from "../utils/is_on.ts";
@@ -48,10 +48,6 @@ export class RemoteConfigIntake {
       runFlags.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
       unawaited(prefs.setKuvoConnectivityCheck(isOn(values.kuvo_connectivity_check, false)), "connectivity check");
       unawaited(prefs.setAuthRecoveryEnabledRC(isOn(values.auth_recovery_enabled, true)), "auth recovery");
-      const chat = find("SendbirdController");
-      if (chat) {
-        chat.sendBirdPushAndroidRemoteConfigEnabled = isOn(values.sendbird_android_notifications_enabled, true);
-      }
       unawaited(offerUpdate(), "update offer");
       unawaited(tellFeatures("configured", values), "remote configuration");
     } catch (error) {

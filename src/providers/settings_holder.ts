@@ -11,6 +11,8 @@ export interface Row<T, S extends string | null> {
   write(value: T): Promise<void>;
   /** A setter named like its field is an accessor, any other a method. Null: the app never changes it this way. */
   setter: S;
+  /** Where it is stored, if as one plain value. */
+  key?: SettingKey;
 }
 
 export function own<T, S extends string | null>(
@@ -25,7 +27,7 @@ export function own<T, S extends string | null>(
 /** A setting that is held as it is stored. */
 export function row<K extends SettingKey, S extends string | null>(key: K, setter: S) {
   const { read, write } = plainAccess(key);
-  return own<SettingType<K>, S>(settings[key], read, write, setter);
+  return { ...own<SettingType<K>, S>(settings[key], read, write, setter), key };
 }
 
 /** One of some texts; any other stored text counts as the start value. */
@@ -82,6 +84,11 @@ export class SettingsHolder<R extends Rows> {
   protected _keep<F extends keyof R & string>(field: F, value: R[F]["start"]) {
     this._hold(field, value);
     unawaited(this._rows[field]!.write(value), field);
+  }
+
+  /** The store has emptied these keys already. */
+  protected _reset(keys: object) {
+    for (const [field, { key, start }] of Object.entries(this._rows)) if (key && key in keys) this._hold(field, start);
   }
 
   /** For rows of a page that stand in a table themselves: the same as the switch's own setter. */

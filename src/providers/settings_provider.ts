@@ -2,6 +2,7 @@ import { observable, runInAction } from "mobx";
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
+import { ofThePlayer } from "../services/prefs_table.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
 import { asObject, asText } from "../utils/exact_json.ts";
@@ -69,6 +70,11 @@ export class SettingsProvider extends Settings {
     this._isLoaded = true;
     runFlags.debugMessagesEnabled = this.debugMessages;
     unawaited(platform().hand.allowRotation(this.allowScreenRotation), "screen rotation");
+  }
+
+  /** Another player has signed in. */
+  forgetPlayer() {
+    this._reset(ofThePlayer);
   }
 
   changeOCrimesEnabled(enabled: boolean) {

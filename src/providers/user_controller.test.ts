@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { addFeatures } from "../config/features.ts";
 import { register } from "../config/registry.ts";
 import {
   OwnProfileBasic,
@@ -10,15 +11,13 @@ import { prefs } from "../services/prefs.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { UserController } from "./user_controller.ts";
-import { UserScriptModel } from "./userscripts/user_script_model.ts";
-import { UserScriptsProvider } from "./userscripts/user_scripts_provider.ts";
 
 const key = "SecretKey1234567";
 
 let platform: TestPlatform;
 let user: UserController;
 let answer: () => string | Promise<string>;
-const chat = { updatePushPreferencesAfterFactionChange: vi.fn(), updatePushPreferencesAfterCompanyChange: vi.fn() };
+const heard = { anotherFaction: vi.fn(), anotherCompany: vi.fn(), anotherPlayer: vi.fn(), keyRemoved: vi.fn() };
 
 beforeEach(async () => {
   platform = await testPlatform();
@@ -29,7 +28,7 @@ beforeEach(async () => {
     },
   });
   vi.clearAllMocks();
-  register("SendbirdController", chat as never);
+  addFeatures([heard]);
   register("ApiCallerController", new ApiCallerController()).onClose();
   user = register("UserController", new UserController());
 });
@@ -86,9 +85,9 @@ test("text that is no profile counts as no user", async () => {
   expect(user).toMatchObject({ apiKey: "", isApiKeyValid: false });
 });
 
-test("the chat hears once of another faction or company, and not of having none", async () => {
+test("another faction or company is told once", async () => {
   user.setUserDetails(profile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(chat.updatePushPreferencesAfterCompanyChange).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledOnce());
   expect(await prefs.getLastKnownFaction()).toBe(123);
 
   user.setUserDetails(profile({ faction: { faction_id: 123 } }));
@@ -96,7 +95,7 @@ test("the chat hears once of another faction or company, and not of having none"
   expect(user.factionId).toBe(123);
   user.factionId = 0;
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(0));
-  expect(chat.updatePushPreferencesAfterFactionChange).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(heard.anotherFaction.mock.calls).toEqual([[123], [0]]));
 });
 
 test("another service gets its own key only while that is switched on", async () => {
@@ -110,22 +109,23 @@ test("another service gets its own key only while that is switched on", async ()
   expect(user.alternativeOvikKey).toBe(key);
 });
 
-test("keys and fights come back with their player and never serve another one", async () => {
-  const forgetFights = vi.fn();
-  register("WarController", { forgetFights } as never);
-  const script = UserScriptModel.fromMetaMap({ name: "Keyed", source: "" }, { customApiKey: "own script key" });
-  register("UserScriptsProvider", new UserScriptsProvider(() => [])).userScriptList = [script];
+test("a service's key waits for its player and never serves another one, also when the page closed in between", async () => {
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
   user.setUserDetails(profile({}));
-  user.removeUser();
+  await user.removeKey();
+  expect(heard.keyRemoved).toHaveBeenCalledOnce();
   user.setUserDetails(profile({}));
-  expect([user.alternativeOvikKey, script.customApiKey]).toEqual(["own ovik key", "own script key"]);
-  expect(forgetFights).not.toHaveBeenCalled();
+  expect([user.alternativeOvikKey, heard.anotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
   user.removeUser();
+  heard.anotherPlayer.mockReturnValueOnce(new Promise(() => undefined));
   user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
-  expect([user.alternativeOvikKey, script.customApiKey]).toEqual(["AnotherPlayersKey", ""]);
-  await vi.waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
-  expect(forgetFights).toHaveBeenCalledTimes(1);
+  expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
+  expect(await prefs.getAlternativeOvikKey()).toBe("");
+
+  user = register("UserController", new UserController());
+  await user.loadPreferences();
+  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
+  expect(heard.anotherPlayer.mock.calls).toEqual([[8], [8]]);
 });

@@ -1,17 +1,17 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find } from "../config/registry.ts";
+import { tellFeatures } from "../config/features.ts";
 import {
   OwnProfileBasic,
   ownProfileBasicFromJson,
   ownProfileBasicToJson,
 } from "../models/profile/own_profile_basic.ts";
 import { prefs } from "../services/prefs.ts";
+import { PrefsDatabase } from "../services/prefs_database.ts";
+import { ofThePlayer } from "../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
-import { forgetNaturalNerves } from "./natural_nerve/natural_nerve.ts";
-import { forgetAlertsOfOthers } from "./notifications/reminders.ts";
 
 type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
 const noKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
@@ -30,15 +30,17 @@ export class UserController {
   enteredKeys: Record<AlternativeKey, string> = noKeys;
   /** Completes once the game has answered at the start; the first screen doesn't wait for it. */
   refreshed: Promise<void> = Promise.resolve();
+  /** Completes once the last player has left whatever knew them: nobody signs in to the cloud before. */
+  left: Promise<void> = Promise.resolve();
   private _factionId = 0;
   private _companyId = 0;
-  /** Whose keys they are. */
-  private _enteredBy = 0;
+  /** Whose keys and stored things these are; 0: nobody has ever signed in. */
+  private _lastPlayer = 0;
 
   constructor() {
     makeAutoObservable(
       this,
-      { basic: observableRef, enteredKeys: observableRef, refreshed: false },
+      { basic: observableRef, enteredKeys: observableRef, refreshed: false, left: false },
       { autoBind: true },
     );
   }
@@ -47,7 +49,7 @@ export class UserController {
     return this.apiKey !== "" && this.basic?.userApiKeyValid === true;
   }
 
-  /** 0: none. Setting it tells the chat when it is another one than last time. */
+  /** 0: none. */
   get factionId() {
     return this._factionId;
   }
@@ -96,11 +98,12 @@ export class UserController {
       alternativeZendraStatsKey: await prefs.getAlternativeZendraStatsKey(),
       alternativeFFScouterKey: await prefs.getAlternativeFFScouterKey(),
     };
-    const enteredBy = await prefs.getAlternativeKeysPlayer();
+    const lastPlayer = await prefs.getAlternativeKeysPlayer();
     runInAction(() => {
       Object.assign(this, switches);
-      this._enteredBy = enteredBy;
+      this._lastPlayer = lastPlayer;
       this._enter(keys);
+      this._meet();
     });
     if (this.basic?.userApiKeyValid) this.refreshed = this._refresh();
     unawaited(this.refreshed, "player");
@@ -108,19 +111,56 @@ export class UserController {
 
   /** Makes this the user; the caller has set key and validity in the profile. */
   setUserDetails(basic: OwnProfileBasic) {
-    // Also when that one removed their key before.
-    const former = this.playerId || this._enteredBy;
-    const next = basic.playerId ?? 0;
-    if (former !== 0 && former !== next) unawaited(forgetAlertsOfOthers(next), "alerts of the former player");
-    if (this.playerId !== basic.playerId) unawaited(forgetPlayer(), "former player");
-    this._become(basic);
-    this._ownEnteredKeys();
+    this._change(basic);
     this._save(ownProfileBasicToJson(basic));
   }
 
+  /** Nobody plays, but all waits for the last player: the game no longer takes their key, and they may have a new one. */
   removeUser() {
-    this._become(OwnProfileBasic.empty());
+    this._change(OwnProfileBasic.empty());
     this._save("");
+  }
+
+  /** The player takes their key out: nothing goes on for them outside this device. */
+  removeKey(): Promise<void> {
+    this.removeUser();
+    this._leave();
+    return this.left;
+  }
+
+  private _leave() {
+    const before = this.left;
+    this.left = tellFeatures("keyRemoved").then(() => before);
+  }
+
+  /** All in one go, so that nobody sees one player's things beside another one's name. */
+  private _change(basic: OwnProfileBasic) {
+    const former = this.playerId;
+    this._become(basic);
+    if (former === this.playerId) return;
+    unawaited(tellFeatures("playerChanged", this.playerId), "change of players");
+    this._meet();
+  }
+
+  /** The last player is remembered also while nobody is signed in: what is theirs waits for them and serves nobody else. */
+  private _meet() {
+    const { playerId, _lastPlayer: last } = this;
+    if (playerId === 0 || playerId === last) return;
+    this._lastPlayer = playerId;
+    if (last === 0) {
+      unawaited(prefs.setAlternativeKeysPlayer(playerId), "last player");
+      return;
+    }
+    this._leave();
+    this.enteredKeys = noKeys;
+    const emptied = Object.keys(ofThePlayer).map((key) => PrefsDatabase.remove(key));
+    const told = tellFeatures("anotherPlayer", playerId);
+    // Only then: if the page is closed before, the next start does it again.
+    const remember = async () => {
+      await Promise.all([...emptied, told, this.left]);
+      if (playerId === this._lastPlayer) await prefs.setAlternativeKeysPlayer(playerId);
+    };
+    unawaited(remember, "what was another player's");
   }
 
   private async _refresh() {
@@ -146,73 +186,24 @@ export class UserController {
     this.enteredKeys = { ...this.enteredKeys, ...Object.fromEntries(trimmed) };
   }
 
-  /** They stay for a player who comes back, but never serve another one. */
-  private _ownEnteredKeys() {
-    if (this._enteredBy === this.playerId) return;
-    const isOther = this._enteredBy !== 0;
-    this._enteredBy = this.playerId;
-    unawaited(prefs.setAlternativeKeysPlayer(this.playerId), "alternative keys");
-    if (!isOther) return;
-    this.enteredKeys = noKeys;
-    for (const forget of [
-      prefs.setAlternativeOvikKey,
-      prefs.setAlternativeZendraStatsKey,
-      prefs.setAlternativeFFScouterKey,
-      prefs.setFFScouterTargetsCache,
-    ]) {
-      unawaited(forget(""), "what was the other player's");
-    }
-    // Who agreed to the battle-score service was the other one, and how fair a fight is depends on who fights.
-    const settings = find("SettingsProvider");
-    if (settings) settings.ffScouterEnabledStatus = -1;
-    unawaited(() => find("FFScouterCacheController")?.clearCache(), "battle scores");
-    unawaited(async () => find("TargetsProvider")?.forgetFights(), "fights with targets");
-    unawaited(async () => find("WarController")?.forgetFights(), "fights at war");
-    find("UserScriptsProvider")?.forgetApiKeys();
-    // The other one's faction shared them with its own members only.
-    find("SpiesController")?.deleteSpies();
-  }
-
   private _save(details: string) {
     unawaited(prefs.setOwnDetails(details), "own details");
   }
 }
 
 const kinds = {
-  Faction: {
-    last: prefs.getLastKnownFaction,
-    keep: prefs.setLastKnownFaction,
-    tell: "updatePushPreferencesAfterFactionChange",
-  },
-  Company: {
-    last: prefs.getLastKnownCompany,
-    keep: prefs.setLastKnownCompany,
-    tell: "updatePushPreferencesAfterCompanyChange",
-  },
+  Faction: { last: prefs.getLastKnownFaction, keep: prefs.setLastKnownFaction },
+  Company: { last: prefs.getLastKnownCompany, keep: prefs.setLastKnownCompany },
 } as const;
 
-/** Every refresh of the profile sets the ids; only one that differs from the last known is news for the chat. */
+/** Every refresh of the profile sets the ids; only one that differs from the last known is news. */
 async function noticeChange(what: keyof typeof kinds, id: number) {
-  const { last, keep, tell } = kinds[what];
+  const { last, keep } = kinds[what];
   const known = await last();
   if (known === id) return;
   log(`${what} changed from ${known} to ${id}!!`);
   unawaited(keep(id), `last known ${what}`);
-  if (what === "Faction") unawaited(forgetNaturalNerves(), "natural nerves");
-  if (id !== 0) await find("SendbirdController")?.[tell]();
-}
-
-/** What the dashboard keeps of a player between two runs must never pass for the next one's. */
-async function forgetPlayer() {
-  const settings = find("SettingsProvider");
-  if (settings) Object.assign(settings, { oCrimeLastKnown: 0, playerInOCv2: false });
-  await Promise.all([
-    prefs.setEventsSave([]),
-    prefs.setZendraStatsChartSave(""),
-    prefs.setJobAddictionNextCallTime(0),
-    forgetNaturalNerves(),
-    find("GameCalendar")?.takePlayer(),
-  ]);
+  await tellFeatures(`another${what}`, id);
 }
 
 function secret(key: string): string {

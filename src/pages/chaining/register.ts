@@ -30,4 +30,10 @@ export const chaining: Feature = {
   },
   paused: () => the("OwnStatusController").pause(true),
   resumed: () => the("OwnStatusController").pause(false),
+  playerChanged() {
+    the("OwnStatusController").forget();
+    the("ChainStatusController").deactivateWatcher();
+    the("ChainStatusController").forgetChain();
+  },
+  anotherFaction: () => the("ChainStatusController").forgetChain(),
 };

@@ -1,4 +1,5 @@
 import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
 import type { FFScouterFlight } from "../../models/ffscouter/replies.ts";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
@@ -39,4 +40,6 @@ export const ffscouter: Feature = {
     FFScouterCacheController: () => new FFScouterCacheController(),
     FFScouterFlightsController: () => new FFScouterFlightsController(),
   },
+  // How fair a fight is depends on who fights.
+  anotherPlayer: () => the("FFScouterCacheController").clearCache(),
 };

@@ -5,6 +5,7 @@ import { action, observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
@@ -15,6 +16,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
+import { notifications } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
 import { ownCrime } from "./organized_crimes.ts";
 import { manualPurpose } from "./profile_alerts.ts";
@@ -435,7 +437,8 @@ test("what the player chose while the host was started anew reaches the alerts w
 });
 
 test("nothing of a player is left for the next one", async () => {
-  the("UserController").playerId = 1;
+  addFeatures([notifications, { anotherPlayer: () => the("SettingsProvider").forgetPlayer() }]);
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await opened();
   await page.alerts.toggle("energy");
@@ -462,7 +465,7 @@ test("nothing of a player is left for the next one", async () => {
 });
 
 test("a late answer to a former player isn't kept for the next one", async () => {
-  the("UserController").playerId = 1;
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
   await opened();
   const answers: Record<string, string> = {
     "selections=events": '{"events":{"1":{"timestamp":9999999999,"event":"Theirs"}}}',

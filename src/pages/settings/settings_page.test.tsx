@@ -1,10 +1,12 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
 import { Navigation } from "../../providers/navigation.ts";
+import { core } from "../../providers/register.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
 import { SpiesController } from "../../providers/spies/spies_controller.ts";
@@ -143,6 +145,7 @@ test.each([
 });
 
 test("removing the key signs out everywhere, also when one step is slow and fails", async () => {
+  addFeatures([core]);
   knownPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");

@@ -37,12 +37,11 @@ export class SettingsPageState {
   private _asked = 0;
   private _loadedAt = 0;
   /** Of the player whose key was removed last. */
-  private _leaving = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_asked" | "_loadedAt" | "_leaving">(
+    makeAutoObservable<this, "_asked" | "_loadedAt">(
       this,
-      { profile: observableRef, _asked: false, _loadedAt: false, _leaving: false },
+      { profile: observableRef, _asked: false, _loadedAt: false },
       { autoBind: true },
     );
     unawaited(this._restorePreferences(), "settings page");
@@ -129,26 +128,7 @@ export class SettingsPageState {
     this.profile = null;
     this.error = null;
     this.cardOpen = false;
-    the("UserController").removeUser();
-    this._leaving = this._leaveCloud();
-    await this._leaving;
-  }
-
-  private async _leaveCloud() {
-    // One that fails must not keep the others from being done.
-    const tried = async (step: () => Promise<unknown> | undefined) => {
-      try {
-        await step();
-      } catch (error) {
-        log(`Removing the key: ${errorText(error)}`);
-      }
-    };
-    // The key leaves the cloud without waiting: the player may load this page anew, and nobody would go on.
-    await Promise.all([
-      tried(() => find("FirestoreHelper")?.deleteUserProfile()),
-      tried(() => platform().push.deleteToken()),
-    ]);
-    await tried(() => platform().cloud.signOut());
+    await the("UserController").removeKey();
   }
 
   /** Loads the player with this key. `userTriggered`: the player pressed a button, so the cloud side is set up too. */
@@ -199,7 +179,7 @@ export class SettingsPageState {
     // Should it fail, or the page be loaded anew meanwhile, the shell tells the cloud of this player.
     settings.updateLastUsed(0);
     // Else what a slow cloud still deletes would be the new player's.
-    await this._leaving;
+    await the("UserController").left;
     // Removing a key ends the pushes to this device.
     unawaited(platform().push.token(), "push registration");
     try {
@@ -218,7 +198,6 @@ export class SettingsPageState {
       const now = clock.now();
       if (await cloud?.uploadLastActiveTimeAndTokensToFirebase(now)) settings.updateLastUsed(now);
       unawaited(async () => cloud?.setVibrationPattern(await prefs.getVibrationPattern()), "vibration pattern");
-      unawaited(() => find("SendbirdController")?.register(), "chat");
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);
     }

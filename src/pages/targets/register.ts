@@ -1,4 +1,5 @@
 import type { Feature } from "../../config/features.ts";
+import { findMade, the } from "../../config/registry.ts";
 import { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
@@ -28,4 +29,9 @@ export const targets: Feature = {
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
   providers: { TargetsProvider: () => new TargetsProvider(), AttacksProvider: () => new AttacksProvider() },
+  playerChanged() {
+    findMade("AttacksProvider")?.forget();
+    findMade("TargetsProvider")?.stop();
+  },
+  anotherPlayer: () => the("TargetsProvider").forgetFights(),
 };

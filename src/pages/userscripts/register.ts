@@ -1,11 +1,14 @@
 import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
 import { RemoteSnippets } from "../../providers/userscripts/remote_snippets.ts";
+import { ScriptUpdateNotice } from "../../providers/userscripts/script_update_notice.ts";
 import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
 import { handlerScripts } from "../../widgets/webviews/page_scripts/handler_scripts.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
+    ScriptUpdateNotice: ScriptUpdateNotice;
     UserScriptsProvider: UserScriptsProvider;
   }
 }
@@ -28,5 +31,11 @@ export const userscripts: Feature = {
     UserScriptsWarningDialog: () => import("../../widgets/userscripts/user_scripts_warning_dialog.tsx"),
   },
   configured: RemoteSnippets.configure,
-  providers: { UserScriptsProvider: () => new UserScriptsProvider(handlerScripts) },
+  providers: {
+    ScriptUpdateNotice: () => new ScriptUpdateNotice(),
+    UserScriptsProvider: () => new UserScriptsProvider(handlerScripts),
+  },
+  started: () => the("ScriptUpdateNotice").check(),
+  resumed: () => the("ScriptUpdateNotice").check(),
+  anotherPlayer: () => the("UserScriptsProvider").forgetApiKeys(),
 };

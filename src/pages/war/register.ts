@@ -25,5 +25,8 @@ export const war: Feature = {
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllers: { WarController: () => new WarController() },
+  started: () => the("WarController").updates.check(),
   resumed: () => the("WarController").updates.check(),
+  playerChanged: () => the("WarController").updates.begin(),
+  anotherPlayer: () => the("WarController").forgetFights(),
 };

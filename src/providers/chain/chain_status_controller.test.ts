@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { addFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { chaining } from "../../pages/chaining/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
@@ -222,8 +224,9 @@ test("panic mode strikes once each time, over whatever is on screen, and keeps t
 test("another player or faction has another chain, and nobody watches for who has gone", async () => {
   await chain.activateWatcher();
   await pass(1);
+  addFeatures([chaining]);
   the("UserController").factionId = 9;
-  expect([chain.chainModel, chain.watcherActive]).toEqual([null, true]);
+  await vi.waitFor(() => expect([chain.chainModel, chain.watcherActive]).toEqual([null, true]));
   await pass(1);
   expect(chain.chainModel).not.toBeNull();
   the("UserController").removeUser();

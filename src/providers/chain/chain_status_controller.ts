@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, reaction } from "mobx";
+import { makeAutoObservable, observableRef } from "mobx";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { ChainModel } from "../../models/chaining/chain_model.ts";
@@ -83,13 +83,6 @@ export class ChainStatusController {
   }
 
   onInit() {
-    const user = the("UserController");
-    reaction(
-      () => user.playerId,
-      // At the start there was nobody before.
-      (_, former) => former !== 0 && this.deactivateWatcher(),
-    );
-    reaction(() => [user.playerId, user.factionId].join(), this._forgetChain);
     clock.onMoved(this._askAnew);
   }
 
@@ -293,7 +286,7 @@ export class ChainStatusController {
   }
 
   /** It was another faction's. What is still to be answered was asked about that one. */
-  private _forgetChain() {
+  forgetChain() {
     this.chainModel = null;
     this.clockText = "";
     this._failures = 0;

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, reaction } from "mobx";
+import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
@@ -48,7 +48,6 @@ export class OwnStatusController {
 
   onInit() {
     unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCounter), "status counter");
-    reaction(() => the("UserController").playerId, this._forget);
   }
 
   /** The player is in hospital, in jail or away. */
@@ -117,7 +116,8 @@ export class OwnStatusController {
     this.statusUntil = until;
   }
 
-  private _forget() {
+  /** It was another player's. */
+  forget() {
     this.statusModel = null;
     this.statusObservable = null;
     this._become("ok", 0);

@@ -1,8 +1,10 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { ffscouter } from "../../pages/ffscouter/register.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
@@ -106,6 +108,7 @@ test("scores outlive a restart, but neither a damaged one nor another player", a
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
 
+  addFeatures([ffscouter, { anotherPlayer: () => settings.forgetPlayer() }]);
   const profile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(profile(7, "SecretKey1234567"));
   expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);

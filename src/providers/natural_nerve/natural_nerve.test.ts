@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
+import { core } from "../register.ts";
 import { UserController } from "../user_controller.ts";
 import { naturalNerves } from "./natural_nerve.ts";
 
@@ -27,6 +29,7 @@ async function become(playerId: number, factionId = 5) {
 
 beforeEach(async () => {
   platform = await testPlatform();
+  addFeatures([{ anotherFaction: core.anotherFaction }]);
   user = register("UserController", new UserController());
   await become(7);
   asked = 0;

@@ -1,4 +1,5 @@
 import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
 import { SpiesController } from "./spies_controller.ts";
 
 declare module "../../config/registry.ts" {
@@ -9,4 +10,6 @@ declare module "../../config/registry.ts" {
 
 export const spies: Feature = {
   controllers: { SpiesController: () => new SpiesController() },
+  // A faction shares them with its own members only.
+  anotherPlayer: () => the("SpiesController").deleteSpies(),
 };

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
+import { spies as feature } from "./register.ts";
 import { SpiesController, statsOld } from "./spies_controller.ts";
 
 let platform: TestPlatform;
@@ -105,6 +107,7 @@ test.each([
 
 test("spies stay for the player who comes back, not for another one", async () => {
   register("SpiesController", spies);
+  addFeatures([feature]);
   const become = (playerId: number) =>
     user.setUserDetails({ ...OwnProfileBasic.empty(), playerId, userApiKey: game.key, userApiKeyValid: true });
   become(7);

@@ -78,6 +78,7 @@ test("a failed load leaves what is there, and the order chosen meanwhile; anothe
   const load = provider.load();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
+  provider.forget();
   expect(provider.attacks).toEqual([]);
   late.resolve(model(mine(9, "Lost")));
   await load;

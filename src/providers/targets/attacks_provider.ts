@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Attack, AttackModel } from "../../models/chaining/attack_model.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -33,8 +33,6 @@ export class AttacksProvider {
 
   constructor() {
     makeAutoObservable<this, "_loading">(this, { attacks: observableRef, _loading: false }, { autoBind: true });
-    // They are each player's own.
-    reaction(() => the("UserController").playerId, this._forget);
   }
 
   get shown(): readonly Attack[] {
@@ -67,7 +65,8 @@ export class AttacksProvider {
     this.hidesTargets = hides;
   }
 
-  private _forget() {
+  /** They are each player's own. */
+  forget() {
     this.attacks = [];
     this.isLoaded = false;
     this.apiErrorReason = "";

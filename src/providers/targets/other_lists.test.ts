@@ -79,7 +79,10 @@ test("nobody of an import comes after a wipe, nor with the fights of who was sig
   });
   const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.markOf(id)).toBe("running"));
   const user = the("UserController");
-  const become = (playerId: number) => runInAction(() => Object.assign(user, { playerId }));
+  const become = (playerId: number) => {
+    runInAction(() => Object.assign(user, { playerId }));
+    targets.stop();
+  };
   become(7);
   const run = targets.importTargets(backup);
   await waitFor(2);

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
@@ -86,14 +86,6 @@ export class TargetsProvider {
       { autoBind: true },
     );
     this.loaded = this._load();
-    // How a fight went and what it was worth is each player's own.
-    reaction(
-      () => find("UserController")?.playerId,
-      () => {
-        this.updatingAll?.stop();
-        this.importing?.stop();
-      },
-    );
   }
 
   targetOf(playerId: number): TargetModel | undefined {
@@ -210,6 +202,12 @@ export class TargetsProvider {
     await this._writer.now();
   }
 
+  /** Ends what runs. */
+  stop() {
+    this.updatingAll?.stop();
+    this.importing?.stop();
+  }
+
   /** How they went is each player's own; the targets stay. */
   async forgetFights() {
     await this.loaded;
@@ -220,8 +218,7 @@ export class TargetsProvider {
   async wipeAllTargets() {
     await this.loaded;
     this._wipes++;
-    this.updatingAll?.stop();
-    this.importing?.stop();
+    this.stop();
     this._set([]);
     await this._writer.now();
   }

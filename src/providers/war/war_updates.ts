@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, reaction, runInAction, when } from "mobx";
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
@@ -88,7 +88,6 @@ export class WarUpdates {
       },
       { autoBind: true },
     );
-    reaction(() => find("UserController")?.isApiKeyValid && find("UserController")?.playerId, this._begin);
   }
 
   get running(): RefreshRun | null {
@@ -249,7 +248,7 @@ export class WarUpdates {
   }
 
   /** Somebody has signed in or out. What a fight with a member was worth is each player's own. */
-  private _begin(playerId: number | false | undefined) {
+  begin() {
     this.stop();
     this._newcomers?.stop();
     this._quick = null;
@@ -257,7 +256,7 @@ export class WarUpdates {
     this._firstValid = this._questions;
     this.problem = null;
     this._war.setPlayerLocation("");
-    if (playerId) unawaited(this.check, "war roster");
+    unawaited(this.check, "war roster");
   }
 
   /** Own fights and counts are asked for once for all of a run. */

@@ -1,5 +1,5 @@
 import { makeObservable, observableRef, runInAction, when } from "mobx";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
@@ -182,8 +182,6 @@ export class WebViewProvider extends BrowserTabs {
   }
   set browserShowInForeground(show: boolean) {
     if (this.webViewSplitActive) return;
-    const chat = find("SendbirdController");
-    if (chat) chat.browserInFront = show;
     if (show) this.browserForegroundWithSplitTransition();
     else this._hide();
   }

@@ -1,14 +1,19 @@
 import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
+import { forgetAlertsOfOthers } from "../../providers/notifications/reminders.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
+import { StockAlerts } from "../../providers/notifications/stock_alerts.ts";
 import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
     DeviceNotices: DeviceNotices;
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
+    StockAlerts: StockAlerts;
   }
 }
 
@@ -31,5 +36,14 @@ export const notifications: Feature = {
   providers: {
     NotificationTray: () => new NotificationTray(),
     RingingAlarms: () => new RingingAlarms(),
+    StockAlerts: () => new StockAlerts(),
   },
+  started: showWhatCame,
+  resumed: showWhatCame,
+  anotherPlayer: forgetAlertsOfOthers,
 };
+
+async function showWhatCame() {
+  unawaited(the("StockAlerts").show(), "stock alerts");
+  if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").clearOld();
+}

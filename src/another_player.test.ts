@@ -1,0 +1,89 @@
+import { isDeepStrictEqual } from "node:util";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { findMade, type Known, the } from "./config/registry.ts";
+import * as features from "./features.ts";
+import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
+import { ApiError } from "./providers/api/api_error.ts";
+import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
+import { naturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
+import { plainAccess, prefs } from "./services/prefs.ts";
+import { ofThePlayer, type SettingKey, settings } from "./services/prefs_table.ts";
+import { type TestApp, testApp } from "./testing.ts";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp({ plays: true });
+});
+afterEach(() => app.end());
+
+async function signIn(userApiKey: string) {
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
+  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+  the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
+  return profile;
+}
+
+/** Where in the app's memory one of these texts stands. */
+function placesOf(texts: readonly string[]): string[] {
+  const found: string[] = [];
+  const seen = new Set<unknown>();
+  const look = (value: unknown, path: string) => {
+    if (typeof value === "string" && texts.some((text) => value.includes(text))) found.push(path);
+    if (typeof value !== "object" || value === null || seen.has(value)) return;
+    seen.add(value);
+    const inside = value instanceof Map || value instanceof Set ? [...value] : value;
+    for (const key of Object.keys(inside)) look((inside as Record<string, unknown>)[key], `${path}.${key}`);
+  };
+  for (const { providers = {}, controllers = {} } of Object.values(features) as (typeof features.core)[]) {
+    for (const name of Object.keys({ ...providers, ...controllers })) look(findMade(name as keyof Known), name);
+  }
+  return found;
+}
+
+test("another player signs in: all that was told about the former one is gone, and what they arranged stays", async () => {
+  const user = the("UserController");
+  const chosen = the("SettingsProvider");
+  await Promise.all([chosen.loaded, user.loadPreferences()]);
+  const mara = await signIn(app.game.key);
+  const marks = [mara.name!, app.game.key];
+  await the("GameCalendar").load();
+  await the("OwnStatusController").getOrSetStatus();
+  await the("ChainStatusController").getChainStatus();
+  await the("AttacksProvider").load();
+  await the("RetalsController").update();
+  await the("SpiesController").fetchSpies();
+  await naturalNerves("ovik");
+  chosen.ffScouterEnabledStatus = 1;
+  await FFScouterComm.registerKey(user.apiKey);
+  const attacked = the("AttacksProvider").attacks.find(({ targetId }) => targetId !== "")!.targetId;
+  const targets = the("TargetsProvider");
+  const added = await targets.addTarget(await targets.getAttacks(), attacked);
+  expect(added).toMatchObject({ success: true });
+  await the("FFScouterCacheController").ensureFresh([Number(attacked)]);
+  expect(targets.targets[0]!.respectGain).not.toBe(-1);
+  const sees = () => [
+    the("SpiesController").lists.ovik.spies.length > 0,
+    the("FFScouterCacheController").hasFresh(Number(attacked)),
+  ];
+  expect([sees(), placesOf(marks).length > 9]).toEqual([[true, true], true]);
+
+  // What isn't filled by now is filled by hand, so that nothing passes because it was empty.
+  for (const key of Object.keys(settings) as SettingKey[]) {
+    const { read, write } = plainAccess(key);
+    const start = settings[key];
+    if (!isDeepStrictEqual(await read(), start)) continue;
+    const others = { boolean: !start, number: 77, string: "x", object: ["x"] };
+    await write(others[typeof start as keyof typeof others] as never);
+  }
+  const stored = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
+  const before = await stored();
+  const piet = await signIn("KuvoLocalPlayer4");
+  expect([sees(), placesOf(marks)]).toEqual([[false, false], []]);
+  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(piet.playerId));
+  const after = await stored();
+  const changed = Object.keys(before).filter((key) => !isDeepStrictEqual(before[key], after[key]));
+  const own = ["kuvo_ownDetails", "kuvo_alternativeKeysPlayer", "pfa_lastKnownFaction", "pfa_lastKnownCompany"];
+  const fights = ["kuvo_targetsList", "kuvo_warFactions"];
+  expect(changed.sort()).toEqual([...Object.keys(ofThePlayer), ...own, ...fights].sort());
+  expect(targets.targets).toMatchObject([{ playerId: Number(attacked), respectGain: -1 }]);
+});
