@@ -44,6 +44,7 @@ export async function run() {
       token: "bench",
       askForToken: async () => "bench",
       tab: "bench",
+      opened: true,
       hand: {} as Hand,
     });
     pages.push(page);

@@ -59,7 +59,8 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
     },
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
-  const link = new PageLink({ url, token, askForToken: async () => token, tab: "test", hand: {} as never });
+  const options = { url, token, askForToken: async () => token, tab: "test", opened: true };
+  const link = new PageLink({ ...options, hand: {} as never });
   // The host may not have noticed yet that the page is gone.
   link.state.listen((state) => state === "elsewhere" && link.takeOver());
   try {

@@ -138,6 +138,7 @@ async function main() {
   const door = openDoor(folder, async (visit) => {
     if (visit.signOut) {
       await access.withdraw();
+      link.signOut();
       server.cutLines();
     }
     return wayIn(visit);

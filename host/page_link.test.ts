@@ -1,10 +1,11 @@
 import type { AddressInfo } from "node:net";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
 import type { Hand } from "../src/platform/hand.ts";
 import { type LinkOptions, type LinkState, PageLink } from "../src/platform/page_link.ts";
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
+import { pack, type ToHost } from "../src/platform/wire.ts";
 import { clock } from "../src/utils/clock.ts";
 import { HostPageLink } from "./page_link.ts";
 import { type TestPlatform, testPlatform } from "./testing.ts";
@@ -40,6 +41,7 @@ function newPage(tab = "tab", options: Partial<LinkOptions> = {}) {
     token: "token",
     askForToken: async () => "token",
     tab,
+    opened: true,
     hand: {} as Hand,
     ...options,
   });
@@ -154,6 +156,67 @@ test("one page has the app: a second one may take over, the first must then load
   await reaches(first, "overtaken");
   // What that leads to: the same tab loads again and isn't asked.
   await newPage("desk").connect();
+});
+
+test("the app opens where the player is, and leaves a page that they use only when they say so", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const minute = 60_000;
+  const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
+  startHost();
+  const desk = newPage("desk");
+  const { settings } = await desk.connect();
+  /** Whatever the page has told until now has arrived. */
+  const isTold = () => settings.put("a", 1);
+  const phone = newPage("phone");
+  const opened = phone.connect();
+  await reaches(phone, "elsewhere");
+  later(minute - 1000);
+  desk.used();
+  await isTold();
+  later(minute - 1000);
+  phone.cameToFront();
+  await expect.poll(() => lines[2]?.readyState).toBe(3);
+  expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
+  later(1000);
+  phone.cameToFront();
+  const onPhone = await opened;
+  await reaches(desk, "elsewhere");
+
+  // No page gets it by itself, however long the phone lies there, even while its line is broken.
+  later(minute);
+  lines.at(-1)!.terminate();
+  await expect.poll(() => host.isOpen).toBe(false);
+  const again = newPage("desk", { opened: false });
+  const reloaded = again.connect();
+  await reaches(again, "elsewhere");
+  await expect.poll(() => host.isOpen).toBe(true);
+
+  phone.used();
+  phone.leftFront();
+  await onPhone.settings.put("a", 2);
+  again.cameToFront();
+  await reloaded;
+  await reaches(phone, "elsewhere");
+
+  // Closed, it needs nobody's leave.
+  lines.at(-1)!.emit("close", 1001);
+  await newPage("phone", { opened: false }).connect();
+});
+
+test("a page of an older build doesn't tell whether it is used, so nobody gets the app from it unasked", async () => {
+  startHost();
+  const old = new WebSocket(url);
+  onTestFinished(() => old.close());
+  const opened = new Promise((done) => old.addEventListener("message", done, { once: true }));
+  old.onopen = () => {
+    old.send(pack(["hello", { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 }] as unknown as ToHost));
+    old.send(pack(["alive", 0] as unknown as ToHost));
+  };
+  await opened;
+  const page = newPage();
+  void page.connect();
+  await reaches(page, "elsewhere");
 });
 
 test("a page without a way in, or without a line, says so; lost answers are asked for again", async () => {

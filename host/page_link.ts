@@ -27,6 +27,10 @@ interface Session {
   socket: WebSocket | undefined;
   /** When the page last said anything. */
   heardAt: number;
+  /** When the player last did something on it: never while it isn't in front, for ever until it tells. */
+  usedAt: number;
+  /** It was closed, is just loading again, or isn't let in any more. */
+  isClosed: boolean;
   /** What each numbered call came to, until the page confirms that it knows. */
   results: Map<number, Promise<Uint8Array>>;
   /** What it was told and hasn't confirmed yet, by number. */
@@ -50,10 +54,15 @@ export interface PageLinkOptions {
 /** A page that is away must not fill the memory. When it comes back after more than this, it has to load anew. */
 const mostTold = 1000;
 const patienceMs = 5000;
+/** A page that was used more recently isn't left without asking. */
+const inUseMs = 60_000;
+/** What browsers close a socket with when its page ends. */
+const goingAway = 1001;
 
 /**
- * The host's end of the line. One page has the app at a time; a second one is told so and may take over. A call is done
- * once, however often a page with a bad connection repeats it, and what the host tells arrives once.
+ * The host's end of the line. One page has the app at a time: the one that the player opened or came back to last. Where
+ * they may still need the other one, they are asked. A call is done once, however often a page with a bad connection
+ * repeats it, and what the host tells arrives once.
  */
 export class HostPageLink {
   readonly run = randomUUID();
@@ -128,11 +137,18 @@ export class HostPageLink {
       session = Array.isArray(frame) && frame[0] === "hello" ? this._enter(frame[1], socket) : undefined;
       if (!session) socket.close();
     });
-    socket.on("close", () => {
+    socket.on("close", (code) => {
       clearTimeout(patience);
-      if (session?.socket === socket) session.socket = undefined;
+      if (session?.socket !== socket) return;
+      session.socket = undefined;
+      session.isClosed ||= code === goingAway;
     });
     socket.on("error", () => socket.terminate());
+  }
+
+  /** Whoever had the app is let in no more: the next page needn't ask for it. */
+  signOut() {
+    if (this._active) this._active.isClosed = true;
   }
 
   end() {
@@ -166,7 +182,8 @@ export class HostPageLink {
   private _enter(hello: Hello, socket: WebSocket): Session | undefined {
     const old = this._active;
     const resumed = old?.page === hello.page;
-    if (old?.socket && !resumed && old.tab !== hello.tab && !hello.takeOver) {
+    const isTaken = old && !resumed && old.tab !== hello.tab && !old.isClosed;
+    if (isTaken && !hello.takeOver && (!hello.opened || isInUse(old))) {
       socket.send(pack(["elsewhere"]));
       return undefined;
     }
@@ -175,6 +192,7 @@ export class HostPageLink {
     if (resumed) {
       session = old;
       session.socket = socket;
+      session.isClosed = false;
       before?.terminate();
     } else {
       session = {
@@ -182,6 +200,8 @@ export class HostPageLink {
         tab: hello.tab,
         socket,
         heardAt: 0,
+        usedAt: Number.POSITIVE_INFINITY,
+        isClosed: false,
         results: new Map(),
         told: new Map(),
         toldCount: 0,
@@ -233,6 +253,8 @@ export class HostPageLink {
         return;
       case "alive":
         this._confirm(session, frame[1]);
+        // A page of an older build doesn't tell: it counts as in use.
+        if (frame[2] !== undefined) session.usedAt = frame[2] === null ? 0 : Date.now() - frame[2];
         return;
       case "ping":
         this._send(session, ["beat"]);
@@ -259,6 +281,8 @@ export class HostPageLink {
     else question?.fail(fromSent(value as SentError));
   }
 }
+
+const isInUse = ({ socket, usedAt }: Session) => socket !== undefined && Date.now() - usedAt < inUseMs;
 
 /** 0: all is confirmed. */
 const oldest = (told: Session["told"]): number => told.keys().next().value ?? 0;

@@ -22,7 +22,7 @@ import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { askForToken, knownToken, tabId, takeQuickAction } from "./way_in.ts";
+import { askForToken, isReload, knownToken, tabId, takeQuickAction } from "./way_in.ts";
 import { FaultCover } from "./widgets/common/faults.tsx";
 import { Guard } from "./widgets/common/guard.tsx";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
@@ -41,11 +41,17 @@ async function main() {
     token: knownToken(),
     askForToken,
     tab: tabId(),
+    opened: !isReload(),
     hand: createBrowserHand(),
   });
   // A root of its own: it has its say whatever happens to the app.
   createRoot(document.body.appendChild(document.createElement("div"))).render(<LinkNotice link={link} />);
-  document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && link.hurry());
+  const look = () => (document.visibilityState === "visible" ? link.cameToFront() : link.leftFront());
+  document.addEventListener("visibilitychange", look);
+  if (document.visibilityState === "hidden") look();
+  for (const deed of ["pointerdown", "pointermove", "wheel", "keydown"]) {
+    window.addEventListener(deed, () => link.used(), { capture: true, passive: true });
+  }
   window.addEventListener("online", () => link.hurry());
   window.addEventListener("beforeunload", (event) => link.isHolding && event.preventDefault());
 

@@ -37,6 +37,10 @@ export function tabId(): string {
   return fresh;
 }
 
+/** The page loads again, by itself or at the player's wish; it wasn't opened anew, nor come back to. */
+export const isReload = (): boolean =>
+  performance.getEntriesByType("navigation").some((entry) => (entry as PerformanceNavigationTiming).type === "reload");
+
 /** What the home screen's icon asked for when it opened the app: the name of a quick action. Read once. */
 export function takeQuickAction(): string | null {
   const name = new URLSearchParams(location.search).get("open");

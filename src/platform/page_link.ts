@@ -8,7 +8,19 @@ import type { HostServices, PageQuestions, Platform, PlatformEvents } from "./pl
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
-import { answers, fromSent, pack, silenceMs, type ToHost, type ToPage, toSent, unpack, type Welcome } from "./wire.ts";
+import {
+  answers,
+  beatMs,
+  fromSent,
+  type Hello,
+  pack,
+  silenceMs,
+  type ToHost,
+  type ToPage,
+  toSent,
+  unpack,
+  type Welcome,
+} from "./wire.ts";
 
 export type LinkState =
   | "connecting"
@@ -63,6 +75,8 @@ export interface LinkOptions {
   /** Asks the host by a plain request for the token that counts now; null: this browser isn't let in. */
   askForToken(): Promise<string | null>;
   tab: string;
+  /** The player opened this page: it didn't just load again. */
+  opened: boolean;
   hand: Hand;
 }
 
@@ -77,6 +91,12 @@ export class PageLink {
   private _count = 0;
   private _seen = 0;
   private _token: string;
+  /** When the player opened the page or came back to it. */
+  private _openedAt: number;
+  /** When they last did something on it; null: it isn't in front. */
+  private _usedAt: number | null = Date.now();
+  /** When the host last heard of that. */
+  private _aliveAt = 0;
   private _socket: WebSocket | undefined;
   /** Changes with each attempt to connect. */
   private _attempt = 0;
@@ -97,6 +117,7 @@ export class PageLink {
   constructor(options: LinkOptions) {
     this._options = options;
     this._token = options.token;
+    this._openedAt = options.opened ? Date.now() : 0;
     this._askFirst = options.token === "";
   }
 
@@ -138,6 +159,27 @@ export class PageLink {
     this.state.set("taking");
     this._askFirst = true;
     this._connect();
+  }
+
+  /** The player does something on this page: no other one gets the app from it unasked. */
+  used() {
+    const now = Date.now();
+    this._usedAt = now;
+    if (now - this._aliveAt >= beatMs) this._tellAlive();
+  }
+
+  /** The player is back on this page, where the app then opens, unless it is in use elsewhere. */
+  cameToFront() {
+    this._openedAt = this._usedAt = Date.now();
+    if (this.state.value === "elsewhere") this._connect();
+    else this.hurry();
+  }
+
+  /** The player sees another page, or none. */
+  leftFront() {
+    this._openedAt = 0;
+    this._usedAt = null;
+    this._tellAlive();
   }
 
   /** The page is visible again, or the network is back: finds out at once whether the line works. */
@@ -216,6 +258,11 @@ export class PageLink {
     this._sendBytes(pack(frame));
   }
 
+  private _tellAlive() {
+    this._aliveAt = Date.now();
+    this._send(["alive", this._seen, this._usedAt && this._aliveAt - this._usedAt]);
+  }
+
   private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState === WebSocket.OPEN) this._socket.send(frame);
   }
@@ -258,11 +305,13 @@ export class PageLink {
       const { tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       const waiting = [...this._calls.keys()];
-      const hello = {
+      const hello: Hello = {
         tab,
         timeZone,
         page: this._page,
         takeOver: this.state.value === "taking",
+        // A line that died unseen is found out within that time.
+        opened: Date.now() - this._openedAt < silenceMs,
         waiting,
         seen: this._seen,
       };
@@ -313,7 +362,7 @@ export class PageLink {
         this._giveUp("elsewhere");
         return;
       case "beat":
-        this._send(["alive", this._seen]);
+        this._tellAlive();
         return;
       case "reply": {
         const [, number, ok, value] = frame;
@@ -367,6 +416,7 @@ export class PageLink {
   private _welcomed(welcome: Welcome) {
     this._waitMs = firstWaitMs;
     this._askFirst = false;
+    this._tellAlive();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const before = this._welcome;
     const isNewHost = before !== undefined && before.run !== welcome.run;

@@ -10,6 +10,8 @@ export interface Hello {
   tab: string;
   /** The player said: use it here. */
   takeOver: boolean;
+  /** The player has just opened this page or come back to it, unlike one that loads or connects again by itself. */
+  opened: boolean;
   timeZone: string;
   /** Numbers of the calls whose replies it still wants; the host forgets all others. */
   waiting: number[];
@@ -41,8 +43,11 @@ export type ToHost =
   | ["call", number, string, string, unknown[]]
   /** The reply arrived: the host may forget it. */
   | ["got", number]
-  /** Answers a beat, with the number of the last thing told. */
-  | ["alive", number]
+  /**
+   * Answers a beat, with the number of the last thing told, and how many milliseconds ago the player last did something
+   * on the page; null: it isn't in front.
+   */
+  | ["alive", number, number | null]
   /** Asks for a beat, to see whether the line still works. */
   | ["ping"];
 
