@@ -18,10 +18,12 @@ const filesAhead: Plugin = {
   apply: "build",
   transformIndexHtml: {
     order: "post",
-    handler: (_, { bundle = {} }) =>
-      Object.values(bundle)
-        .filter((file) => file.type === "chunk" && !file.isEntry)
-        .map(({ fileName }) => ({ tag: "link", attrs: { rel: "ahead", href: `/${fileName}` }, injectTo: "body" })),
+    handler: (_, { path, bundle = {} }) =>
+      path !== "/index.html"
+        ? []
+        : Object.values(bundle)
+            .filter((file) => file.type === "chunk" && !file.isEntry)
+            .map(({ fileName }) => ({ tag: "link", attrs: { rel: "ahead", href: `/${fileName}` }, injectTo: "body" })),
   },
 };
 
@@ -34,7 +36,7 @@ export default defineConfig({
     cssCodeSplit: false,
     // The first page's own code lies in one file. What others share is split by who needs it, so that it loads no more.
     chunkSizeWarningLimit: 1200,
-    rolldownOptions: { optimization: { inlineConst: { mode: "all" } } },
+    rolldownOptions: { input: ["index.html", "trust.html"], optimization: { inlineConst: { mode: "all" } } },
   },
   test: {
     pool: "threads",

@@ -73,6 +73,8 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     hasTouch: isPhone,
     isMobile: isPhone,
     deviceScaleFactor: isPhone ? 2 : 1,
+    // With "--listen" the host shows a certificate that no browser knows.
+    ignoreHTTPSErrors: true,
   });
   // A step that hangs says which one it was, before the whole test runs out of time.
   context.setDefaultTimeout(patience);

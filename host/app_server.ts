@@ -1,12 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { createServer as createSecureServer } from "node:https";
+import { createServer as createSecureServer, type Server as SecureServer } from "node:https";
 import { extname, join, relative } from "node:path";
 import type { Duplex } from "node:stream";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
+import type { Place } from "./place.ts";
 
 const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -69,7 +70,7 @@ export interface AppServerOptions {
   /** Takes the sockets of "/link". */
   onLink(socket: WebSocket): void;
   isActivePage(page: string): boolean;
-  secure?: { cert: string; key: string };
+  place: Place;
 }
 
 /**
@@ -93,6 +94,7 @@ export class AppServer {
   private readonly _owners = new Map<WebSocket, string>();
   private readonly _files: Map<string, File>;
   private _hosts = new Set<string>();
+  private _secure: Place["secure"];
   port = 0;
 
   constructor(options: AppServerOptions) {
@@ -103,29 +105,36 @@ export class AppServer {
         response.destroy();
       });
     };
-    this._server = options.secure
-      ? createSecureServer({ ...limits, ...options.secure }, answer)
-      : createServer(limits, answer);
+    const { secure } = options.place;
+    this._secure = secure;
+    this._server = secure ? createSecureServer({ ...limits, ...secure }, answer) : createServer(limits, answer);
     this._server.maxConnections = mostConnections;
     this._server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
     this._files = readFiles(options.folder);
   }
 
-  /** `names` are the host names that the page may be opened under. */
-  async listen(port: number, address: string, names: string[]): Promise<number> {
+  async listen(port: number): Promise<number> {
     await new Promise<void>((done, fail) => {
       this._server.once("error", fail);
-      this._server.listen(port, address, () => {
+      this._server.listen(port, this._options.place.address, () => {
         this._server.off("error", fail);
         done();
       });
     });
     const bound = this._server.address();
     this.port = typeof bound === "object" && bound ? bound.port : port;
-    // Browsers leave the scheme's own port out.
-    const tail = this.port === (this._options.secure ? 443 : 80) ? "" : `:${this.port}`;
-    this._hosts = new Set(names.map((name) => `${name.includes(":") ? `[${name}]` : name}${tail}`));
+    this.settle();
     return this.port;
+  }
+
+  /** The place has looked where it is by now: its names and its certificate count from here on. */
+  settle() {
+    const { names, secure } = this._options.place;
+    // Browsers leave the scheme's own port out.
+    const tail = this.port === (secure ? 443 : 80) ? "" : `:${this.port}`;
+    this._hosts = new Set(names.map((name) => `${name.includes(":") ? `[${name}]` : name}${tail}`));
+    if (secure && secure !== this._secure) (this._server as SecureServer).setSecureContext(secure);
+    this._secure = secure;
   }
 
   addSocket(path: string, accept: (socket: WebSocket, pageId: string) => void) {
@@ -151,7 +160,7 @@ export class AppServer {
   private _isOurs({ headers }: IncomingMessage): boolean {
     const { host, origin } = headers;
     if (!host || !this._hosts.has(host)) return false;
-    return origin === undefined || origin === `${this._options.secure ? "https" : "http"}://${host}`;
+    return origin === undefined || origin === `${this._secure ? "https" : "http"}://${host}`;
   }
 
   private async _answer(request: IncomingMessage, response: ServerResponse) {
@@ -161,7 +170,8 @@ export class AppServer {
     }
     const path = pathOf(request);
     if (request.method === "POST" && path === "/session") return this._session(request, response);
-    const file = request.method === "GET" || request.method === "HEAD" ? this._files.get(path) : undefined;
+    const isRead = request.method === "GET" || request.method === "HEAD";
+    const file = isRead ? (this._files.get(path) ?? this._authority(path, request)) : undefined;
     if (!file) {
       response.writeHead(404, safety).end();
       return;
@@ -180,6 +190,14 @@ export class AppServer {
     }
     response.writeHead(200, { ...headers, "content-length": content.length });
     response.end(request.method === "HEAD" ? undefined : content);
+  }
+
+  /** What phones install to trust this host, where they can. Their systems know it by its type. */
+  private _authority(path: string, { headers }: IncomingMessage): File | undefined {
+    if (path !== "/trust/zendra-kuvo.crt") return undefined;
+    const { hostname } = new URL(`https://${headers.host}`);
+    const certificate = this._options.place.authorityFor(hostname.replace(/^\[|\]$/g, ""));
+    return certificate ? { type: "application/x-x509-ca-cert", content: Buffer.from(certificate) } : undefined;
   }
 
   private async _session(request: IncomingMessage, response: ServerResponse) {
@@ -229,8 +247,10 @@ function readFiles(folder: string): Map<string, File> {
     const type = types[extname(entry.name)] ?? "application/octet-stream";
     files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { type, content: readFileSync(path) });
   }
-  const index = files.get("/index.html");
-  if (index) files.set("/", index);
+  for (const [short, name] of Object.entries({ "/": "/index.html", "/trust": "/trust.html" })) {
+    const page = files.get(name);
+    if (page) files.set(short, page);
+  }
   return files;
 }
 

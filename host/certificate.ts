@@ -1,106 +1,159 @@
-import {
-  createPrivateKey,
-  createPublicKey,
-  generateKeyPairSync,
-  randomBytes,
-  sign,
-  X509Certificate,
-} from "node:crypto";
-import { isIP } from "node:net";
+import { execFile } from "node:child_process";
+import { createPrivateKey, createPublicKey, X509Certificate } from "node:crypto";
+import { BlockList, isIP } from "node:net";
+import { hostname } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { errorText, log } from "../src/utils/log.ts";
 import { readIfThere, replaceFile } from "./files/atomic.ts";
 
-const days = 365;
+const dayMs = 86_400_000;
+/** What ends sooner is made anew. */
+const pairDays = 30;
+/** It has to outlive what it signs. */
+const authorityDays = 400;
 
-// DER, as much of it as one certificate needs.
-const der = (tag: number, ...parts: Uint8Array[]): Buffer => {
-  const content = Buffer.concat(parts);
-  const { length } = content;
-  const size = length < 128 ? [length] : length < 256 ? [0x81, length] : [0x82, length >> 8, length & 255];
-  return Buffer.concat([Buffer.from([tag, ...size]), content]);
-};
-const sequence = (...parts: Uint8Array[]) => der(0x30, ...parts);
-const oid = (...bytes: number[]) => der(0x06, Buffer.from(bytes));
-const whole = (bytes: Uint8Array) => der(0x02, bytes);
-const text = (value: string) => der(0x0c, Buffer.from(value));
-const time = (date: Date) => der(0x17, Buffer.from(`${date.toISOString().replace(/[-:T]/g, "").slice(2, 14)}Z`));
-const bits = (bytes: Uint8Array) => der(0x03, Buffer.from([0]), bytes);
-
-const ecdsaSha256 = sequence(oid(0x2a, 0x86, 0x48, 0xce, 0x3d, 0x04, 0x03, 0x02));
-const commonName = oid(0x55, 0x04, 0x03);
-const subjectAltName = oid(0x55, 0x1d, 0x11);
-
-function sixteenBytes(address: string): Buffer {
-  const { hostname } = new URL(`http://[${address.replace(/%.*/, "")}]`);
-  const [head = [], tail = []] = hostname
-    .slice(1, -1)
-    .split("::")
-    .map((part) => (part === "" ? [] : part.split(":")));
-  const groups = [...head, ...Array(8 - head.length - tail.length).fill("0"), ...tail];
-  return Buffer.from(groups.map((group) => group.padStart(4, "0")).join(""), "hex");
-}
-
-function nameEntry(name: string): Buffer {
-  if (isIP(name) === 4) return der(0x87, Buffer.from(name.split(".").map(Number)));
-  if (isIP(name) === 6) return der(0x87, sixteenBytes(name));
-  return der(0x82, Buffer.from(name));
-}
-
-interface Pair {
+export interface Pair {
   cert: string;
   key: string;
 }
 
-function make(names: string[]): Pair {
-  const { privateKey, publicKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
-  const serial = randomBytes(12);
-  serial[0] = (serial[0]! & 0x7f) | 1;
-  const name = sequence(der(0x31, sequence(commonName, text("Zendra Kuvo"))));
-  const now = Date.now();
-  const content = sequence(
-    der(0xa0, whole(Buffer.from([2]))),
-    whole(serial),
-    ecdsaSha256,
-    name,
-    sequence(time(new Date(now - 86_400_000)), time(new Date(now + days * 86_400_000))),
-    name,
-    publicKey.export({ type: "spki", format: "der" }),
-    der(0xa3, sequence(sequence(subjectAltName, der(0x04, sequence(...names.map(nameEntry)))))),
-  );
-  const certificate = sequence(content, ecdsaSha256, bits(sign("sha256", content, privateKey)));
-  const lines = certificate.toString("base64").replace(/.{64}/g, "$&\n").trimEnd();
-  return {
-    cert: `-----BEGIN CERTIFICATE-----\n${lines}\n-----END CERTIFICATE-----\n`,
-    key: privateKey.export({ type: "pkcs8", format: "pem" }) as string,
-  };
+export interface Authority {
+  /** The certificate that phones install. */
+  root: string;
+  /** Signs the host's certificates. */
+  signer: Pair;
+  /** The address ranges and names that it can vouch for. */
+  permitted: string[];
 }
 
-/** The stored pair, if it is whole and good for these names for some time yet. */
-async function readStored(path: string, names: string[]): Promise<Pair | undefined> {
+/** What the maker is asked for. */
+export interface Wanted {
+  computer: string;
+  permitted: string[];
+  names: string[];
+  authority: Authority | undefined;
+}
+export interface Made {
+  authority: Authority;
+  pair: Pair;
+}
+
+/** Private networks, link-local addresses and this machine itself, by version of the protocol. */
+const ranges = {
+  4: ["10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "169.254.0.0/16", "127.0.0.0/8"],
+  6: ["fc00::/7", "fe80::/10", "::1/128"],
+};
+
+function isPrivate(address: string, version: 4 | 6): boolean {
+  const list = new BlockList();
+  for (const range of ranges[version]) {
+    const [start = "", bits] = range.split("/");
+    list.addSubnet(start, Number(bits), `ipv${version}`);
+  }
+  return list.check(address, `ipv${version}`);
+}
+
+/**
+ * The names of this computer that are nobody else's. Without ".local" its name could be a whole top-level domain, such as
+ * "dev".
+ */
+function ownNames(): string[] {
+  const [name = ""] = hostname().toLowerCase().split(".");
+  return /^[a-z\d-]+$/.test(name) ? ["localhost", `${name}.local`] : ["localhost"];
+}
+
+/** Whether phones can be made to trust this host name or address. */
+export function canVouchFor(name: string): boolean {
+  const version = isIP(name);
+  return version === 4 || version === 6 ? isPrivate(name, version) : ownNames().includes(name);
+}
+
+const isWhole = ({ cert, key }: Pair) =>
+  new X509Certificate(cert).publicKey.equals(createPublicKey(createPrivateKey(key)));
+const lasts = (certificate: X509Certificate, days: number) =>
+  Date.parse(certificate.validTo) > Date.now() + days * dayMs;
+
+/** What a crash or a hand has damaged is good for nothing. The error could quote a key. */
+function holds(isGood: () => boolean): boolean {
   try {
-    const stored = await readIfThere(path);
-    if (!stored) return undefined;
-    const pair = JSON.parse(Buffer.from(stored).toString()) as Pair;
-    const known = new X509Certificate(pair.cert);
-    const fits = names.every((name) => (isIP(name) ? known.checkIP(name) : known.checkHost(name)));
-    const lasts = Date.parse(known.validTo) > Date.now() + 30 * 86_400_000;
-    const belongs = known.publicKey.equals(createPublicKey(createPrivateKey(pair.key)));
-    return fits && lasts && belongs ? pair : undefined;
+    return isGood();
   } catch {
-    // The error could quote the key.
-    log("The stored certificate is damaged; a new one takes its place", "host");
-    return undefined;
+    log("A stored certificate is damaged; a new one takes its place", "host");
+    return false;
   }
 }
 
-/** The host's own certificate, kept so that a phone that accepted it once isn't asked again. */
-export async function ownCertificate(folder: string, names: string[]): Promise<Pair> {
-  const path = join(folder, "host", "certificate.json");
-  const stored = await readStored(path, names);
-  if (stored) return stored;
-  const fresh = make([...new Set(names)]);
-  // One that can't be kept serves until the host ends.
-  await replaceFile(path, JSON.stringify(fresh)).catch((error) => log(`certificate: ${errorText(error)}`, "host"));
-  return fresh;
+const isGoodAuthority = ({ root, signer, permitted }: Authority, names: string[]) =>
+  holds(() => {
+    const known = new X509Certificate(signer.cert);
+    const isOurs = isWhole(signer) && known.verify(new X509Certificate(root).publicKey);
+    return isOurs && lasts(known, authorityDays) && names.every((name) => isIP(name) || permitted.includes(name));
+  });
+
+const isGoodPair = (pair: Pair, { signer }: Authority, names: string[]) =>
+  holds(() => {
+    const known = new X509Certificate(pair.cert);
+    const isOurs = isWhole(pair) && known.verify(new X509Certificate(signer.cert).publicKey);
+    const fits = names.every((name) => (isIP(name) ? known.checkIP(name) : known.checkHost(name)));
+    return isOurs && lasts(known, pairDays) && fits;
+  });
+
+export async function makeCertificates(wanted: Wanted): Promise<Made> {
+  const maker = promisify(execFile)(process.execPath, [join(import.meta.dirname, "certificate_maker.ts")]);
+  maker.child.stdin?.end(JSON.stringify(wanted));
+  return JSON.parse((await maker).stdout);
+}
+
+/**
+ * The host's own certificate, signed by a small authority of its own. Phones install that authority once, and then trust
+ * every certificate that the host's addresses come to need.
+ */
+export class OwnCertificate {
+  private readonly _folder: string;
+  private _known: Partial<Made> | undefined;
+
+  constructor(folder: string) {
+    this._folder = join(folder, "host");
+  }
+
+  /** Proves that this host has those of the names that the authority can vouch for. */
+  async pairFor(names: string[]): Promise<Pair> {
+    const wanted = [...new Set(names)].filter(canVouchFor);
+    this._known ??= { authority: await this._read("authority"), pair: await this._read("certificate") };
+    const { authority, pair } = this._known;
+    const isKnown = authority !== undefined && isGoodAuthority(authority, wanted);
+    if (isKnown && pair && isGoodPair(pair, authority, wanted)) return pair;
+    const made = await makeCertificates({
+      computer: hostname(),
+      permitted: [...ranges[4], ...ranges[6], ...ownNames()],
+      names: wanted,
+      authority: isKnown ? authority : undefined,
+    });
+    this._known = made;
+    if (!isKnown) await this._store("authority", made.authority);
+    await this._store("certificate", made.pair);
+    return made.pair;
+  }
+
+  /** What phones install. */
+  get root(): string | undefined {
+    return this._known?.authority?.root;
+  }
+
+  private async _read(name: string) {
+    try {
+      const stored = await readIfThere(join(this._folder, `${name}.json`));
+      return stored ? JSON.parse(Buffer.from(stored).toString()) : undefined;
+    } catch {
+      // Whoever looks at it finds it damaged.
+      return {};
+    }
+  }
+
+  /** What can't be kept serves until the host ends. */
+  private _store = (name: string, content: Authority | Pair) =>
+    replaceFile(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
+      log(`${name}: ${errorText(error)}`, "host"),
+    );
 }

@@ -1,12 +1,11 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { clock, ticker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackground } from "./background.ts";
-import { ownCertificate } from "./certificate.ts";
 import { hasRealGame, makeConfig, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import { lockFolder, openDoor, prepareFolder, type Visit, wayIntoRunning } from "./data_folder.ts";
@@ -14,40 +13,20 @@ import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
 import { keepGameClock, setClock } from "./game_clock.ts";
 import { keepLog } from "./log_file.ts";
-import { networkAddresses } from "./network_names.ts";
 import { openInBrowser } from "./open_in_browser.ts";
-import { help, type Options, readOptions } from "./options.ts";
+import { help, readOptions } from "./options.ts";
 import { HostPageLink } from "./page_link.ts";
+import { Place } from "./place.ts";
 import { printQrCode } from "./qr_code.ts";
 import { restoreTimeZone } from "./services/device.ts";
 import { createServices } from "./services.ts";
 import { startSmallGame } from "./small_game.ts";
-import { type WayIn, WaysIn } from "./ways_in.ts";
+import { type PhoneWay, type WayIn, WaysIn } from "./ways_in.ts";
 import { findChromium } from "./web_view/executable.ts";
 
 const longestEndMs = 3000;
-
-/** Where the app can be opened, and how it proves who it is. On this machine alone that needs no certificate. */
-async function placeOf({ listen, cert, key }: Options, folder: string) {
-  if (!cert !== !key) throw new StartError("--cert and --key go together");
-  if (listen === undefined) {
-    if (cert) throw new StartError("--cert and --key need --listen");
-    return { address: "127.0.0.1", shown: "localhost", names: ["localhost", "127.0.0.1"], secure: undefined };
-  }
-  const isAll = listen === "0.0.0.0" || listen === "::";
-  const reached = isAll ? networkAddresses() : [listen];
-  const names = [...new Set([...reached, "localhost", "127.0.0.1"])];
-  let secure: { cert: string; key: string };
-  try {
-    secure =
-      cert && key
-        ? { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") }
-        : await ownCertificate(folder, names);
-  } catch (error) {
-    throw new StartError(`The certificate can't be used: ${errorText(error)}`);
-  }
-  return { address: listen, shown: reached[0] ?? "localhost", names, secure };
-}
+/** How soon the app is found again after the computer has come into another network. */
+const lookMs = 10_000;
 
 /** For what the start can do without: it fails on a full or broken disk, and the app comes up all the same. */
 const tried = <T>(what: string, work: Promise<T>) =>
@@ -70,7 +49,10 @@ async function main() {
   const ownConfig = join(folder, "kuvo.config.json");
   const configPath = options.config ?? (existsSync(ownConfig) ? ownConfig : undefined);
   const isLocal = !hasRealGame(configPath);
-  const place = await placeOf(options, folder);
+  const place = new Place(options, folder);
+  await place.look().catch((error) => {
+    throw new StartError(`No certificate can be made: ${errorText(error)}`);
+  });
 
   const ends: (() => unknown)[] = [];
   const game = isLocal
@@ -111,11 +93,11 @@ async function main() {
   const server = new AppServer({
     folder: resolve(import.meta.dirname, "../dist"),
     access,
-    secure: place.secure,
+    place,
     onLink: (socket) => link.accept(socket),
     isActivePage: (page) => link.isActivePage(page),
   });
-  const port = await server.listen(options.port, place.address, place.names).catch((error: NodeJS.ErrnoException) => {
+  const port = await server.listen(options.port).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "EADDRINUSE") throw new StartError(`Port ${options.port} is taken; choose another with --port`);
     throw new StartError(`Can't listen on ${place.address}, port ${options.port} (${error.code ?? errorText(error)})`);
   });
@@ -130,10 +112,20 @@ async function main() {
     await tried("game's clock", keepGameClock(context));
   }
   const heart = setInterval(() => ticker.beat(), 1000);
-  const shown = place.shown.includes(":") ? `[${place.shown}]` : place.shown;
-  const ways = new WaysIn(folder, access, `${place.secure ? "https" : "http"}://${shown}:${port}`);
+  const ways = new WaysIn(folder, access, () => place.urlWith(port));
   ends.unshift(() => access.endCodes());
-  const wayIn = ({ open }: Visit) => (open ? ways.makeWithPage() : ways.make());
+  const wayIn = async ({ open }: Visit): Promise<WayIn> => {
+    const way = open ? await ways.makeWithPage() : ways.make();
+    // Without a network there is no phone to reach.
+    if (!place.secure || place.shown === "localhost") return way;
+    const advice = place.adviceForPhones();
+    return { ...way, phone: { ...advice, address: ways.make(advice.fingerprint ? "/trust" : "/").address } };
+  };
+  const look = async () => {
+    await place.look();
+    server.settle();
+  };
+  const looking = setInterval(() => void tried("address", look()), lookMs);
   startBackground(context, services, async () => openInBrowser(await ways.makeWithPage()));
   const door = openDoor(folder, async (visit) => {
     if (visit.signOut) {
@@ -141,6 +133,7 @@ async function main() {
       link.signOut();
       server.cutLines();
     }
+    await tried("address", look());
     return wayIn(visit);
   });
   const closeDoor = await tried("door", door);
@@ -150,6 +143,7 @@ async function main() {
     if (ending) return;
     ending = true;
     clearInterval(heart);
+    clearInterval(looking);
     setTimeout(() => process.exit(0), longestEndMs).unref();
     link.end();
     for (const step of [() => closeDoor?.(), () => server.close(), ...ends, allWritten]) {
@@ -164,10 +158,6 @@ async function main() {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void end());
 
   show("Zendra Kuvo is ready", await wayIn(visit), visit);
-  if (place.secure) {
-    say("On your phone, scan this. The browser will warn once, unless you gave a certificate that it knows:");
-    printQrCode(ways.make().address);
-  }
   if (!config.chromium && !findChromium("")) bringChromium();
 }
 
@@ -179,9 +169,18 @@ function bringChromium() {
 
 function show(state: string, way: WayIn, { open }: Visit) {
   say(`${state}: ${way.address}`);
-  if (!open) return;
-  openInBrowser(way);
-  say("If your browser doesn't show the app by itself, open this address in it.");
+  if (open) {
+    openInBrowser(way);
+    say("If your browser doesn't show the app by itself, open this address in it.");
+  }
+  if (way.phone) showToPhone(way.phone);
+}
+
+function showToPhone({ text, address, fingerprint }: PhoneWay) {
+  say(`\n${text}`);
+  // Eight pairs a line, as they fit beside the code.
+  const pairs = fingerprint?.match(/(.. ?){8}/g) ?? [];
+  printQrCode(address, fingerprint ? ["Fingerprint, to compare on the phone:", ...pairs] : []);
 }
 
 const say = (line: string) => process.stdout.write(`${line}\n`);

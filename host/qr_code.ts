@@ -1,3 +1,8 @@
 import { renderUnicodeCompact } from "uqr";
 
-export const printQrCode = (text: string) => process.stdout.write(`\n${renderUnicodeCompact(text, { border: 2 })}\n\n`);
+/** `beside` are lines that stand to the right of the code. */
+export function printQrCode(text: string, beside: string[]) {
+  const lines = renderUnicodeCompact(text, { border: 2 }).split("\n");
+  const whole = lines.map((line, i) => (beside[i - 2] === undefined ? line : `${line}  ${beside[i - 2]}`));
+  process.stdout.write(`\n${whole.join("\n")}\n\n`);
+}

@@ -4,12 +4,19 @@ import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
 import { rewriteFile } from "./files/atomic.ts";
+import type { PhoneAdvice } from "./place.ts";
 
 export interface WayIn {
   /** Lets one browser in. It is for the player's eyes only. */
   address: string;
   /** A file whose page leads there, for a browser to be started with. */
   page?: string;
+  /** For another device, where one can reach the app. */
+  phone?: PhoneWay;
+}
+
+export interface PhoneWay extends PhoneAdvice {
+  address: string;
 }
 
 /**
@@ -19,9 +26,10 @@ export interface WayIn {
 export class WaysIn {
   private readonly _folder: string;
   private readonly _access: Access;
-  private readonly _base: string;
+  private readonly _base: () => string;
 
-  constructor(folder: string, access: Access, base: string) {
+  /** `base` tells where the app is by now. */
+  constructor(folder: string, access: Access, base: () => string) {
     this._folder = join(folder, "host", "ways_in");
     this._access = access;
     this._base = base;
@@ -29,8 +37,9 @@ export class WaysIn {
     rmSync(this._folder, { recursive: true, force: true });
   }
 
-  make(): WayIn {
-    return { address: this._addressOf(this._access.newCode()) };
+  /** `page` is the one to begin with. */
+  make(page = "/"): WayIn {
+    return { address: this._addressOf(this._access.newCode(), page) };
   }
 
   async makeWithPage(): Promise<WayIn> {
@@ -46,5 +55,5 @@ export class WaysIn {
     }
   }
 
-  private _addressOf = (code: string) => `${this._base}/#code=${code}`;
+  private _addressOf = (code: string, page = "/") => `${this._base()}${page}#code=${code}`;
 }

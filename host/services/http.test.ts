@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { replyText } from "../../src/platform/http.ts";
-import { ownCertificate } from "../certificate.ts";
+import { OwnCertificate } from "../certificate.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let platform: TestPlatform;
@@ -92,7 +92,10 @@ test("limits, broken lines and bad certificates are told apart, and no text hold
   const slow = await serve((request, response) => {
     if (request.url === "/body") response.write("begun");
   });
-  const secure = await serve((_, response) => response.end(), await ownCertificate(platform.folder, ["127.0.0.1"]));
+  const secure = await serve(
+    (_, response) => response.end(),
+    await new OwnCertificate(platform.folder).pairFor(["127.0.0.1"]),
+  );
   const closed = await serve((request) => request.socket.destroy());
   for (const [request, kind] of [
     [{ url: `http://127.0.0.1:${slow}/key`, openMs: 50 }, "timeout"],

@@ -9,8 +9,7 @@ const unknown =
   "This browser shows no notifications for pages. On an iPhone or iPad, add Zendra Kuvo to the home screen and open it there.";
 const refused =
   "Notifications are blocked for this address. You can allow them in your browser's settings for this site.";
-const untrusted =
-  "This browser doesn't trust your computer's certificate. Start Zendra Kuvo with one that it knows (--cert and --key).";
+const untrusted = "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
 
 const tagOf = ({ purpose, id }: { purpose: string; id: number }) => `${purpose} ${id}`;
 
@@ -105,7 +104,7 @@ export class BrowserNotices implements DeviceNotices {
       return { is: "on" };
     } catch (error) {
       log(`notices worker: ${errorText(error)}`);
-      return { is: "impossible", why: untrusted };
+      return { is: "impossible", why: untrusted, remedy: "/trust" };
     }
   }
 }

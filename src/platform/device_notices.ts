@@ -1,8 +1,8 @@
 import type { ValueStream } from "../utils/value_stream.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 
-/** "ask": the player hasn't decided yet. `why` is for the player. */
-export type NoticesState = { is: "on" | "ask" } | { is: "refused" | "impossible"; why: string };
+/** "ask": the player hasn't decided yet. `why` is for the player, and `remedy` a page that shows what to do about it. */
+export type NoticesState = { is: "on" | "ask" } | { is: "refused" | "impossible"; why: string; remedy?: string };
 
 /** The notifications of the device in the player's hand; the page shows them itself. */
 export interface DeviceNotices {

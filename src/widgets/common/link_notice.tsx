@@ -51,7 +51,8 @@ export function LinkNotice({ link }: { link: PageLink }) {
           <h1>This browser isn't let in</h1>
           <p>
             Run <code>npm start</code> on your computer, also if the app runs already, and open the address that it
-            prints. It works once, within ten minutes; afterwards this browser is known.
+            prints, or scan its QR code with your phone. It works once, within ten minutes; afterwards this browser is
+            known.
           </p>
         </>
       )}
@@ -162,19 +163,21 @@ function Overtaken() {
 
 /** Some browsers accept a certificate that they don't know for pages, but never for sockets. */
 function Barred() {
+  const isSecure = location.protocol === "https:";
   return (
     <>
       <h1>No lasting connection</h1>
-      {location.protocol === "https:" ? (
-        <p>
-          Your computer answers, but this browser doesn't accept the app's certificate for more than pages, or a proxy
-          stands between them. Start the app with a certificate that the browser knows, by <code>--cert FILE</code> and{" "}
-          <code>--key FILE</code>.
-        </p>
-      ) : (
-        <p>Your computer answers, but a proxy or an extension of this browser lets no WebSocket through to it.</p>
-      )}
+      <p>
+        {isSecure
+          ? "Your computer answers, but this browser accepts its certificate for pages only, or a proxy stands between them."
+          : "Your computer answers, but a proxy or an extension of this browser lets no WebSocket through to it."}
+      </p>
       <p>The app opens by itself as soon as it gets through.</p>
+      {isSecure && (
+        <button type="button" onClick={() => location.assign("/trust")}>
+          Make this device trust your computer
+        </button>
+      )}
     </>
   );
 }

@@ -25,6 +25,10 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
         <Button variant="outlined" onClick={() => unawaited(device.ask(), "notification permission")}>
           Allow
         </Button>
+      ) : "remedy" in state ? (
+        <Button variant="outlined" href={state.remedy}>
+          Show how
+        </Button>
       ) : (
         <span className="k-quiet">{{ on: "On", refused: "Blocked", impossible: "Not possible here" }[state.is]}</span>
       )}

@@ -1,0 +1,88 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { X509Certificate } from "node:crypto";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { createServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
+import { type Authority, makeCertificates } from "../host/certificate.ts";
+import { type App, phone, startApp } from "./app.ts";
+import { findChromium } from "./browser.ts";
+
+let app: App;
+let authority: Authority;
+
+beforeAll(async () => {
+  app = await startApp({ browser: inject("browser"), args: ["--listen", "127.0.0.1"] });
+  authority = JSON.parse(readFileSync(join(app.folder, "host", "authority.json"), "utf8"));
+});
+afterAll(() => app.end());
+
+/** What the QR code says. */
+const wayIn = async () => (await app.wayIn()).replace("/#", "/trust#");
+/** The page has come to the app, and may have it. */
+const isLetIn = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
+
+test("a phone that doesn't trust the host learns how to, and gets in also without", async () => {
+  const context = await app.context.browser()!.newContext({ viewport: phone, ignoreHTTPSErrors: true });
+  onTestFinished(() => context.close());
+  const page = await context.newPage();
+  await page.goto(new URL("/trust#code=old", app.url).href);
+  await page.getByText("For a new one, run npm start").waitFor();
+
+  await page.goto("about:blank");
+  await page.goto(await wayIn());
+  await page.getByRole("heading", { name: "Make this device trust your computer" }).waitFor();
+  expect(await page.getByText("isn't let in").isVisible()).toBe(false);
+  const shown = await page.locator("#fingerprint").innerText();
+  expect(shown.split(/\s+/).join(":")).toBe(new X509Certificate(authority.root).fingerprint256);
+  const download = page.waitForEvent("download");
+  await page.getByRole("link", { name: "Download" }).click();
+  expect((await download).suggestedFilename()).toBe("zendra-kuvo.crt");
+  await page.getByRole("link", { name: "Open the app without it" }).click();
+  await isLetIn(page);
+
+  // From the app they come here again, and back from the phone's settings.
+  await page.goto(new URL("/trust", app.url).href);
+  await page.getByRole("link", { name: "Download" }).waitFor();
+  await page.evaluate(() => {
+    navigator.serviceWorker.register = async () => ({ unregister: async () => true }) as ServiceWorkerRegistration;
+    document.dispatchEvent(new Event("visibilitychange"));
+  });
+  await isLetIn(page);
+});
+
+const hasTool = spawnSync("which", ["certutil"]).status === 0;
+
+test.skipIf(!hasTool)(
+  "one that has installed the authority goes straight to the app, and trusts no website by it",
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), "kuvo-home-"));
+    onTestFinished(() => rm(home, { recursive: true, maxRetries: 20 }));
+    const store = join(home, ".pki", "nssdb");
+    mkdirSync(store, { recursive: true });
+    writeFileSync(join(home, "root.crt"), authority.root);
+    execFileSync("certutil", ["-d", `sql:${store}`, "-N", "--empty-password"]);
+    execFileSync("certutil", ["-d", `sql:${store}`, "-A", "-n", "kuvo", "-t", "C,,", "-i", join(home, "root.crt")]);
+    const browser = await chromium.launch({
+      executablePath: findChromium(),
+      env: { ...process.env, HOME: home },
+      args: ["--host-resolver-rules=MAP example.test 127.0.0.1"],
+    });
+    onTestFinished(() => browser.close());
+    const page = await browser.newPage();
+    await page.goto(await wayIn());
+    await isLetIn(page);
+
+    const names = ["example.test", "127.0.0.1"];
+    const forged = await makeCertificates({ computer: "", permitted: [], names, authority });
+    const server = createServer(forged.pair, (_, response) => response.end()).listen(0, "127.0.0.1");
+    onTestFinished(() => void server.close());
+    await new Promise((done) => server.once("listening", done));
+    const { port } = server.address() as AddressInfo;
+    await expect(page.goto(`https://example.test:${port}`)).rejects.toThrow("ERR_CERT_INVALID");
+  },
+);
