@@ -15,6 +15,7 @@ export { targets } from "./pages/targets/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
 export { war } from "./pages/war/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";
+export { ownStatus } from "./providers/own_status/register.ts";
 export { core } from "./providers/register.ts";
 export { spies } from "./providers/spies/register.ts";
 export { drawer } from "./widgets/drawer/register.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestOptions, type TestPlatform, testPlatform } from "../host/testing.ts";
-import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
+import type { SandboxInfo } from "../sandbox/main.ts";
 import { addFeatures } from "./config/features.ts";
 import { type Known, provide, register } from "./config/registry.ts";
 import * as features from "./features.ts";
@@ -26,7 +26,7 @@ export interface TestApp extends TestPlatform {
  */
 export async function testApp({ plays = false, ...options }: TestOptions & { plays?: boolean } = {}): Promise<TestApp> {
   const world = plays ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
-  const game = plays ? await startSandbox({ stateFolder: world }) : undefined;
+  const game = plays ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world }) : undefined;
   const platform = await testPlatform({ game, ...options });
   addFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {

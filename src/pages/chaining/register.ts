@@ -1,12 +1,10 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
-import { OwnStatusController } from "../../providers/chain/own_status_controller.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
     ChainStatusController: ChainStatusController;
-    OwnStatusController: OwnStatusController;
   }
 }
 
@@ -26,12 +24,8 @@ export const chaining: Feature = {
   },
   controllers: {
     ChainStatusController: () => new ChainStatusController(),
-    OwnStatusController: () => new OwnStatusController(),
   },
-  paused: () => the("OwnStatusController").pause(true),
-  resumed: () => the("OwnStatusController").pause(false),
   playerChanged() {
-    the("OwnStatusController").forget();
     the("ChainStatusController").deactivateWatcher();
     the("ChainStatusController").forgetChain();
   },

@@ -10,7 +10,8 @@ import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
-import { OwnStatusController } from "../../providers/chain/own_status_controller.ts";
+import { manualPurpose } from "../../providers/own_status/own_alerts.ts";
+import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -19,7 +20,6 @@ import { setToaster } from "../../utils/toasts.ts";
 import { notifications } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
 import { ownCrime } from "./organized_crimes.ts";
-import { manualPurpose } from "./profile_alerts.ts";
 import { completeOrder, ProfilePageState } from "./profile_page_state.ts";
 import { downloadStatsChart } from "./stats_chart_download.ts";
 
@@ -33,7 +33,7 @@ let underWay: number;
 let toasts: string[];
 /** Answers in the game's place; undefined: the small game does. */
 let instead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
-const ownStatus = { statusSource: "provider", getOrSetStatus: vi.fn(async () => undefined) };
+let status: OwnStatusController;
 
 const browser = observable({
   browserShowInForeground: false,
@@ -50,6 +50,11 @@ const reply = (body: string, status = 200): HttpReply => ({
   cookies: [],
   body: new TextEncoder().encode(body),
 });
+
+function useStatus() {
+  status = register("OwnStatusController", new OwnStatusController());
+  status.alerts.follow();
+}
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
@@ -75,8 +80,7 @@ beforeEach(async () => {
   register("UserController", new UserController()).apiKey = game.key;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ApiCallerController", new ApiCallerController());
-  ownStatus.statusSource = "provider";
-  register("OwnStatusController", ownStatus as never);
+  useStatus();
   register("WebViewProvider", browser as never);
   page = new ProfilePageState();
 });
@@ -122,7 +126,7 @@ async function idle() {
 
 test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
   await opened();
-  expect([page.profile?.name, page.goodData, ownStatus.statusSource]).toEqual(["MaraQuill", true, "profile"]);
+  expect([page.profile?.name, page.goodData, status.statusSource]).toEqual(["MaraQuill", true, "profile"]);
   const [players, events, miscs] = [count(own), count("selections=events"), count("workstats")];
   const news = () => [count(own) - players, count("selections=events") - events, count("workstats") - miscs];
   after(19);
@@ -137,7 +141,7 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await idle();
   page.pause();
   after(100);
-  expect([news(), ownStatus.statusSource]).toEqual([[3, 3, 1], "provider"]);
+  expect([news(), status.statusSource]).toEqual([[3, 3, 1], "provider"]);
   // The browser that is closed over the other section doesn't wake the page.
   browser.show(true);
   browser.show(false);
@@ -233,7 +237,7 @@ test("an older reading never hides a newer one, and none counts once the page is
   held[1]!();
   await late;
   after(100);
-  expect([page.profile?.name, ownStatus.statusSource]).toEqual(["MaraQuill", "provider"]);
+  expect([page.profile?.name, status.statusSource]).toEqual(["MaraQuill", "provider"]);
 });
 
 test("a chain that the game is slow to tell doesn't hold up the player's state", async () => {
@@ -258,11 +262,11 @@ const planned = async () =>
 test("an alert is set, follows its event, is cancelled by a tap and goes when the event does", async () => {
   await control("player", { player: "MaraQuill", hospital: 3000 });
   await opened();
-  await page.alerts.toggle("hospital");
+  await status.alerts.toggle("hospital");
   const of = (seconds: number) => [[manualPurpose, 107, seconds, "hospital"]];
   // 40 s before the release.
   expect(await planned()).toEqual(of(2960));
-  expect([page.alerts.isPending("hospital"), toasts.at(-1)]).toEqual([
+  expect([status.alerts.isPending("hospital"), toasts.at(-1)]).toEqual([
     true,
     expect.stringMatching(/^Hospital notification set for /),
   ]);
@@ -275,13 +279,13 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
   expect(await planned()).toEqual(of(2960));
   await release(2879);
   expect(await planned()).toEqual(of(2839));
-  await page.alerts.toggle("hospital");
+  await status.alerts.toggle("hospital");
   expect([await planned(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
 
   // Also when somebody revives the player just before it comes.
   for (const seconds of [2879, 100]) {
     await release(seconds);
-    await page.alerts.toggle("hospital");
+    await status.alerts.toggle("hospital");
     expect(await planned()).toEqual(of(seconds - 40));
     await release(0);
     expect(await planned()).toEqual([]);
@@ -289,10 +293,9 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
 });
 
 test("an alert also follows what others read of the player while the browser is in front", async () => {
-  const others = register("OwnStatusController", new OwnStatusController());
   await control("player", { player: "MaraQuill", hospital: 3000 });
   await opened();
-  await page.alerts.toggle("hospital");
+  await status.alerts.toggle("hospital");
   browser.show(true);
   for (const [seconds, expected] of [
     [1500, [[manualPurpose, 107, 1460, "hospital"]]],
@@ -300,7 +303,7 @@ test("an alert also follows what others read of the player while the browser is 
   ] as const) {
     await control("player", { player: "MaraQuill", hospital: seconds });
     after(30);
-    await others.getOrSetStatus();
+    await status.getOrSetStatus();
     await vi.waitFor(async () => expect(await planned()).toEqual(expected));
   }
   browser.show(false);
@@ -312,14 +315,14 @@ test("a reply that says nothing is no news: alerts, name and faction stay", asyn
   const { profile, misc, virus, rankedWar } = page;
   const { factionId } = the("UserController");
   const set = ["hospital", "education", "virus", "rankedWar"] as const;
-  for (const event of set) await page.alerts.toggle(event);
+  for (const event of set) await status.alerts.toggle(event);
   const before = await planned();
   expect(before).toHaveLength(set.length);
   for (const body of ['{"message":"The game is being updated"}', "{}"]) {
     instead = async () => reply(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
-    await page.alerts.reminders.check();
+    await status.alerts.reminders.check();
   }
   expect(await planned()).toEqual(before);
   expect([page.profile, page.misc, page.virus, page.rankedWar]).toEqual([profile, misc, virus, rankedWar]);
@@ -364,8 +367,8 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
   settings.drugNotificationType = "timer";
   await control("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
   await opened();
-  await page.alerts.toggle("hospital");
-  await page.alerts.toggle("drugs");
+  await status.alerts.toggle("hospital");
+  await status.alerts.toggle("drugs");
   const alarms = async () =>
     (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - start) / 1000, message]).sort();
   const drug = page.profile?.cooldowns?.drug ?? 0;
@@ -375,7 +378,7 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
   ]);
   await control("player", { player: "MaraQuill", hospital: 30 });
   await page.fetchApi();
-  await page.alerts.toggle("hospital", "notification");
+  await status.alerts.toggle("hospital", "notification");
   expect([await planned(), toasts.at(-1)]).toEqual([[], expect.stringMatching(/^Too late for this notification/)]);
   // The player now wants notifications for it: the alarm of the other type goes.
   settings.hospitalNotificationType = "notification";
@@ -386,8 +389,8 @@ test("when the player changes the options, each alert comes in the new way at on
   const settings = the("SettingsProvider");
   await control("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
   await opened();
-  await page.alerts.toggle("hospital");
-  for (const type of ["notification", "alarm"] as const) await page.alerts.toggle("travel", type);
+  await status.alerts.toggle("hospital");
+  for (const type of ["notification", "alarm"] as const) await status.alerts.toggle("travel", type);
   const all = async () => {
     const { notifications, alarms } = platform;
     const named = [
@@ -400,7 +403,7 @@ test("when the player changes the options, each alert comes in the new way at on
 
   const become = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
   // While the game is silent, the last known moment of the event counts.
-  page.profile = null;
+  status.forget();
   settings.hospitalNotificationAhead = 60;
   settings.travelAlarmAhead = "1";
   await become(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
@@ -410,7 +413,7 @@ test("when the player changes the options, each alert comes in the new way at on
   settings.travelNotificationType = "timer";
   settings.hospitalNotificationType = "alarm";
   await become(["profile_hospital alarm 2940", "profile_travel_timer timer 2970"]);
-  await page.alerts.toggle("travel");
+  await status.alerts.toggle("travel");
   expect(await all()).toEqual(["profile_hospital alarm 2940"]);
 });
 
@@ -418,11 +421,12 @@ test("what the player chose while the host was started anew reaches the alerts w
   const settings = the("SettingsProvider");
   await control("player", { player: "MaraQuill", hospital: 3000 });
   await opened();
-  await page.alerts.toggle("hospital");
-  await page.alerts.toggle("energy");
+  await status.alerts.toggle("hospital");
+  await status.alerts.toggle("energy");
   page.dispose();
   settings.hospitalNotificationType = "alarm";
   settings.discreetNotifications = true;
+  useStatus();
   page = new ProfilePageState();
   page.initState();
   const told = async () => [
@@ -441,8 +445,8 @@ test("nothing of a player is left for the next one", async () => {
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await opened();
-  await page.alerts.toggle("energy");
-  await page.alerts.toggle("drugs");
+  await status.alerts.toggle("energy");
+  await status.alerts.toggle("drugs");
   const theirs = page.events;
   const enter = async (name: string) => {
     const { players } = (await (await fetch(`http://127.0.0.1:${game.port}/control/players`)).json()) as {

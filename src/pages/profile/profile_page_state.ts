@@ -18,7 +18,6 @@ import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { Question } from "./cards/card_props.ts";
 import { freshEvents, savedEvents } from "./events_cache.ts";
-import { ProfileAlerts } from "./profile_alerts.ts";
 
 const profileSeconds = 20;
 const miscSeconds = 60;
@@ -87,8 +86,6 @@ export class ProfilePageState {
   basicInfoOpen = false;
   networthOpen = false;
 
-  readonly alerts: ProfileAlerts;
-
   private _alive = false;
   private _failures = 0;
   private _lastFetch = clock.now();
@@ -109,16 +106,6 @@ export class ProfilePageState {
   /** `cards`: the names of all cards in their standard order. */
   constructor(cards: readonly string[] = []) {
     this._cards = cards;
-    this.alerts = new ProfileAlerts(() => ({
-      profile: this._newerState() ?? this.profile,
-      misc: this.misc,
-      virus: this.virusKnown ? this.virus : undefined,
-      rankedWar: this.warKnown ? this.rankedWar : undefined,
-      triggers: {
-        energy: the("SettingsProvider").energyNotificationValue,
-        nerve: the("SettingsProvider").nerveNotificationValue,
-      },
-    }));
     const whole = {
       profile: observableRef,
       chainModel: observableRef,
@@ -130,7 +117,6 @@ export class ProfilePageState {
       rankedWar: observableRef,
       error: observableRef,
       outage: observableRef,
-      alerts: false,
     } as const;
     const own = {
       _alive: false,
@@ -158,7 +144,7 @@ export class ProfilePageState {
   /** The page is shown for the first time. */
   initState() {
     this._alive = true;
-    unawaited(this.alerts.reminders.retrieve(), "planned alerts");
+    unawaited(the("OwnStatusController").alerts.reminders.retrieve(), "planned alerts");
     unawaited(this._firstFetch(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");
@@ -172,8 +158,6 @@ export class ProfilePageState {
           this.resetApiTimer({ initCall: true });
         },
       ),
-      this.alerts.follow(),
-      reaction(this._newerState, (state) => state && unawaited(this.alerts.check(), "alerts")),
       ...folds.map(([card, setting]) =>
         reaction(
           () => settings[setting],
@@ -190,12 +174,6 @@ export class ProfilePageState {
         () => unawaited(this.fetchApi(), "dashboard"),
       ),
     ];
-  }
-
-  /** While the browser is in front, others may still read the player's state: an alert must not miss what changed. */
-  private _newerState() {
-    const state = find("OwnStatusController")?.statusModel;
-    return state && (state.serverTime ?? 0) > (this.profile?.serverTime ?? 0) ? state : null;
   }
 
   private _askAnew() {
@@ -278,13 +256,13 @@ export class ProfilePageState {
       loaded: true,
       outage: null,
     });
-    this._tellOthers(profile);
+    const told = this._tellOthers(profile);
     if (!this.miscLoaded) {
       const rest = Promise.all([this._slowUpdate(), this.getEvents()]);
       unawaited(rest, "dashboard");
       if (!this.settled) unawaited(this._settle(rest), "dashboard");
     }
-    await this.alerts.check();
+    await told;
   }
 
   private _fail(error: ApiError) {
@@ -327,26 +305,21 @@ export class ProfilePageState {
     return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
   }
 
-  private _tellOthers(profile: OwnProfileExtended) {
-    const own = find("OwnStatusController");
-    if (own && this._stopTicking) {
-      tellSource("profile");
-      const { status, travel, icons, serverTime, energy, nerve, happy, life, cooldowns } = profile;
-      const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
-      const externalStatusModel: BarsStatusCooldownsModel = {
-        ...BarsStatusCooldownsModel.empty(),
-        ...{ status, travel, serverTime, energy, nerve, happy, life },
-        cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
-        icons: { ...Basicicons.empty(), ...races },
-      };
-      unawaited(own.getOrSetStatus({ externalStatusModel }), "own status");
-    }
+  private async _tellOthers(profile: OwnProfileExtended) {
     const user = the("UserController");
     user.factionId = profile.faction?.factionId ?? 0;
     user.companyId = profile.job?.companyId ?? 0;
-    if (profile.energy?.maximum && profile.nerve?.maximum) {
-      this.alerts.clampTriggers(profile.energy.maximum, profile.nerve.maximum);
-    }
+    if (!this._stopTicking) return;
+    tellSource("profile");
+    const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns } = profile;
+    const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
+    const externalStatusModel: BarsStatusCooldownsModel = {
+      ...BarsStatusCooldownsModel.empty(),
+      ...{ status, states, travel, serverTime, energy, nerve, happy, life },
+      cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
+      icons: { ...Basicicons.empty(), ...races },
+    };
+    await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   }
 
   /** One question at a time: each goes on from where the last answer ended. */
@@ -376,7 +349,10 @@ export class ProfilePageState {
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      if (this._alive) return this.alerts.check();
+      if (!this._alive) return;
+      const virus = this.virusKnown ? this.virus : undefined;
+      const rankedWar = this.warKnown ? this.rankedWar : undefined;
+      return the("OwnStatusController").learn({ misc: this.misc, virus, rankedWar });
     });
     return this._slowWork;
   }
@@ -474,8 +450,7 @@ export class ProfilePageState {
 
 /** Others follow the player's status too: they ask the game for it themselves while the dashboard doesn't. */
 function tellSource(source: "provider" | "profile") {
-  const own = find("OwnStatusController");
-  if (own) own.statusSource = source;
+  the("OwnStatusController").statusSource = source;
 }
 
 /** The player's order, with each card that it doesn't name at its standard place. */

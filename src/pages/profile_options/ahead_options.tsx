@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
+import { aheadSetting, type TimedNotification } from "../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { aheadSetting, type TimedNotification } from "../profile/profile_notification.ts";
 
 type Choices = readonly (readonly [value: number, label: string])[];
 

@@ -4,11 +4,11 @@ import { observer } from "mobx-react-lite";
 import { Fragment, useEffect, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
+import { kindSetting, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { kindSetting, type ProfileNotification } from "../profile/profile_notification.ts";
 import { EnergyNerveTriggerDialog } from "./energy_nerve_trigger_dialog.tsx";
 import { type Bar, lowest } from "./triggers.ts";
 

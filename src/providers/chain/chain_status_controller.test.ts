@@ -15,10 +15,10 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { AudioController } from "../audio_controller.ts";
 import { Navigation } from "../navigation.ts";
+import { OwnStatusController } from "../own_status/own_status_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { ChainStatusController } from "./chain_status_controller.ts";
 import { keepWatch } from "./kept_watch.ts";
-import { OwnStatusController } from "./own_status_controller.ts";
 
 const start = Date.UTC(2026, 4, 4, 12);
 let platform: TestPlatform;

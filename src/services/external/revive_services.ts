@@ -25,8 +25,11 @@ export interface Outcome {
   text: string;
 }
 
+/** Whom a service is to revive. */
+export type Patient = Pick<OwnProfileExtended, "playerId" | "name" | "faction" | "travel" | "status">;
+
 interface Request {
-  profile: OwnProfileExtended;
+  profile: Patient;
   /** Where the player lies, by the status. */
   place: string;
   /** What a revive costs, as the player was told. */

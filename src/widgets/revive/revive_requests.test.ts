@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { requestRevive } from "./revive_requests.ts";
@@ -13,15 +15,16 @@ const player = (state: string, color: string) =>
   );
 const hurt = player("Hospital", "red");
 
-let platform: TestPlatform;
+let platform: TestApp;
 let toasts: string[];
 const http = vi.fn();
-let fetched: MockInstance<typeof ApiCallsV1.getOwnProfileExtended>;
+let fetched: MockInstance<typeof ApiCallsV1.getBarsAndPlayerStatus>;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await testApp();
+  the("UserController").apiKey = "key";
   platform.http.request = http;
   http.mockReset();
-  fetched = vi.spyOn(ApiCallsV1, "getOwnProfileExtended");
+  fetched = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
   toasts = [];
   setToaster(({ text }) => {
     toasts.push(text);
@@ -51,7 +54,7 @@ test("however often the player taps, one request leaves until its answer is ther
 });
 
 test("who cancels while the game is still asked pays nothing", async () => {
-  fetched.mockResolvedValue(hurt);
+  fetched.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hurt.status });
   await requestRevive({ ...wish, profile: null, isWanted: () => false });
   expect(http).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);

@@ -1,9 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
-import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../providers/api/api_error.ts";
-import { callMedic, type ReviveServiceName } from "../../services/external/revive_services.ts";
+import { callMedic, type Patient, type ReviveServiceName } from "../../services/external/revive_services.ts";
 import { countryCheck } from "../../services/places.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,7 +15,7 @@ export const isWaitingFor = (name: ReviveServiceName): boolean => waiting.has(na
 interface Wish {
   name: ReviveServiceName;
   /** Null: the game is asked first. */
-  profile: OwnProfileExtended | null;
+  profile: Patient | null;
   /** As the player was told it. */
   price: string;
   /** Asked right before the request leaves. */
@@ -30,11 +27,7 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
   if (waiting.has(name)) return;
   runInAction(() => waiting.add(name));
   const end = () => runInAction(() => void waiting.delete(name));
-  let profile = held;
-  if (!profile) {
-    const reply = await ApiCallsV1.getOwnProfileExtended(3);
-    profile = reply instanceof ApiError ? null : reply;
-  }
+  const profile = held ?? (await askForPatient());
   if (!isWanted()) return end();
   if (!profile) {
     toast(
@@ -54,6 +47,12 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
     end();
     toast(text, done);
   }, "revive");
+}
+
+async function askForPatient(): Promise<Patient | null> {
+  const state = await the("OwnStatusController").askNow();
+  const { playerId, playerName: name } = the("UserController");
+  return state && { playerId, name, faction: state.faction, travel: state.travel, status: state.status };
 }
 
 const prices = {

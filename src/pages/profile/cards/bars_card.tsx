@@ -69,7 +69,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
             {bar === "life" && profile.status?.state === "Hospital" && (
               <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
             )}
-            {bar !== "happy" && <AlertButton page={page} event={bar} />}
+            {bar !== "happy" && <AlertButton event={bar} />}
           </div>
         ))}
       </div>

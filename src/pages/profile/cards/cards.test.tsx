@@ -1,11 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { register, the } from "../../../config/registry.ts";
+import { the } from "../../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { SettingsProvider } from "../../../providers/settings_provider.ts";
-import { ThemeProvider } from "../../../providers/theme_provider.ts";
+import { type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { keepRooms } from "../card_rooms.ts";
@@ -17,15 +16,14 @@ import { EventsCard } from "./events_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
-let platform: TestPlatform;
+let platform: TestApp;
 let page: ProfilePageState;
 const now = 1_700_000_000;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await testApp();
   clock.stopAt(now * 1000);
-  register("SettingsProvider", new SettingsProvider());
-  register("ThemeProvider", new ThemeProvider());
+  the("SettingsProvider").changeBrowser("external");
   page = new ProfilePageState();
 });
 afterEach(async () => {
@@ -36,16 +34,18 @@ afterEach(async () => {
 });
 
 const become = (profile: object) => {
-  page.profile = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
+  const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns: {}, ...profile }));
+  page.profile = OwnProfileExtended.fromJson(json);
+  the("OwnStatusController").statusModel = BarsStatusCooldownsModel.fromJson(json);
 };
 
-test("the details of a state are text and one link to the player who caused it", () => {
+test("the details of a state are text and one link to the player who caused it", async () => {
   const details = 'Lost 3 fights to <a href="http://x/profiles.php?XID=42">Eve</a><img src=x onerror=alert(1)>';
   become({ status: { state: "Hospital", color: "red", description: "In hospital for 5 mins ", details } });
   const { container } = render(<StatusCard page={page} />);
   expect(container.querySelector("img, a")).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: /^In hospital for 5 mins - Lost 3 fights to Eve/ }));
-  expect(platform.did.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]);
+  await vi.waitFor(() => expect(platform.did.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]));
 });
 
 test.each([
@@ -130,7 +130,7 @@ test("what the game leaves out of job, faction and marriage leaves no gap", () =
   expect(facts).toEqual(expect.arrayContaining(["Job:Kiosk", "Faction:[7] (1,400 days)", "Spouse:[9] (1 day)"]));
 });
 
-test("a finger that held the life bar doesn't answer the question that opens under it", () => {
+test("a finger that held the life bar doesn't answer the question that opens under it", async () => {
   become({ life: { current: 50, maximum: 100 } });
   render(<BarsCard page={page} />);
   const bar = screen.getByRole("button", { name: /^life/ });
@@ -144,5 +144,5 @@ test("a finger that held the life bar doesn't answer the question that opens und
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
   fireEvent.click(inventory);
-  expect(platform.did.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]);
+  await vi.waitFor(() => expect(platform.did.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]));
 });

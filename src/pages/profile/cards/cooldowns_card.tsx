@@ -117,7 +117,7 @@ const Line = observer(({ page, event, name, end, icon }: LineProps) => {
         </small>
       </span>
       <b>{timeLeft(time, serverTime)}</b>
-      <AlertButton page={page} event={event} />
+      <AlertButton event={event} />
     </div>
   );
 });

@@ -38,8 +38,8 @@ export const StatusCard = observer(({ page }: CardProps) => {
         <b>{state}</b>
         <Dot color={color} />
         <span className="k-end">
-          {isHeld && state === "Hospital" && <AlertButton page={page} event="hospital" />}
-          {isHeld && state === "Jail" && <AlertButton page={page} event="jail" />}
+          {isHeld && state === "Hospital" && <AlertButton event="hospital" />}
+          {isHeld && state === "Jail" && <AlertButton event="jail" />}
         </span>
       </div>
       <Details page={page} loud={isHeld} />
@@ -55,7 +55,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
           Travel (repatriated)
           <Dot color="blue" />
           <span className="k-end">
-            <AlertButton page={page} event="travel" />
+            <AlertButton event="travel" />
           </span>
         </div>
       )}
@@ -92,21 +92,21 @@ const War = observer(({ page }: CardProps) => {
           tag={profile.faction.factionTag ?? ""}
         />
       </LinkButton>
-      {phase === "upcoming" && <AlertButton page={page} event="rankedWar" />}
+      {phase === "upcoming" && <AlertButton event="rankedWar" />}
     </span>
   );
 });
 
 /** A race that is about to start, for its alert. */
 const Race = observer(({ page }: CardProps) => {
-  const due = page.alerts.due("raceStart");
+  const due = the("OwnStatusController").alerts.due("raceStart");
   if (due === null) return null;
   return (
     <div className="k-row">
       <span className="k-key">Race:</span>
       starts @ {page.timeText(new Date(due))}
       <span className="k-end">
-        <AlertButton page={page} event="raceStart" />
+        <AlertButton event="raceStart" />
       </span>
     </div>
   );

@@ -48,7 +48,7 @@ const Foot = observer(({ page }: CardProps) => {
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
       <span className="k-grow" />
       {notificationTypes.map((type) => (
-        <AlertButton key={type} page={page} event="travel" type={type} />
+        <AlertButton key={type} event="travel" type={type} />
       ))}
     </div>
   );

@@ -63,7 +63,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         <Flag ball={32} country={isHomeward ? flownFrom(profile.status?.description ?? "") : destination} />
         {!dedicatedTravelCard && !repatriated && (
           <span className="k-end">
-            <AlertButton page={page} event="travel" />
+            <AlertButton event="travel" />
           </span>
         )}
       </div>

@@ -2,7 +2,6 @@ import { the } from "../../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
 import { onArrival } from "../page/on_arrival.ts";
 import type { ToolPage } from "../page/page_module.ts";
-import { ownStatus } from "./own_status.ts";
 
 /** Why the player may not want to use up their energy now. */
 export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
@@ -25,7 +24,7 @@ export function gymWarningsModule(page: ToolPage) {
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     everyMs: 2000,
     async act() {
-      const status = await ownStatus();
+      const status = await the("OwnStatusController").askNow();
       const caution = status && energyCaution(status);
       if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
       return status !== null;

@@ -6,7 +6,6 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { onArrival } from "../page/on_arrival.ts";
 import type { ToolPage } from "../page/page_module.ts";
-import { ownStatus } from "./own_status.ts";
 import { readTravelPlace } from "./travel_place.ts";
 import { type Waste, wastesOf } from "./wastes.ts";
 
@@ -30,7 +29,7 @@ export function travelWarningsModule(page: ToolPage) {
     isThere,
     everyMs: 30_000,
     async act() {
-      const status = await ownStatus();
+      const status = await the("OwnStatusController").askNow();
       if (!status) return false;
       // Meanwhile they may have flown.
       if (!page.isSeen || !isThere() || status.travel?.timeLeft) return true;

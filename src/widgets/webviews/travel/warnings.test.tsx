@@ -1,11 +1,11 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { clearRegistry, register } from "../../../config/registry.ts";
+import { register, the } from "../../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import type { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { testPage } from "../page/testing.ts";
@@ -13,12 +13,11 @@ import { energyCaution, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { wastesOf } from "./wastes.ts";
 
-let platform: TestPlatform;
+let platform: TestApp;
 let settings: SettingsProvider;
 beforeEach(async () => {
-  clearRegistry();
-  platform = await testPlatform();
-  settings = register("SettingsProvider", new SettingsProvider());
+  platform = await testApp();
+  settings = the("SettingsProvider");
 });
 afterEach(() => {
   clock.reset();

@@ -7,11 +7,21 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import type { Known } from "./due_times.ts";
+import { OwnAlerts } from "./own_alerts.ts";
 
 const pollSeconds = 20;
 
-/** The player's own bars and status, for all that shows them outside the dashboard. */
+/** What the game tells of the player beside their state; undefined: it hasn't yet. */
+type Rest = Omit<Known, "profile" | "triggers">;
+const unknown: Rest = { misc: null, virus: undefined, rankedWar: undefined };
+
+/**
+ * The player's own state: whoever reads it hands it over here, and whoever needs it takes it from here. The alerts for
+ * what is due in the player's life follow it.
+ */
 export class OwnStatusController {
+  readonly alerts: OwnAlerts;
   statusModel: BarsStatusCooldownsModel | null = null;
   /** New after each look at the player's status. */
   statusObservable: StatusObservable | null = null;
@@ -20,6 +30,8 @@ export class OwnStatusController {
   statusUntil = 0;
   /** "profile" while the dashboard hands over what it has read, so that the game isn't asked twice. */
   statusSource: "provider" | "profile" = "provider";
+  private _rest = unknown;
+  private _asking: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isCounterEnabled = true;
   private _asked = 0;
   private _answered = 0;
@@ -30,11 +42,23 @@ export class OwnStatusController {
   private _isPaused = false;
 
   constructor() {
-    makeAutoObservable<this, "_asked" | "_answered" | "_askedAt" | "_followers" | "_stopTicking" | "_isPaused">(
+    this.alerts = new OwnAlerts(() => ({
+      ...this._rest,
+      profile: this.statusModel,
+      triggers: {
+        energy: the("SettingsProvider").energyNotificationValue,
+        nerve: the("SettingsProvider").nerveNotificationValue,
+      },
+    }));
+    type Unseen = "_asking" | "_asked" | "_answered" | "_askedAt" | "_followers" | "_stopTicking" | "_isPaused";
+    makeAutoObservable<this, Unseen | "_rest">(
       this,
       {
+        alerts: false,
         statusModel: observableRef,
         statusObservable: observableRef,
+        _rest: observableRef,
+        _asking: false,
         _asked: false,
         _answered: false,
         _askedAt: false,
@@ -66,18 +90,35 @@ export class OwnStatusController {
 
   /** Takes what the dashboard has read, or asks the game while the dashboard is at rest. */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
+    if (this.statusSource === "provider") await this.askNow();
+    else if (externalStatusModel) await this._take(externalStatusModel, ++this._asked);
+  }
+
+  /**
+   * Asks the game, whoever else reads the state; those who ask meanwhile share the answer. Null: it doesn't tell, or by now
+   * another player is there.
+   */
+  askNow(): Promise<BarsStatusCooldownsModel | null> {
+    this._asking ??= this._ask();
+    return this._asking;
+  }
+
+  private async _ask(): Promise<BarsStatusCooldownsModel | null> {
+    const { apiKey, playerId } = the("UserController");
     const number = ++this._asked;
-    const { playerId } = the("UserController");
-    let model: BarsStatusCooldownsModel | ApiError | undefined = externalStatusModel;
-    if (this.statusSource === "provider") {
-      this._askedAt = clock.now();
-      model = await ApiCallsV1.getBarsAndPlayerStatus();
-    }
-    // A late answer never replaces a newer one, nor shows one player's status to another.
-    const isLate = number < this._answered || playerId !== the("UserController").playerId;
-    if (!model || model instanceof ApiError || isLate) return;
-    this._answered = number;
-    this._take(model);
+    this._askedAt = clock.now();
+    const model = apiKey === "" ? null : await ApiCallsV1.getBarsAndPlayerStatus();
+    if (playerId !== the("UserController").playerId) return null;
+    this._asking = null;
+    if (!model || model instanceof ApiError) return null;
+    await this._take(model, number);
+    return model;
+  }
+
+  /** What the dashboard reads beside the state. */
+  async learn(told: Partial<Rest>) {
+    this._rest = { ...this._rest, ...told };
+    await this.alerts.check();
   }
 
   /** Keeps the status fresh until the returned function is called. */
@@ -101,8 +142,17 @@ export class OwnStatusController {
     this._isPaused = isPaused;
   }
 
-  private _take(model: BarsStatusCooldownsModel) {
+  private async _take(model: BarsStatusCooldownsModel, number: number) {
+    // A late answer never replaces a newer one.
+    if (number < this._answered) return;
+    this._answered = number;
+    this._hold(model);
+    await this.alerts.check();
+  }
+
+  private _hold(model: BarsStatusCooldownsModel) {
     this.statusModel = model;
+    this.alerts.clampTriggers(model);
     const { status, travel } = model;
     if (status?.color === "green") this._become("ok", 0);
     else if (status?.color === "red") this._become(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);
@@ -120,6 +170,8 @@ export class OwnStatusController {
   forget() {
     this.statusModel = null;
     this.statusObservable = null;
+    this._rest = unknown;
+    this._asking = null;
     this._become("ok", 0);
   }
 

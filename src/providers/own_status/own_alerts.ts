@@ -1,7 +1,6 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Channel } from "../../platform/notifications.ts";
-import { type ReminderLook, Reminders, reminderChoices } from "../../providers/notifications/reminders.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
@@ -12,10 +11,11 @@ import {
 import { travelAhead } from "../../services/travel/travel_alert_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { dueTime, type Known, levelAhead } from "./due_times.ts";
+import { type ReminderLook, Reminders, reminderChoices } from "../notifications/reminders.ts";
+import { dueTime, type Known, levelAhead, type OwnState } from "./due_times.ts";
 import { aheadSetting, kindSetting, type ProfileNotification, profileNotifications } from "./profile_notification.ts";
 
-/** Notifications that the player sets by hand. The travel page finds the dashboard's under the same purpose. */
+/** Notifications that the player sets by hand, wherever the event is shown. */
 export const manualPurpose = "manual";
 
 type Look = Pick<ReminderLook, "name" | "short" | "body" | "icon" | "color"> & {
@@ -89,8 +89,8 @@ const hidden: Partial<Record<ProfileNotification, () => boolean>> = {
   rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
 };
 
-/** The alerts that the player sets from the dashboard, each as they like it. */
-export class ProfileAlerts {
+/** The alerts that the player sets for events of their own life, each as they like it. */
+export class OwnAlerts {
   readonly reminders: Reminders;
   private _isUpToDate = false;
   private readonly _known: () => Known;
@@ -144,10 +144,11 @@ export class ProfileAlerts {
   }
 
   /** A level above the bar's maximum can never come: it becomes the maximum. */
-  clampTriggers(energyMax: number, nerveMax: number) {
+  clampTriggers({ energy, nerve }: Pick<OwnState, "energy" | "nerve">) {
+    if (!energy?.maximum || !nerve?.maximum) return;
     const settings = the("SettingsProvider");
-    if (settings.energyNotificationValue > energyMax) settings.energyNotificationValue = energyMax;
-    if (settings.nerveNotificationValue > nerveMax) settings.nerveNotificationValue = nerveMax;
+    if (settings.energyNotificationValue > energy.maximum) settings.energyNotificationValue = energy.maximum;
+    if (settings.nerveNotificationValue > nerve.maximum) settings.nerveNotificationValue = nerve.maximum;
   }
 
   private _look(event: ProfileNotification): ReminderLook {
