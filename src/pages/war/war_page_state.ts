@@ -126,7 +126,7 @@ export class WarPageState {
   /** Also beside a full update, which may take minutes, but not while that waits for the game to answer again. */
   private async _updateBeside() {
     const { running, follow } = the("WarController").updates;
-    if (!running?.isHeldUp) await this._update(follow);
+    if (!running?.isRefused) await this._update(follow);
   }
 
   private _update(ask: WarUpdates["quick"]) {

@@ -3,6 +3,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import type { JsonValue } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
+import { overReload } from "../../utils/over_reload.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -12,8 +13,8 @@ import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 
 /** The game refuses more than 100 calls a minute; the player's other tools use the same allowance. */
 const mostCalls = 95;
-/** What long runs leave of that, for what is urgent. */
-const leftForUrgent = 15;
+/** Runs over many players leave the rest of that to what the player looks at meanwhile. */
+const mostCallsOfRuns = 75;
 const windowSeconds = 60;
 const warningPauseMs = 30_000;
 const mostErrors = 30;
@@ -38,6 +39,9 @@ interface ApiCallRequest {
   fail(error: unknown): void;
 }
 
+/** The game goes on counting while the page loads anew. */
+const lastCalls = overReload<number[]>("kuvo_lastCalls");
+
 const emptyQueue: QueueStats = { queueLength: 0, avgTime: 0 };
 const secondsSince = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
 
@@ -59,6 +63,7 @@ export class ApiCallerController {
   private _stopTicking: (() => void) | undefined;
 
   onInit() {
+    this._callTimestamps = lastCalls.get() ?? [];
     this._stopTicking = ticker.every(1, () => this._checkQueue());
     const load = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
@@ -108,16 +113,25 @@ export class ApiCallerController {
     const launch = () => this._launch(call);
     const now = clock.now();
     this._forgetOldCalls(now);
-    this._callTimestamps.push(now);
+    this._count(now);
     if (this.delayCalls && this._callTimestamps.length >= mostCalls) return this._queueApiCall(launch, call.isUrgent);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
   }
 
-  /** Whether a long run may go on without taking the game's answer from a question that is urgent. */
+  /** Whether a run over many players may go on without taking the game's answers from what the player looks at. */
   get hasRoom(): boolean {
     this._forgetOldCalls(clock.now());
-    return this._callTimestamps.length < mostCalls - leftForUrgent;
+    return this._callTimestamps.length < mostCallsOfRuns;
+  }
+  /** How long such a run needs at least for so many more calls: each takes the place of one that is a minute old. */
+  secondsFor(calls: number): number {
+    const now = clock.now();
+    this._forgetOldCalls(now);
+    const place = this._callTimestamps.length + calls - mostCallsOfRuns - 1;
+    if (place < 0) return 0;
+    const before = this._callTimestamps[place % mostCallsOfRuns] ?? now;
+    return (Math.floor(place / mostCallsOfRuns) + 1) * windowSeconds - secondsSince(before, now);
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {
@@ -162,11 +176,16 @@ export class ApiCallerController {
       const next = this._callQueue.shift();
       if (next) {
         // Its arrival was counted too: the allowance errs on the safe side.
-        this._callTimestamps.push(now);
+        this._count(now);
         next.launch().then(next.done, next.fail);
       }
     }
     if (this._tellOfQueue().queueLength === 0) this.callCountStream.set(this._callTimestamps.length);
+  }
+
+  private _count(now: number) {
+    this._callTimestamps.push(now);
+    lastCalls.set(this._callTimestamps);
   }
 
   private _forgetOldCalls(now: number) {

@@ -9,6 +9,8 @@ const backOffSeconds = [5, 10, 20, 30];
 export class Gate {
   /** The game has had enough for the moment. */
   isShut = false;
+  /** Whoever is next leaves the game's answers to what the player looks at. */
+  isWaiting = false;
   private _opening: Promise<void> = Promise.resolve();
   private _refusals = 0;
   private _shutAt = 0;
@@ -25,13 +27,19 @@ export class Gate {
     });
   }
 
-  /** Settles when it is the caller's turn. How long that is after the last one is asked only then. */
-  pass(every: () => number): Promise<void> {
+  /** Settles when it is the caller's turn. How long that is after the last one, and whether it may go, is asked only then. */
+  pass(every: () => number, mayGo: () => boolean): Promise<void> {
     this._turn = this._turn.then(async () => {
       // The clock may have been set back meanwhile.
       const left = Math.min(every(), this._last + every() - clock.now());
       if (left > 0) await pause(left / 1000);
       await this.opened();
+      while (!mayGo()) {
+        this._setWaiting(true);
+        await pause(1);
+        await this.opened();
+      }
+      this._setWaiting(false);
       this._last = clock.now();
     });
     return this._turn;
@@ -39,6 +47,9 @@ export class Gate {
 
   async opened() {
     while (this.isShut) await this._opening;
+  }
+  private _setWaiting(isWaiting: boolean) {
+    this.isWaiting = isWaiting;
   }
 
   answered() {

@@ -80,26 +80,28 @@ test("a card's refresh and the list's share one question, and both learn how it 
   expect([run.failed, run.updated, ask.mock.calls.length, refresh.markOf(7)]).toEqual([1, 1, 1, "failed"]);
 });
 
-test("while a chain is watched, a long run leaves the game's answers to it", async () => {
+test("a long run takes no more of the game's answers than it leaves to what the player looks at meanwhile", async () => {
   register("UserController", { apiKey: "" } as never);
-  const caller = new ApiCallerController();
-  register("ApiCallerController", caller);
-  const chain = { watcherActive: true };
-  register("ChainStatusController", chain as never);
-  const players = Array.from({ length: 150 }, (_, id) => id);
+  const caller = register("ApiCallerController", new ApiCallerController());
+  const calls: number[] = [];
   const ask = async () => {
+    calls.push(clock.seconds());
     await caller.enqueueApiCall({ apiSelection: "target" });
     return null;
   };
-  const run = new PacedRefresh().all(players, ask, { atOnce: 3 });
+  const run = new PacedRefresh().all(
+    Array.from({ length: 150 }, (_, id) => id),
+    ask,
+    { atOnce: 3 },
+  );
   await settle();
   await pass(30);
-  const first = run.done;
-  expect(first).toBeGreaterThan(75);
-  expect(first).toBeLessThan(85);
-  await pass(32);
-  expect(run.done).toBeGreaterThan(first);
-  chain.watcherActive = false;
+  expect(run).toMatchObject({ done: 75, isHeldUp: true, isRefused: false });
+  expect(caller.secondsFor(75)).toBe(30);
+  // The player looks around.
+  for (let n = 0; n < 20; n++) await ask();
   await pass(300);
-  expect(run).toMatchObject({ updated: 150, failed: 0 });
+  expect(run).toMatchObject({ updated: 150, failed: 0, isHeldUp: false });
+  const busiest = Math.max(...calls.map((end) => calls.filter((at) => at <= end && at > end - 60).length));
+  expect(busiest).toBeLessThan(100);
 });

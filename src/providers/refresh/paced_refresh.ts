@@ -2,7 +2,6 @@ import { makeAutoObservable, observable, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { pause } from "../../utils/pause.ts";
 import { ApiError } from "../api/api_error.ts";
 import { Gate } from "./gate.ts";
 
@@ -63,8 +62,12 @@ export class RefreshRun {
     return this.updated + this.failed;
   }
   /** The game has had enough for the moment. */
-  get isHeldUp() {
+  get isRefused() {
     return this._gate.isShut && !this.isStopped;
+  }
+  /** That, or it leaves the game's answers to what the player looks at. */
+  get isHeldUp() {
+    return (this._gate.isShut || this._gate.isWaiting) && !this.isStopped;
   }
   get isOwn() {
     return this._pace.isOwn === true;
@@ -92,15 +95,6 @@ export class RefreshRun {
   count(isDone: boolean) {
     if (isDone) this.updated++;
     else this.failed++;
-  }
-}
-
-/** A watched chain that gets no answer raises an alarm, and in panic mode attacks. */
-async function leaveRoom(run: RefreshRun) {
-  const isTooMuch = () => find("ChainStatusController")?.watcherActive && !find("ApiCallerController")?.hasRoom;
-  while (!run.isStopped && isTooMuch()) {
-    run.slowDown();
-    await pause(1);
   }
 }
 
@@ -157,8 +151,10 @@ export class PacedRefresh {
     let error: ApiError | null = null;
     for (let tries = 0; tries < mostTries; tries++) {
       if (run) {
-        await this._gate.pass(() => run.everyMs);
-        await leaveRoom(run);
+        await this._gate.pass(
+          () => run.everyMs,
+          () => run.isStopped || (find("ApiCallerController")?.hasRoom ?? true),
+        );
       } else if (this._gate.isShut) await this._gate.opened();
       if (run?.isStopped) {
         this._mark([playerId], undefined);

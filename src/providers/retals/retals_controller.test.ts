@@ -161,3 +161,26 @@ test("somebody stays in the list although the game won't tell more of them, and 
   await retals.update();
   expect(retals.retals[0]!.told?.profile.level).toBe(9);
 });
+
+test("of many, who has waited longest is asked about first, and nobody once the player has left", async () => {
+  ask.mockResolvedValue(attacks("5 > 1, 1", "6 > 1, 2", "7 > 1, 3", "8 > 1, 4", "9 > 1, 5"));
+  const answers: (() => void)[] = [];
+  const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
+  profile.mockImplementation(() => new Promise((done) => answers.push(() => done(known))));
+  const asked = () => profile.mock.calls.map(([{ id }]) => Number(id));
+  const stop = retals.follow();
+  await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7, 8]));
+  answers.shift()!();
+  await vi.waitFor(() => expect(asked().at(-1)).toBe(9));
+  profile.mockClear();
+  for (const answer of answers.splice(0, 3)) answer();
+  await vi.waitFor(() => expect(retals.retals.filter(({ told }) => told)).toHaveLength(4));
+  clock.step(1000);
+  await retals.update();
+  // About the last one the game is still being asked.
+  await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7]));
+  stop();
+  for (const answer of answers) answer();
+  await new Promise((done) => setTimeout(done, 20));
+  expect(asked()).toEqual([5, 6, 7]);
+});

@@ -6,13 +6,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { PacedRefresh, type RefreshOne } from "../refresh/paced_refresh.ts";
+import { type Pace, PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { type PublicFigures, publicFiguresOf } from "../strength/training.ts";
 import { type Fights, judgeFights } from "../targets/fights.ts";
 import { type OpenRetal, openRetals } from "./open_retals.ts";
 
 /** What the game tells of somebody beyond their attack. */
 interface Told {
+  /** In milliseconds. */
+  at: number;
   profile: OtherProfileKuvo;
   figures: PublicFigures;
   /** Null: the player's own fights aren't known. */
@@ -27,6 +29,7 @@ export interface Retal extends OpenRetal {
 const readingSeconds = 20;
 /** Whoever comes back to the list so soon sees it as it was. */
 const freshSeconds = 5;
+const pace: Pace = { atOnce: 4 };
 
 /** Who has just attacked the player's faction and can be hit back. */
 export class RetalsController {
@@ -40,11 +43,12 @@ export class RetalsController {
   private _readAt = 0;
   private _updating: Promise<boolean> | null = null;
   private _profiles = new PacedRefresh();
+  private _asking: RefreshRun | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_updating" | "_profiles">(
+    makeAutoObservable<this, "_updating" | "_profiles" | "_asking">(
       this,
-      { retals: observableRef, error: observableRef, _updating: observableRef, _profiles: false },
+      { retals: observableRef, error: observableRef, _updating: observableRef, _profiles: false, _asking: false },
       { autoBind: true },
     );
     // Another key may have other rights, and another player another faction.
@@ -69,7 +73,11 @@ export class RetalsController {
   /** Keeps the list fresh until the returned function is called. */
   follow(): () => void {
     if (!this._isYoungerThan(freshSeconds)) unawaited(this.update(), "retaliation");
-    return ticker.every(1, this._look);
+    const stop = ticker.every(1, this._look);
+    return () => {
+      stop();
+      this._asking?.stop();
+    };
   }
   private _look() {
     if (!this.isRefused && !this._isYoungerThan(readingSeconds)) unawaited(this.update(), "retaliation");
@@ -102,7 +110,9 @@ export class RetalsController {
       const open = openRetals(answer, factionId, clock.seconds());
       this.retals = open.map((retal) => ({ ...retal, told: told.get(retal.playerId) ?? null }));
     });
-    this._askAbout(this.retals.map(({ playerId }) => playerId));
+    // In a war there may be more of them than the game answers for until the next reading.
+    const byAge = this.retals.toSorted((one, other) => (one.told?.at ?? 0) - (other.told?.at ?? 0));
+    this._askAbout(byAge.map(({ playerId }) => playerId));
     return this.error === null;
   }
 
@@ -120,13 +130,15 @@ export class RetalsController {
       // How they compare is each player's own.
       if (profiles !== this._profiles) return null;
       this._tell(playerId, {
+        at: clock.now(),
         profile,
         figures: publicFiguresOf(profile, counts instanceof ApiError ? null : counts),
         fights: attacks instanceof ApiError ? null : judgeFights(attacks, profile),
       });
       return null;
     };
-    for (const playerId of playerIds) unawaited(profiles.one(playerId, ask), "retaliation");
+    this._asking?.stop();
+    this._asking = profiles.all(playerIds, ask, pace);
   }
 
   private _tell(playerId: number, told: Told) {
@@ -138,6 +150,7 @@ export class RetalsController {
     this.isLoaded = false;
     this.error = null;
     this._readAt = 0;
+    this._asking?.stop();
     this._profiles = new PacedRefresh();
   }
 }

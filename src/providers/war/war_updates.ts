@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
-import { find } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
@@ -217,7 +217,7 @@ export class WarUpdates {
       : this._war.refresh.all(ids, this._refresh(), pace);
     if (stops !== this._stops) run.stop();
     const stopLooking = when(
-      () => run.isSlow,
+      () => run.isSlow || run.isHeldUp,
       () => tellOfSlowness(run),
     );
     await this._end(run);
@@ -289,9 +289,10 @@ export class WarUpdates {
 const unknownFaction = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function tellOfSlowness({ total, done }: RefreshRun) {
+function tellOfSlowness({ total, done, isSlow, isRefused }: RefreshRun) {
   const left = total - done;
-  const seconds = Math.ceil((left * slowMs) / 1000);
+  const inTurn = isSlow || isRefused ? Math.ceil((left * slowMs) / 1000) : 0;
+  const seconds = Math.max(inTurn, the("ApiCallerController").secondsFor(left));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${left} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastColors.orange,
