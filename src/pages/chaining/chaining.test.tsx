@@ -1,5 +1,6 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { runInAction } from "mobx";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { observable, runInAction } from "mobx";
+import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
@@ -20,6 +21,7 @@ import { onLog } from "../../utils/log.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
 import { ChainingTabs } from "./chaining_page.tsx";
+import { useIsInFront, useOnLeave } from "./in_front.ts";
 import type { ChainingTab } from "./tabs.ts";
 
 let platform: TestPlatform;
@@ -83,6 +85,47 @@ test("tabs keep what they hold, and the last one is remembered even when another
   render(<ChainingTabs tabs={tabs} />);
   await screen.findByText("Counted 0");
   expect(screen.getAllByRole("tab", { selected: true }).map((one) => one.textContent)).toEqual(["One"]);
+});
+
+test("a tab that fails, also as the one that the section begins with, leaves the others as they are", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const views = {
+    Broken: () => {
+      throw new Error("no such star");
+    },
+    Third,
+  };
+  const tabs = Object.entries(views).map(
+    ([label, View], id): ChainingTab => ({ id, label, screen: label, icon: "", View }),
+  );
+  await prefs.setChainingCurrentPage(0);
+  render(<ChainingTabs tabs={tabs} />);
+  await screen.findByText("There was an error: no such star");
+  tap("tab", "Third");
+  screen.getByText("Page Three");
+});
+
+test("what a tab does for the player ends as they go to another tab or section, not as something covers it", async () => {
+  const shell = register("DrawerPageState", observable({ section: "chaining" }) as never);
+  const browser = register("WebViewProvider", observable({ browserShowInForeground: false }) as never);
+  const end = vi.fn();
+  const Busy = observer(() => {
+    useOnLeave(end);
+    return <p>{useIsInFront() ? "in front" : "covered"}</p>;
+  });
+  const tabs = [Busy, Third].map((View, id): ChainingTab => ({ id, label: `Tab ${id}`, screen: "", icon: "", View }));
+  await prefs.setChainingCurrentPage(0);
+  render(<ChainingTabs tabs={tabs} />);
+  await screen.findByText("in front");
+  act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: true })));
+  screen.getByText("covered");
+  expect(end).not.toHaveBeenCalled();
+  act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: false })));
+  tap("tab", "Tab 1");
+  expect(end).toHaveBeenCalledTimes(1);
+  tap("tab", "Tab 0");
+  act(() => runInAction(() => Object.assign(shell, { section: "profile" })));
+  expect(end).toHaveBeenCalledTimes(2);
 });
 
 test("the options change the bands, and panic mode shows only with its browser", async () => {

@@ -6,6 +6,8 @@ import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AnimatedIndexedStack } from "../../widgets/common/animated_indexed_stack.tsx";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
+import { FaultPage } from "../../widgets/common/faults.tsx";
+import { Guard } from "../../widgets/common/guard.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { IsChosenTab } from "./in_front.ts";
@@ -59,11 +61,13 @@ export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly Chaining
     <div style={{ height: "100%", display: "flex", flexDirection: appBarTop ? "column" : "column-reverse" }}>
       <div style={{ flex: 1, minHeight: 0, position: "relative", ...inset }}>
         <AnimatedIndexedStack index={index}>
-          {wanted.map(({ id, View }) => ({
+          {wanted.map(({ id, screen, View }) => ({
             key: String(id),
             view: opened.includes(id) && (
               <IsChosenTab value={id === current?.id}>
-                <View />
+                <Guard name={`${screen} tab`} fallback={(fault) => <FaultPage fault={fault} />}>
+                  <View />
+                </Guard>
               </IsChosenTab>
             ),
           }))}

@@ -18,6 +18,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { useOnLeave } from "../chaining/in_front.ts";
 import "./ffscouter.css";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FinderCard } from "./finder_card.tsx";
@@ -61,6 +62,7 @@ const Consent = () => (
 const Finder = observer(() => {
   const [state] = useState(() => new FFScouterPageState());
   useEffect(() => state.dispose, [state]);
+  useOnLeave(state.stopRefreshing);
   return (
     <PageFrame
       title="FFScouter"

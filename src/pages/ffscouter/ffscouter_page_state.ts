@@ -123,6 +123,9 @@ export class FFScouterPageState {
   /** What is on its way changes nothing here any more. */
   dispose() {
     this._isClosed = true;
+    this.stopRefreshing();
+  }
+  stopRefreshing() {
     this.refreshingAll?.stop();
   }
 

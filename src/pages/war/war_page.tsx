@@ -24,7 +24,7 @@ import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.t
 import { Loading, Stale } from "../../widgets/common/states.tsx";
 import { reviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { manageSpies } from "../../widgets/spies/spies_source.tsx";
-import { useIsInFront } from "../chaining/in_front.ts";
+import { useIsInFront, useOnLeave } from "../chaining/in_front.ts";
 import { EnemyActivity } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";
@@ -67,7 +67,7 @@ const WarPage = observer(() => {
       window.clearTimeout(timer);
     };
   }, [isInFront, page]);
-  useEffect(() => war.updates.stop, [war]);
+  useOnLeave(war.updates.stop);
   const close = () => open("");
   const { problem } = war.updates;
   return (

@@ -10,6 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { CardGrid } from "../../widgets/player_card/card_grid.tsx";
+import { useIsInFront } from "../chaining/in_front.ts";
 import { RankedWarsState } from "../ranked_wars/ranked_wars_state.ts";
 import { addFaction } from "./add_faction.ts";
 import { WarCard } from "./war_card.tsx";
@@ -17,7 +18,10 @@ import { WarCard } from "./war_card.tsx";
 /** A player at war needn't look for the enemy's id. */
 const RankedEnemy = observer(() => {
   const [ranked] = useState(() => new RankedWarsState());
-  useEffect(() => unawaited(ranked.load, "ranked wars"), [ranked]);
+  const isInFront = useIsInFront();
+  useEffect(() => {
+    if (isInFront) unawaited(ranked.load, "ranked wars");
+  }, [ranked, isInFront]);
   const [isBusy, setIsBusy] = useState(false);
   const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
   if (!enemy) return null;
