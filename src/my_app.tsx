@@ -3,7 +3,6 @@ import { ThemeProvider as MuiThemeProvider, useColorScheme } from "@mui/material
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
-import { theme } from "./config/theme.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { cssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
@@ -14,6 +13,7 @@ import { OpenPageContext } from "./widgets/common/open_page.ts";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
 import { useRoomForBoth } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
+import { theme } from "./widgets/common/theme.ts";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));

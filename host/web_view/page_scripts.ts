@@ -6,13 +6,23 @@ import {
   patternsAsSource,
 } from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { Page } from "./page.ts";
+import type { Session } from "./protocol.ts";
 
 const site = /^https?:/;
 
+/** As much of the page as its scripts need. */
+interface ScriptedPage {
+  readonly target: string;
+  readonly session: Session;
+  readonly isFormAnswer: boolean;
+  readonly url: string;
+  readonly main: object | undefined;
+  evaluate(expression: string, place?: object): Promise<unknown>;
+}
+
 /** Runs the scripts of one page. The list here is what counts; the engine's follows it. */
 export class PageScripts {
-  private readonly _page: Page;
+  private readonly _page: ScriptedPage;
   private _wanted: readonly PageScript[] = [];
   /** Those that the engine has for the next document, with its names for them. */
   private readonly _installed = new Map<PageScript, string>();
@@ -22,7 +32,7 @@ export class PageScripts {
   /** What the document may get once it has loaded. */
   private _due: readonly PageScript[] = [];
 
-  constructor(page: Page) {
+  constructor(page: ScriptedPage) {
     this._page = page;
     page.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;

@@ -18,10 +18,10 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
+import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
 import { ChainingTabs } from "./chaining_page.tsx";
-import { useIsInFront, useOnLeave } from "./in_front.ts";
 import type { ChainingTab } from "./tabs.ts";
 
 let platform: TestPlatform;

@@ -4,13 +4,13 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { IsChosenTab } from "../../widgets/chaining/in_front.ts";
 import { AnimatedIndexedStack } from "../../widgets/common/animated_indexed_stack.tsx";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { FaultPage } from "../../widgets/common/faults.tsx";
 import { Guard } from "../../widgets/common/guard.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
-import { IsChosenTab } from "./in_front.ts";
 import { type ChainingTab, chainingTabs } from "./tabs.ts";
 
 interface Asked {

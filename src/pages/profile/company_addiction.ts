@@ -2,7 +2,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import type { Question } from "./cards/card_props.ts";
+import type { Question } from "./profile_page_state.ts";
 import { samePlayer } from "./same_player.ts";
 
 const hourMs = 3_600_000;

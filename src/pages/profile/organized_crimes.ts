@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
-import type { Question } from "./cards/card_props.ts";
+import type { Question } from "./profile_page_state.ts";
 import { samePlayer } from "./same_player.ts";
 
 /** What the dashboard says about the player's crime in the older crime system. */

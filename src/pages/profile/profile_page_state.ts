@@ -16,7 +16,6 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import type { Question } from "./cards/card_props.ts";
 import { freshEvents, savedEvents } from "./events_cache.ts";
 
 const profileSeconds = 20;
@@ -41,6 +40,9 @@ const folds = [
 const noChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
+
+/** What only one card wants to know. Undefined: no answer came, and the last one stays. */
+export type Question<T> = (page: ProfilePageState, last: T | null) => Promise<T | null | undefined>;
 
 /** Everything that the dashboard shows. The cards only read it; a reading that failed leaves the last good one. */
 export class ProfilePageState {

@@ -6,7 +6,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import type { Question } from "./cards/card_props.ts";
+import type { Question } from "./profile_page_state.ts";
 import { samePlayer } from "./same_player.ts";
 
 const hourMs = 3_600_000;

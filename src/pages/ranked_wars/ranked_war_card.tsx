@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
+import { type ListedWar, progressOf, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -13,9 +14,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { addFaction } from "../war/add_faction.ts";
-import { removeFaction } from "../war/remove_faction.ts";
-import { type ListedWar, progressOf, type WarStatus } from "./ranked_wars_state.ts";
+import { addFaction } from "../../widgets/war/add_faction.ts";
+import { removeFaction } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
   war: ListedWar;

@@ -26,7 +26,13 @@ import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/player_card/player_card.css";
 import { RankedWarCard } from "./ranked_war_card.tsx";
 import "./ranked_wars.css";
-import { type RankedWarSort, RankedWarsState, rankedWarSorts, sortsOf, warStatuses } from "./ranked_wars_state.ts";
+import {
+  type RankedWarSort,
+  RankedWarsState,
+  rankedWarSorts,
+  sortsOf,
+  warStatuses,
+} from "../../providers/war/ranked_wars_state.ts";
 
 const refreshSeconds = 60;
 

@@ -8,13 +8,13 @@ import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { useIsInFront } from "../../widgets/chaining/in_front.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { manageSpies } from "../../widgets/spies/spies_source.tsx";
-import { useIsInFront } from "../chaining/in_front.ts";
 import { RetalCard } from "./retal_card.tsx";
 
 const noAnswer = "There was an issue fetching targets, there might be a connection error with the API.";

@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStream } from "../../widgets/common/use_stream.ts";
-import type { SearchableSection } from "./searchable_rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 export function externalPartnersSection(): SearchableSection {
   const row = {

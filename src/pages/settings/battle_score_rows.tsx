@@ -6,7 +6,7 @@ import { platform } from "../../platform/platform.ts";
 import { counted } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import type { SearchableRow } from "./searchable_rows.tsx";
+import type { SearchableRow } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Where estimates of other players' strength come from. */
 export function battleScoreRows(): SearchableRow[] {

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { BrowserSetting } from "../../providers/settings_rows.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
-import type { SearchableSection } from "./searchable_rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Where links open. */
 export function browserSection(): SearchableSection {

@@ -5,8 +5,8 @@ import { drawerSections } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { sectionNames } from "../../widgets/drawer/section_names.ts";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** App bar, launch section, drawer and back button. */
 export function miscSection(): SearchableSection {

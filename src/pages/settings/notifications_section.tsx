@@ -4,8 +4,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";

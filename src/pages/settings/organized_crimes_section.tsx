@@ -1,9 +1,9 @@
 import { the } from "../../config/registry.ts";
 import { hasNerveSource } from "../../providers/natural_nerve/natural_nerve.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { sourceNames } from "../../widgets/spies/spies_source.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableSection } from "./searchable_rows.tsx";
 
 const about =
   "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";

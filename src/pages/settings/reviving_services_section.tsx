@@ -1,7 +1,7 @@
 import { mdiHospitalBox } from "@mdi/js";
 import { the } from "../../config/registry.ts";
 import { OpenRow } from "../../widgets/common/form.tsx";
-import type { SearchableSection } from "./searchable_rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Who may be called to revive the player. */
 export function revivingServicesSection(): SearchableSection {

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Rotation, split screen and refresh rate. */
 export function screenConfigurationSection(): SearchableSection {

@@ -15,9 +15,9 @@ import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { OpenPageContext } from "../../widgets/common/open_page.ts";
+import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
-import { SearchablePage } from "./searchable_page.tsx";
 import SettingsPage from "./settings_page.tsx";
 
 const key = "GoodKey123456789";

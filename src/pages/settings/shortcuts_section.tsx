@@ -1,8 +1,8 @@
 import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
 import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** The dashboard's shortcuts: which, and how they look. */
 export function shortcutsSection(): SearchableSection {

@@ -5,9 +5,9 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { FormRow, OpenRow, SelectRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { SpiesAge, sourceNames } from "../../widgets/spies/spies_source.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableSection } from "./searchable_rows.tsx";
 
 /** Where spied battle stats come from, and what the app holds of them. */
 export function spiesSection(): SearchableSection {

@@ -2,8 +2,8 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { battleScoreRows } from "./battle_score_rows.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
 
 /** What the app shows of other players' strength, and what the player wrote about them. */
 export function statsAndNotesSection(): SearchableSection {

@@ -1,8 +1,8 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** The look, but for the theme switch itself, which stands in the drawer. */
 export function themeSection(): SearchableSection {

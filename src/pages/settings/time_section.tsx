@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableSection } from "./searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** How times are written, and what the game's clock shows. */
 export function timeSection(): SearchableSection {

@@ -10,8 +10,8 @@ import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { appSwitch } from "./rows.tsx";
-import type { SearchableRow, SearchableSection } from "./searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** What helps when something goes wrong. */
 export function troubleshootingSection(): SearchableSection {

@@ -4,8 +4,8 @@ import { the } from "../../config/registry.ts";
 import { hasTool } from "../../config/tools.ts";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { OpenRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "../settings/rows.tsx";
-import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 const HighlightColor = observer(() => {
   const settings = the("SettingsProvider");

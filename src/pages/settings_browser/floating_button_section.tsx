@@ -3,8 +3,8 @@ import { the } from "../../config/registry.ts";
 import type { WebviewFabAction } from "../../models/browser/webview_fab_action.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
-import { browserSwitch, type Texts } from "../settings/rows.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { browserSwitch, type Texts } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 const actions: [WebviewFabAction, string][] = [
   ["home", "Home"],

@@ -2,8 +2,8 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
-import { appSwitch, heading, note, type Texts } from "../settings/rows.tsx";
-import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch, heading, note, type Texts } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Without it a player may find no way out of full screen, so that giving it up is asked for once more. */
 const HeaderDoubleTap = observer((texts: Texts) => {

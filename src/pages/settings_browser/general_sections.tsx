@@ -3,8 +3,8 @@ import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh
 import { analytics } from "../../services/analytics.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
-import { appSwitch, browserSwitch } from "../settings/rows.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch, browserSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 type Style = "default" | "bottom_bar" | "dialog";
 

@@ -2,8 +2,8 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "../settings/rows.tsx";
-import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** How links from outside open. */
 export function deepLinksSection(): SearchableSection {

@@ -6,8 +6,8 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { appSwitch, type Texts } from "../settings/rows.tsx";
-import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch, type Texts } from "../../widgets/settings/rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
 
 const heldClosed = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";

@@ -1,8 +1,8 @@
 import { the } from "../../config/registry.ts";
 import { hasTool } from "../../config/tools.ts";
 import { OpenRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "../settings/rows.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 const friendlyFactions: SearchableRow = {
   label: "Friendly factions",

@@ -2,7 +2,7 @@ import "./settings_browser.css";
 import { useEffect, useState } from "react";
 import { analytics } from "../../services/analytics.ts";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
-import { SearchablePage } from "../settings/searchable_page.tsx";
+import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { chatSection } from "./chat_section.tsx";
 import { floatingButtonSection } from "./floating_button_section.tsx";
 import { fullScreenSection } from "./full_screen_section.tsx";

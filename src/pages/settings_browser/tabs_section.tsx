@@ -5,8 +5,8 @@ import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/ta
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { appSwitch, browserSwitch, note, type Texts } from "../settings/rows.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch, browserSwitch, note, type Texts } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 const ages = tabsWipeChoices.filter(([range]) => range !== "any");
 

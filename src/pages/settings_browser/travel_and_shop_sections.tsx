@@ -1,6 +1,6 @@
 import { hasTool } from "../../config/tools.ts";
-import { appSwitch } from "../settings/rows.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** A section without rows isn't there. */
 const section = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {

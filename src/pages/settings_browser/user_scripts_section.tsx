@@ -1,7 +1,7 @@
 import { mdiScriptTextOutline } from "@mdi/js";
 import { find, the } from "../../config/registry.ts";
 import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
-import type { SearchableSection } from "../settings/searchable_rows.tsx";
+import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Whether the player's scripts run, and where they are. */
 export function userScriptsSection(): SearchableSection | null {

@@ -5,8 +5,8 @@ import { the } from "../../config/registry.ts";
 import { hasTool } from "../../config/tools.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
-import { appSwitch } from "../settings/rows.tsx";
-import type { SearchableRow, SearchableSection } from "../settings/searchable_rows.tsx";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { barHint, cashProblem } from "./warning_texts.ts";
 
 const EnergyThreshold = observer(() => {

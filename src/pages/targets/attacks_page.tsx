@@ -8,12 +8,12 @@ import { attackSorts } from "../../providers/targets/attacks_provider.ts";
 import { ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { useIsInFront } from "../../widgets/chaining/in_front.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsInFront } from "../chaining/in_front.ts";
 import { AttackCard } from "./attack_card.tsx";
 
 const retrySeconds = 30;

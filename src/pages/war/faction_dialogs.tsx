@@ -22,8 +22,8 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
-import { addFaction, failed } from "./add_faction.ts";
-import { removeFaction } from "./remove_faction.ts";
+import { addFaction, failed } from "../../widgets/war/add_faction.ts";
+import { removeFaction } from "../../widgets/war/remove_faction.ts";
 
 async function addFactionOf(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);

@@ -17,6 +17,7 @@ import { areInForce } from "../../providers/war/war_filters.ts";
 import { counted } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -24,7 +25,6 @@ import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.t
 import { Loading, Stale } from "../../widgets/common/states.tsx";
 import { reviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { manageSpies } from "../../widgets/spies/spies_source.tsx";
-import { useIsInFront, useOnLeave } from "../chaining/in_front.ts";
 import { EnemyActivity } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";

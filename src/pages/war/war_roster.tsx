@@ -3,16 +3,16 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useDeferredValue, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { RankedWarsState } from "../../providers/war/ranked_wars_state.ts";
 import { clock } from "../../utils/clock.ts";
 import { counted } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { useIsInFront } from "../../widgets/chaining/in_front.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { CardGrid } from "../../widgets/player_card/card_grid.tsx";
-import { useIsInFront } from "../chaining/in_front.ts";
-import { RankedWarsState } from "../ranked_wars/ranked_wars_state.ts";
-import { addFaction } from "./add_faction.ts";
+import { addFaction } from "../../widgets/war/add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
 /** A player at war needn't look for the enemy's id. */

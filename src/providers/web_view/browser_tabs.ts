@@ -1,7 +1,6 @@
 import { runInAction, when } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import { TabDetails } from "../../models/browser/tab_details.ts";
 import { tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
@@ -17,6 +16,7 @@ import { areUrlsEquivalent } from "./game_address.ts";
 import { assessNativeAuth } from "./native_login_check.ts";
 import { newTabOf, savedForm, tabSaveModelFromJson } from "./saved_tabs.ts";
 import { restoreSession } from "./session_cookie.ts";
+import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
 

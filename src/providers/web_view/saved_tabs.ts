@@ -1,7 +1,7 @@
-import type { TabDetails } from "../../models/browser/tab_details.ts";
 import { TabsSave } from "../../models/browser/tab_save_model.ts";
 import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
+import type { TabDetails } from "./tab_details.ts";
 
 const unreadable = "tabs_unreadable";
 

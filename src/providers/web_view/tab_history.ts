@@ -1,6 +1,6 @@
-import type { TabDetails } from "../../models/browser/tab_details.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
+import type { TabDetails } from "./tab_details.ts";
 
 const longest = 25;
 

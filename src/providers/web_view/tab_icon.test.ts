@@ -2,9 +2,9 @@ import * as mdi from "@mdi/js";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
-import { TabDetails } from "../../models/browser/tab_details.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
+import { TabDetails } from "./tab_details.ts";
 import { getSpecialColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;

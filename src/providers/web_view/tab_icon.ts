@@ -1,9 +1,9 @@
 import * as mdi from "@mdi/js";
 import { find } from "../../config/registry.ts";
-import type { TabDetails } from "../../models/browser/tab_details.ts";
 import { platform } from "../../platform/platform.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
+import type { TabDetails } from "./tab_details.ts";
 
 /** What to draw for a tab. Without a colour it takes its text's. */
 export interface TabIcon {

@@ -2,8 +2,8 @@ import { ThemeProvider } from "@mui/material/styles";
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
-import { theme } from "../../config/theme.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
+import { theme } from "./theme.ts";
 import Toasts, { dismissToasts, drawToast } from "./toasts.tsx";
 
 beforeEach(() => {

@@ -4,11 +4,11 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, type PointerEvent, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
-import { dialogPlace } from "../../config/theme.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
 import { Guard } from "./guard.tsx";
+import { dialogPlace } from "./theme.ts";
 
 interface Toast extends ToastRequest {
   id: number;

@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { provide } from "../../config/registry.ts";
-import type { TabDetails } from "../../models/browser/tab_details.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
+import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 
 declare module "../../config/registry.ts" {

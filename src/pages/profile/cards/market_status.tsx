@@ -10,8 +10,7 @@ import { formatProfit } from "../../../services/travel/profit_formatter.ts";
 import { counted, grouped } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import type { ProfilePageState } from "../profile_page_state.ts";
-import type { Question } from "./card_props.ts";
+import type { ProfilePageState, Question } from "../profile_page_state.ts";
 import { LatePlace, useKeepsPlace } from "./late_line.tsx";
 
 interface Stack {

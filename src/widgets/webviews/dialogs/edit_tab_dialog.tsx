@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
-import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { SwitchRow } from "../../common/form.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";

@@ -1,7 +1,7 @@
 import "./downloads.css";
 import { observer } from "mobx-react-lite";
 import { FillBar } from "../../common/fill_bar.tsx";
-import type { Transfer } from "./downloads.ts";
+import type { Transfer } from "./transfer.ts";
 
 /** How far a file is. Hiding it leaves the download going. */
 export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer: Transfer; onHide(): void }) => {

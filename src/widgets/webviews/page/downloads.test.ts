@@ -6,7 +6,8 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
-import { downloadImage, downloadsModule, type Transfer } from "./downloads.ts";
+import { downloadImage, downloadsModule } from "./downloads.ts";
+import type { Transfer } from "./transfer.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const file = "downloads/1/a.txt";

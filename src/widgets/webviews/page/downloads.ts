@@ -1,4 +1,3 @@
-import { makeAutoObservable } from "mobx";
 import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
@@ -10,34 +9,8 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
+import { Transfer } from "./transfer.ts";
 import { askForPage } from "./unasked.ts";
-
-/** One file on its way to the player. */
-export class Transfer {
-  readonly name: string;
-  /** 0 to 1; null while nobody knows how large the file is. */
-  part: number | null = null;
-  isOver = false;
-  private readonly _stop = new AbortController();
-
-  constructor(name: string) {
-    this.name = name;
-    makeAutoObservable<Transfer, "_stop">(this, { name: false, signal: false, _stop: false }, { autoBind: true });
-  }
-
-  get signal() {
-    return this._stop.signal;
-  }
-  cancel() {
-    this._stop.abort();
-  }
-  follow(received: number, total: number) {
-    this.part = total > 0 ? Math.min(received / total, 1) : null;
-  }
-  end() {
-    this.isOver = true;
-  }
-}
 
 /** The player asked for a picture that only its page can hand over. */
 let wantedAt = Number.NEGATIVE_INFINITY;

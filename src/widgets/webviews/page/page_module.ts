@@ -4,7 +4,7 @@ import type { WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController, WebViewHandler } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePage, GamePageName } from "../../../services/game_page.ts";
 import type { AttackWalk } from "../chaining/attack_walk.ts";
-import type { Answer, Question } from "./page_reader.ts";
+import type { Answer, Question } from "./page_question.ts";
 
 /** A tab's page as its modules know it. What can change is observable. */
 export interface ToolPage extends WebViewPage {

@@ -2,7 +2,8 @@ import { observable } from "mobx";
 import { onTestFinished, vi } from "vitest";
 import { type GamePage, gamePageOf } from "../../../services/game_page.ts";
 import type { ToolPage } from "./page_module.ts";
-import { PageReader, type Question } from "./page_reader.ts";
+import type { Question } from "./page_question.ts";
+import { PageReader } from "./page_reader.ts";
 
 /**
  * A tab's page for a module that is tested alone: it keeps the scripts that it is asked to run, and what it loads. With

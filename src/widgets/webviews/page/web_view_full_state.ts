@@ -27,7 +27,8 @@ import { PageNavigation } from "./navigation.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 import { pageModules } from "./page_modules.ts";
-import { type Answer, PageReader, type Question } from "./page_reader.ts";
+import type { Answer, Question } from "./page_question.ts";
+import { PageReader } from "./page_reader.ts";
 import { pageTitleOf, readTitleScript } from "./page_title.ts";
 import { Visits } from "./visits.ts";
 

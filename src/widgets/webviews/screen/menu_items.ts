@@ -22,7 +22,7 @@ import {
   mdiText,
 } from "@mdi/js";
 import { find, the } from "../../../config/registry.ts";
-import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { prefs } from "../../../services/prefs.ts";

@@ -1,7 +1,7 @@
 import { mdiClose, mdiDotsHorizontal, mdiDotsHorizontalCircleOutline, mdiPlusCircle, mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { Icon } from "../../common/icon.tsx";
 import { StatusColorCounter } from "../../common/status_color_counter.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";

@@ -1,7 +1,7 @@
 import { mdiLock, mdiText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { getSpecialColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
 import { Icon } from "../../common/icon.tsx";
 import { ResponsiveText } from "../../common/responsive_text.tsx";

@@ -2,7 +2,7 @@ import { DndContext, type DragEndEvent, MouseSensor, TouchSensor, useSensor, use
 import { horizontalListSortingStrategy, SortableContext, useSortable } from "@dnd-kit/sortable";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import type { TabDetails } from "../../../models/browser/tab_details.ts";
+import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { toggleMenu } from "./quick_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";

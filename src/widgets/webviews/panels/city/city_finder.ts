@@ -6,7 +6,7 @@ import { RemoteSnippets } from "../../../../providers/userscripts/remote_snippet
 import { pageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { ToolPage } from "../../page/page_module.ts";
-import type { Answer } from "../../page/page_reader.ts";
+import type { Answer } from "../../page/page_question.ts";
 import { hideCityItems, markCityItems } from "./mark_items.ts";
 
 const snippet = "city_items_highlight";

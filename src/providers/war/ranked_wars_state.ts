@@ -1,11 +1,11 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
-import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
 
 export const warStatuses = ["active", "upcoming", "finished"] as const;
 export type WarStatus = (typeof warStatuses)[number];

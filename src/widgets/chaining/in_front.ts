@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useIsSeen } from "../common/use_is_seen.ts";
 
 /** Of the section's tabs, which all stay alive, this one is chosen. */
 export const IsChosenTab = createContext(true);

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { isValidElement, memo, type ReactNode } from "react";
-import { FormSection } from "../../widgets/common/form.tsx";
+import { FormSection } from "../common/form.tsx";
 
 /** One row of a settings page: what the search looks at, and what is shown. */
 export interface SearchableRow {

@@ -3,8 +3,8 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { AppSwitchField } from "../../providers/settings_provider.ts";
 import type { BrowserSwitchField } from "../../providers/web_view/browser_settings.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
-import { SwitchRow } from "../../widgets/common/form.tsx";
+import { AppSwitch } from "../common/app_switch.tsx";
+import { SwitchRow } from "../common/form.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
 export interface Texts {

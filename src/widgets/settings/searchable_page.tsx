@@ -2,9 +2,9 @@ import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
 import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type RefObject, startTransition, useEffect, useRef, useState } from "react";
-import { FindField } from "../../widgets/common/find_field.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { FindField } from "../common/find_field.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { PageFrame } from "../common/page_frame.tsx";
 import { type SearchableSection, Sections } from "./searchable_rows.tsx";
 
 interface Props {

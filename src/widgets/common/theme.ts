@@ -1,5 +1,5 @@
 import { createTheme, type ThemeOptions } from "@mui/material/styles";
-import tokens from "./tokens.json";
+import tokens from "../../config/tokens.json";
 
 declare module "@mui/material/styles" {
   interface CssThemeVariables {

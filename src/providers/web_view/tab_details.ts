@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef } from "mobx";
-import type { WebViewFull, WebViewPage } from "./web_view_page.ts";
+import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 
 /** One tab of the browser. It is awake while it has a page; asleep, it keeps what the next page is made with. */
 export class TabDetails {

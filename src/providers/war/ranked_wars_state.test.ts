@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { RankedWarsModel } from "../../models/chaining/ranked_wars_model.ts";
-import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
 import { RankedWarsState, readSorts, type WarStatus } from "./ranked_wars_state.ts";
 
 let platform: TestPlatform;
