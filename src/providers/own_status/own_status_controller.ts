@@ -90,20 +90,27 @@ export class OwnStatusController {
 
   /** Takes what the dashboard has read, or asks the game while the dashboard is at rest. */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
-    if (this.statusSource === "provider") await this.askNow();
-    else if (externalStatusModel) await this._take(externalStatusModel, ++this._asked);
+    if (this.statusSource === "provider") await this._ask();
+    else if (externalStatusModel) this._take(externalStatusModel, ++this._asked);
+    await this.alerts.check();
   }
 
   /**
    * Asks the game, whoever else reads the state; those who ask meanwhile share the answer. Null: it doesn't tell, or by now
    * another player is there.
    */
-  askNow(): Promise<BarsStatusCooldownsModel | null> {
-    this._asking ??= this._ask();
+  async askNow(): Promise<BarsStatusCooldownsModel | null> {
+    const model = await this._ask();
+    unawaited(this.alerts.check(), "alerts");
+    return model;
+  }
+
+  private _ask() {
+    this._asking ??= this._askAnew();
     return this._asking;
   }
 
-  private async _ask(): Promise<BarsStatusCooldownsModel | null> {
+  private async _askAnew(): Promise<BarsStatusCooldownsModel | null> {
     const { apiKey, playerId } = the("UserController");
     const number = ++this._asked;
     this._askedAt = clock.now();
@@ -111,7 +118,7 @@ export class OwnStatusController {
     if (playerId !== the("UserController").playerId) return null;
     this._asking = null;
     if (!model || model instanceof ApiError) return null;
-    await this._take(model, number);
+    this._take(model, number);
     return model;
   }
 
@@ -142,15 +149,10 @@ export class OwnStatusController {
     this._isPaused = isPaused;
   }
 
-  private async _take(model: BarsStatusCooldownsModel, number: number) {
+  private _take(model: BarsStatusCooldownsModel, number: number) {
     // A late answer never replaces a newer one.
     if (number < this._answered) return;
     this._answered = number;
-    this._hold(model);
-    await this.alerts.check();
-  }
-
-  private _hold(model: BarsStatusCooldownsModel) {
     this.statusModel = model;
     this.alerts.clampTriggers(model);
     const { status, travel } = model;
