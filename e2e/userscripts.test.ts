@@ -58,7 +58,7 @@ beforeAll(async () => {
   game = await startSandbox({ stateFolder: join(folder, "game") });
   echo.origin = `http://${await echo.listen()}`;
   // A service of the configuration's own may lie on this machine.
-  const services = { own: echo.origin };
+  const services = { ovik: echo.origin };
   const config = (made: HostConfig) => ({ ...made, page: { ...made.page, services } });
   platform = await testPlatform({ folder, game, config });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { playedServices } from "../src/platform/service_names.ts";
 import type { HostConfig } from "./config.ts";
 
 export const buildNumber = "665";
@@ -134,7 +135,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
   if (!game) throw new StartError("No game is configured");
   const services = new Map<string, string>();
   if (local) {
-    for (const name of localServices) services.set(name, `${at("services")}/${name}`);
+    for (const name of playedServices) services.set(name, `${at("services")}/${name}`);
     services.set("support_thread", `${at("www")}/forums.php#/p=threads&f=67&t=1`);
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {
@@ -170,25 +171,3 @@ const localNames = (port: number) =>
   Object.fromEntries(
     ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${port}`]),
   );
-
-const localServices = [
-  "userscripts",
-  "ovik",
-  "zendrastats",
-  "ffscouter",
-  "prometheus",
-  "zendraexchange",
-  "zendraw3b",
-  "loot",
-  "revive_midnight",
-  "revive_nuke",
-  "revive_uhc",
-  "revive_wtf",
-  "revive_wolverines",
-  "revive_combat_ready",
-  "revive_nuke_chat",
-  "revive_uhc_chat",
-  "revive_wtf_chat",
-  "revive_midnight_chat",
-  "revive_wolverines_chat",
-];

@@ -22,7 +22,7 @@ export interface ServiceReply {
 /** One that answers nothing has no such address. */
 export type Service = (call: ServiceCall) => ServiceReply | undefined;
 
-const services: Record<string, Service> = Object.assign({}, ...subjects.map((subject) => subject.services));
+const services: Partial<Record<string, Service>> = Object.assign({}, ...subjects.map((subject) => subject.services));
 
 export function answerService(call: ServiceCall): ServiceReply {
   const [, name = "", path = "/"] = /^\/([^/]*)(\/.*)?$/.exec(call.path) ?? [];

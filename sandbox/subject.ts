@@ -1,3 +1,4 @@
+import type { playedServices } from "../src/platform/service_names.ts";
 import type { Writable } from "../src/utils/exact_json.ts";
 import type { Call } from "./call.ts";
 import type { Service } from "./services.ts";
@@ -50,7 +51,7 @@ export interface Subject {
   /** What tests and the control page can change about a player. */
   changes?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Outside services, by the first part of their path. */
-  services?: Record<string, Service>;
+  services?: Partial<Record<(typeof playedServices)[number], Service>>;
 }
 
 /** First values that differ for those of a certain name. */

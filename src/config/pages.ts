@@ -4,7 +4,7 @@
  */
 import type { ComponentType } from "react";
 
-/** What each is given. Dialogs also get `close(result)`. Features add theirs in their `register.ts`. */
+/** What each is given. Features add theirs in their `register.ts`. */
 export interface Pages {
   /** Sections of the drawer have the names of `DrawerSection`. */
   [section: `section:${string}`]: object;
@@ -14,6 +14,13 @@ export interface Pages {
   ForeignStockPage: object;
   TravelOptionsAndroid: object;
 }
+
+/** What some of them close with, beside their props. Undefined: the player gave no answer. */
+export interface Answers {
+  /** The player has tapped a flag, to fly there. */
+  ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
+}
+export type AnswerOf<N> = N extends keyof Answers ? Answers[N] : never;
 
 export type LoadPage<P> = () => Promise<{ default: ComponentType<P> }>;
 

@@ -1,3 +1,5 @@
+import type { ServiceName } from "./service_names.ts";
+
 /** What the host plays: an Android phone of API level 34, with brand, model and build from the configuration. */
 export interface DeviceInfo {
   apiLevel: number;
@@ -37,7 +39,7 @@ export interface PublicConfig {
   /** Name of the app in the web views' agent text. */
   agentName: string;
   /** Base addresses of the outside services by name; a missing one is off. */
-  services: Record<string, string>;
+  services: Partial<Record<ServiceName, string>>;
   /** Name of the object that pages call the app through, and the event that says it is ready. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef } from "mobx";
-import type { Pages } from "../config/pages.ts";
+import type { AnswerOf, Pages } from "../config/pages.ts";
 
 export interface OpenPage {
   id: number;
@@ -33,8 +33,9 @@ export class Navigation {
   }
 
   open<N extends keyof Pages>(name: N, props: Pages[N], isUrgent = this.pages.at(-1)?.isUrgent ?? false) {
-    return new Promise<unknown>((done) => {
-      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, isUrgent, done }];
+    return new Promise<AnswerOf<N> | undefined>((done) => {
+      const tell = done as OpenPage["done"];
+      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, isUrgent, done: tell }];
     });
   }
 
@@ -52,9 +53,10 @@ export class Navigation {
   }
 
   /** Shows a registered dialog over everything; resolves with what it was closed with. */
-  ask<N extends keyof Pages>(name: N, props: Pages[N]): Promise<unknown> {
+  ask<N extends keyof Pages>(name: N, props: Pages[N]): Promise<AnswerOf<N> | undefined> {
     return new Promise((done) => {
-      this.dialogs = [...this.dialogs, { id: ++this._count, name: name as string, props, isUrgent: false, done }];
+      const tell = done as OpenPage["done"];
+      this.dialogs = [...this.dialogs, { id: ++this._count, name: name as string, props, isUrgent: false, done: tell }];
     });
   }
 

@@ -5,38 +5,38 @@ import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** How one setting is held: all tables of settings have such rows. */
-export interface Row<T, S extends string | null> {
+export interface Row<T, S extends string | null | undefined> {
   start: T;
   read(): Promise<T>;
   write(value: T): Promise<void>;
-  /** A setter named like its field is an accessor, any other a method. Null: the app never changes it this way. */
+  /** The name of the method that sets it. Undefined: the field itself can be set; null: the app never changes it. */
   setter: S;
   /** Where it is stored, if as one plain value. */
   key?: SettingKey;
 }
 
-export function own<T, S extends string | null>(
+export function own<T, S extends string | null | undefined = undefined>(
   start: T,
   read: () => Promise<T>,
   write: (value: T) => Promise<void>,
-  setter: S,
+  setter?: S,
 ): Row<T, S> {
-  return { start, read, write, setter };
+  return { start, read, write, setter: setter as S };
 }
 
 /** A setting that is held as it is stored. */
-export function row<K extends SettingKey, S extends string | null>(key: K, setter: S) {
+export function row<K extends SettingKey, S extends string | null | undefined = undefined>(key: K, setter?: S) {
   const { read, write } = plainAccess(key);
   return { ...own<SettingType<K>, S>(settings[key], read, write, setter), key };
 }
 
 /** One of some texts; any other stored text counts as the start value. */
-export function choice<T extends string, S extends string>(
+export function choice<T extends string, S extends string | undefined = undefined>(
   start: T,
   all: readonly T[],
   read: () => Promise<string>,
   write: (value: string) => Promise<void>,
-  setter: S,
+  setter?: S,
 ) {
   const known = async () => {
     const text = await read();
@@ -46,17 +46,16 @@ export function choice<T extends string, S extends string>(
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
-type Rows = Record<string, Row<any, string | null>>;
-/** Fields whose setter bears their name are plain properties; the others are read-only beside a method. */
-type Writable<R extends Rows> = { [F in keyof R as R[F]["setter"] extends F ? F : never]: R[F]["start"] };
-type ReadOnly<R extends Rows> = { readonly [F in keyof R as R[F]["setter"] extends F ? never : F]: R[F]["start"] };
-type Methods<R extends Rows> = {
-  [F in keyof R as R[F]["setter"] extends F ? never : NonNullable<R[F]["setter"]>]: (value: R[F]["start"]) => void;
+type Rows = Record<string, Row<any, string | null | undefined>>;
+type Writable<R extends Rows> = { [F in keyof R as R[F]["setter"] extends undefined ? F : never]: R[F]["start"] };
+type ReadOnly<R extends Rows> = {
+  readonly [F in keyof R as R[F]["setter"] extends undefined ? never : F]: R[F]["start"];
 };
+type Methods<R extends Rows> = { [F in keyof R as NonNullable<R[F]["setter"]>]: (value: R[F]["start"]) => void };
 
 /** The fields that are switches. */
 export type SwitchOf<R extends Rows> = {
-  [F in keyof R & string]: R[F]["start"] extends boolean ? (R[F]["setter"] extends string ? F : never) : never;
+  [F in keyof R & string]: R[F]["start"] extends boolean ? (R[F]["setter"] extends null ? never : F) : never;
 }[keyof R & string];
 
 /** The values of a table. Views are redrawn only for the fields that they read. */
@@ -93,10 +92,10 @@ export class SettingsHolder<R extends Rows> {
 
   /** For rows of a page that stand in a table themselves: the same as the switch's own setter. */
   turn(field: SwitchOf<R>, on: boolean) {
-    const setter = this._rows[field]!.setter as string;
+    const { setter } = this._rows[field]!;
     const self = this as unknown as Record<string, unknown>;
-    if (setter === field) self[field] = on;
-    else (self[setter] as (on: boolean) => void).call(this, on);
+    if (setter) (self[setter] as (on: boolean) => void).call(this, on);
+    else self[field] = on;
   }
 
   /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */
@@ -132,11 +131,9 @@ export function holderOf<R extends Rows>(rows: R) {
       get(this: Holder) {
         return this._values[field];
       },
-      set: setter === field ? keep : undefined,
+      set: setter === undefined ? keep : undefined,
     });
-    if (setter && setter !== field) {
-      Object.defineProperty(Holder.prototype, setter, { configurable: true, value: keep });
-    }
+    if (setter) Object.defineProperty(Holder.prototype, setter, { configurable: true, value: keep });
   }
   return Holder as unknown as new () => SettingsHolder<R> & Writable<R> & ReadOnly<R> & Methods<R>;
 }

@@ -1,11 +1,12 @@
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
+import type { ServiceName } from "../../platform/service_names.ts";
 import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 interface LinkProps {
   /** Its name among the configured services. */
-  to: string;
+  to: ServiceName;
   /** It opens in the app's browser, once this has made room; absent: outside the app. */
   makeRoom?(): void;
   /** Without an address the words in a sentence stay; a link that stands alone goes. */

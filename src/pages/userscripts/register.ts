@@ -19,8 +19,12 @@ declare module "../../config/pages.ts" {
     UserScriptsAddDialog: { script?: UserScriptModel; url?: string };
     /** Opened from the browser, it leads back there. */
     UserScriptsPage: { openedFromBrowser?: boolean };
-    /** The scripts could not be loaded, or are not stored because of that; closes with "reset" to begin anew. */
+    /** The scripts could not be loaded, or are not stored because of that. */
     UserScriptsWarningDialog: { problem: "load" | "locked" };
+  }
+  interface Answers {
+    /** Begin anew. */
+    UserScriptsWarningDialog: "reset";
   }
 }
 

@@ -3,6 +3,7 @@ import { bool, int, mapOf, maybe, needed, or, record, text } from "../../models/
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import type { ServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
@@ -27,7 +28,7 @@ const ZendraStatsReply = record({
 
 interface Site {
   /** As the configuration calls it. */
-  service: string;
+  service: ServiceName;
   /** Below the site's address; it holds the player's key. */
   path(): string;
   read(reply: string): [id: string, nerve: number | null][];

@@ -1,5 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
+import type { ServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
 import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
 import { asList, asObject, JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
@@ -12,7 +13,7 @@ const unreadable = "spies_unreadable";
 interface Site {
   name: string;
   /** As the configuration calls it. */
-  service: string;
+  service: ServiceName;
   /** Below the site's address; it holds the player's key. */
   path(): string;
   /** Throws when the reply isn't a list of spies. `keep` stores it. */

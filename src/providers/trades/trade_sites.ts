@@ -4,6 +4,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
+import type { ServiceName } from "../../platform/service_names.ts";
 import { asInt, asText, JsonObject, Real, readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { PricedItem, Receipt, SitePrices } from "./site_prices.ts";
@@ -44,7 +45,7 @@ const thanks = (name: string, url: string) => `Thanks for the trade! Your ${name
 interface Request {
   /** Under which a failure is reported to the app's makers; absent: it is only logged. */
   report?: string;
-  service: string;
+  service: ServiceName;
   path: string;
   /** Without one it is asked by GET. */
   body?: Record<string, Writable>;
@@ -132,7 +133,7 @@ const exchange: TradeSite = {
       trade_id: String(tradeId),
     };
     const path = "/new_extension_get_prices";
-    const request = { report: "ZendraExchange comm", service: "zendraexchange", path, body };
+    const request = { report: "ZendraExchange comm", service: "zendraexchange", path, body } satisfies Request;
     const answer = await ask(request, ExchangePrices.fromJson);
     const { quantities, prices, profitPerItem } = answer;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== answer.items.length)) {
@@ -159,7 +160,7 @@ const exchange: TradeSite = {
       item_quantities: items.map(({ quantity }) => quantity),
       item_names: items.map(({ name }) => name),
     };
-    const request = { service: "zendraexchange", path: "/new_create_receipt", body, totalMs: 7_000 };
+    const request = { service: "zendraexchange", path: "/new_create_receipt", body, totalMs: 7_000 } satisfies Request;
     const answer = await ask(request, ExchangeReceipt.fromJson);
     const { zendraexchange_web: web, zendraexchange: base } = platform().config.services;
     const url = `${web ?? base}/receipt/${encodeURIComponent(answer.receiptId)}`;
@@ -243,14 +244,19 @@ const w3b: TradeSite = {
   color: "#4dd0e1",
   tellsProfit: false,
   async prices({ playerId, playerName, tradeId, items }) {
-    const service = "zendraw3b";
+    const service = "zendraw3b" as const;
     const body = {
       items: items.map(({ id, name, quantity }) => (id >= 1 ? { itemID: id, quantity } : { name, quantity })),
       username: playerName,
       tradeID: tradeId,
       includeMessage: true,
     };
-    const request = { report: "ZendraW3B receipt", service, path: `/api/pricelist/${playerId}`, body };
+    const request = {
+      report: "ZendraW3B receipt",
+      service,
+      path: `/api/pricelist/${playerId}`,
+      body,
+    } satisfies Request;
     const { receipt, receiptURL, warnings } = await ask(request, PriceList.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
     const asked = (line: RecordOf<typeof ReceiptLine>, place: number) =>
@@ -267,7 +273,11 @@ const w3b: TradeSite = {
     };
   },
   async market() {
-    const request = { report: "ZendraW3B marketplace", service: "zendraw3b", path: "/api/marketplace" };
+    const request = {
+      report: "ZendraW3B marketplace",
+      service: "zendraw3b",
+      path: "/api/marketplace",
+    } satisfies Request;
     const { items } = await ask(request, Marketplace.fromJson);
     return new Map(items.filter(([id, price]) => id !== 0 && price > 0));
   },
@@ -275,7 +285,12 @@ const w3b: TradeSite = {
     if (!prices.receipt?.id) throw new Error("Receipt ID not available, unable to edit prices.");
     const items = [...changes].map(([itemId, price]) => ({ itemId, price }));
     const path = `/api/updateReceipt/${prices.receipt.id}`;
-    const request = { report: "ZendraW3B receipt update", service: "zendraw3b", path, body: { items } };
+    const request = {
+      report: "ZendraW3B receipt update",
+      service: "zendraw3b",
+      path,
+      body: { items },
+    } satisfies Request;
     const { data } = await ask(request, ChangedPriceList.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
@@ -294,5 +309,5 @@ const w3b: TradeSite = {
 
 export const tradeSites: Readonly<Record<TradeSiteName, TradeSite>> = { zendraExchange: exchange, zendraW3b: w3b };
 
-const services: Record<TradeSiteName, string> = { zendraExchange: "zendraexchange", zendraW3b: "zendraw3b" };
+const services: Record<TradeSiteName, ServiceName> = { zendraExchange: "zendraexchange", zendraW3b: "zendraw3b" };
 export const hasTradeSite = (site: TradeSiteName): boolean => platform().config.services[services[site]] !== undefined;

@@ -13,9 +13,9 @@ const ranges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
 const rows = {
   /** Tabs that weren't used for so long are removed daily. */
-  removeUnusedTabs: row("kuvo_removeUnusedTabs", "removeUnusedTabs"),
-  removeUnusedTabsIncludesLocked: row("kuvo_removeUnusedTabsIncludesLocked", "removeUnusedTabsIncludesLocked"),
-  removeUnusedTabsRangeDays: own<TabsWipeTimeRange, "removeUnusedTabsRangeDays">(
+  removeUnusedTabs: row("kuvo_removeUnusedTabs"),
+  removeUnusedTabsIncludesLocked: row("kuvo_removeUnusedTabsIncludesLocked"),
+  removeUnusedTabsRangeDays: own<TabsWipeTimeRange>(
     "sevenDays",
     async () => {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
@@ -23,32 +23,21 @@ const rows = {
     },
     // "Any age" would empty the browser every day.
     (range) => prefs.setRemoveUnusedTabsRangeDays(tabsWipeDays[range] || 7),
-    "removeUnusedTabsRangeDays",
   ),
   /** Restored tabs start asleep, and tabs unused for a day fall asleep. */
-  onlyLoadTabsWhenUsed: row("kuvo_onlyLoadTabsWhenUsed", "onlyLoadTabsWhenUsed"),
+  onlyLoadTabsWhenUsed: row("kuvo_onlyLoadTabsWhenUsed"),
   /** A link that was opened in a new tab comes to the front. */
-  automaticChangeToNewTabFromURL: row("kuvo_automaticChangeToNewTabFromURL", "automaticChangeToNewTabFromURL"),
+  automaticChangeToNewTabFromURL: row("kuvo_automaticChangeToNewTabFromURL"),
 
-  fabEnabled: row("kuvo_webviewFabEnabled", "fabEnabled"),
-  fabShownNow: row("kuvo_webviewFabShownNow", "fabShownNow"),
+  fabEnabled: row("kuvo_webviewFabEnabled"),
+  fabShownNow: row("kuvo_webviewFabShownNow"),
   /** Where the floating button's actions unfold: "center" (upwards), "left" or "right". */
-  fabDirection: row("kuvo_webviewFabDirection", "fabDirection"),
-  fabSavedPositionXY: own(
-    [100, 100],
-    prefs.getWebviewFabPositionXY,
-    prefs.setWebviewFabPositionXY,
-    "fabSavedPositionXY",
-  ),
-  fabOnlyFullScreen: row("kuvo_webviewFabOnlyFullScreen", "fabOnlyFullScreen"),
+  fabDirection: row("kuvo_webviewFabDirection"),
+  fabSavedPositionXY: own([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
+  fabOnlyFullScreen: row("kuvo_webviewFabOnlyFullScreen"),
   /** How many actions the button offers: 2 to 6, other numbers are ignored. */
-  fabButtonCount: own(
-    4,
-    async () => clampCount(await prefs.getFabButtonCount()),
-    prefs.setFabButtonCount,
-    "fabButtonCount",
-  ),
-  fabButtonActions: own<readonly WebviewFabAction[], "fabButtonActions">(
+  fabButtonCount: own(4, async () => clampCount(await prefs.getFabButtonCount()), prefs.setFabButtonCount),
+  fabButtonActions: own<readonly WebviewFabAction[]>(
     webviewFabActions.slice(0, mostFabButtons),
     async () => {
       const actions = await prefs.getFabButtonActions();
@@ -56,54 +45,42 @@ const rows = {
       return [...actions, ...webviewFabActions.slice(actions.length, mostFabButtons)];
     },
     prefs.setFabButtonActions,
-    "fabButtonActions",
   ),
-  fabDoubleTapAction: own<WebviewFabAction, "fabDoubleTapAction">(
-    "openTabsMenu",
-    prefs.getFabDoubleTapAction,
-    prefs.setFabDoubleTapAction,
-    "fabDoubleTapAction",
-  ),
-  fabTripleTapAction: own<WebviewFabAction, "fabTripleTapAction">(
+  fabDoubleTapAction: own<WebviewFabAction>("openTabsMenu", prefs.getFabDoubleTapAction, prefs.setFabDoubleTapAction),
+  fabTripleTapAction: own<WebviewFabAction>(
     "closeCurrentTab",
     prefs.getFabTripleTapAction,
     prefs.setFabTripleTapAction,
-    "fabTripleTapAction",
   ),
 
   /** No page is ever paused. */
-  browserDoNotPauseWebview: row("kuvo_browserDoNotPauseWebviews", "browserDoNotPauseWebview"),
-  dismissKeyboardOnBrowserClose: row("kuvo_dismissKeyboardOnBrowserClose", "dismissKeyboardOnBrowserClose"),
-  splitScreenPosition: choice<WebViewSplitPosition, "splitScreenPosition">(
+  browserDoNotPauseWebview: row("kuvo_browserDoNotPauseWebviews"),
+  dismissKeyboardOnBrowserClose: row("kuvo_dismissKeyboardOnBrowserClose"),
+  splitScreenPosition: choice<WebViewSplitPosition>(
     "off",
     ["right", "left", "off"],
     prefs.getSplitScreenWebview,
     prefs.setSplitScreenWebview,
-    "splitScreenPosition",
   ),
   /** The side that the player last had it on. */
-  splitScreenSide: choice<Exclude<WebViewSplitPosition, "off">, "splitScreenSide">(
+  splitScreenSide: choice<Exclude<WebViewSplitPosition, "off">>(
     "left",
     ["right", "left"],
     prefs.getSplitScreenSide,
     prefs.setSplitScreenSide,
-    "splitScreenSide",
   ),
   /** Without room for both, the app stays in front. */
-  splitScreenRevertsToApp: row("kuvo_splitScreenRevertsToApp", "splitScreenRevertsToApp"),
+  splitScreenRevertsToApp: row("kuvo_splitScreenRevertsToApp"),
 
-  bottomBarStyleEnabled: row("kuvo_browserStyleAlternativeEnabled", "bottomBarStyleEnabled"),
+  bottomBarStyleEnabled: row("kuvo_browserStyleAlternativeEnabled"),
   /** 1: a bottom bar; 2: a dialog. */
-  bottomBarStyleType: row("kuvo_browserStyleAlternativeType", "bottomBarStyleType"),
-  browserBottomBarStylePlaceTabsAtBottom: row(
-    "kuvo_browserBottomBarStylePlaceTabsAtBottom",
-    "browserBottomBarStylePlaceTabsAtBottom",
-  ),
+  bottomBarStyleType: row("kuvo_browserStyleAlternativeType"),
+  browserBottomBarStylePlaceTabsAtBottom: row("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
   /** New tabs hide the game's chat. */
-  chatRemovalActiveGlobal: row("kuvo_chatRemovalActive", "chatRemovalActiveGlobal"),
-  useTabIcons: row("kuvo_useTabsIcons", "useTabIcons"),
+  chatRemovalActiveGlobal: row("kuvo_chatRemovalActive"),
+  useTabIcons: row("kuvo_useTabsIcons"),
   /** The tab strip is hidden. */
-  hideTabs: row("kuvo_hideTabs", "hideTabs"),
+  hideTabs: row("kuvo_hideTabs"),
 };
 
 export type BrowserSwitchField = SwitchOf<typeof rows>;

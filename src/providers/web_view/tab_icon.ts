@@ -1,6 +1,7 @@
 import * as mdi from "@mdi/js";
 import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import type { ServiceName } from "../../platform/service_names.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
@@ -59,7 +60,7 @@ const pages: [icon: string, ...parts: string[]][] = [
 ];
 
 /** Community sites, by their names in the configuration. */
-const communitySites: [service: string, icon: string, color: string][] = [
+const communitySites: [service: ServiceName, icon: string, color: string][] = [
   ["ovik", mdi.mdiChartBellCurve, "#26a69a"],
   ["zendrastats", mdi.mdiChartLine, "#42a5f5"],
   ["zendraexchange", mdi.mdiHandshake, "#66bb6a"],

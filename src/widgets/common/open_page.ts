@@ -1,13 +1,14 @@
 import { createContext, useContext } from "react";
+import type { AnswerOf } from "../../config/pages.ts";
 
-interface OpenPageHandle {
+interface OpenPageHandle<A> {
   /** Absent for a drawer section. */
   id: number | undefined;
-  /** Closes the page over the section and gives its opener the result. */
-  close(result?: unknown): void;
+  /** Closes the page or dialog and gives its opener the answer. */
+  close(answer?: A): void;
 }
 
-export const OpenPageContext = createContext<OpenPageHandle>({ id: undefined, close: () => undefined });
+export const OpenPageContext = createContext<OpenPageHandle<unknown>>({ id: undefined, close: () => undefined });
 
-/** The page that this view stands in. */
-export const useOpenPage = () => useContext(OpenPageContext);
+/** The page that this view stands in. One that answers says its name: `useOpenPage<"PageDialog">()`. */
+export const useOpenPage = <N = undefined>() => useContext(OpenPageContext) as OpenPageHandle<AnswerOf<N>>;

@@ -16,9 +16,8 @@ export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
   if (!hasPage("ForeignStockPage")) return null;
   const open = async () => {
     const result = await the("Navigation").open("ForeignStockPage", {});
-    const { flagPressed, shortTap } = (result ?? {}) as { flagPressed?: boolean; shortTap?: boolean };
-    if (!flagPressed) return;
-    launchBrowser({ url: gameUrl("travelagency.php"), shortTap: shortTap ?? true });
+    if (!result?.flagPressed) return;
+    launchBrowser({ url: gameUrl("travelagency.php"), shortTap: result.shortTap });
     await updateCallback();
   };
   return (

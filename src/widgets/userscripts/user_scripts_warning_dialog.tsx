@@ -15,7 +15,7 @@ const texts = {
 
 /** The stored scripts can't be read. Closes with "reset" when the player wants to begin anew. */
 export default function UserScriptsWarningDialog({ problem }: { problem: keyof typeof texts }) {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"UserScriptsWarningDialog">();
   const { title, text } = texts[problem];
   const actions =
     problem === "load" ? (

@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { provide } from "../../config/registry.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
+import type { AttackAssist } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 
@@ -20,15 +21,13 @@ declare module "../../config/pages.ts" {
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
-    /** Closes with what the faction is told of the player's opponent, or with nothing. */
+    /** What to tell the faction of the player's opponent. */
     FactionAssistDialog: { playerId: number };
-    /** Closes with true: switch it off. */
     FullScreenHeaderDoubleTapWarningDialog: object;
-    /** Closes with { user, password }. */
     HttpAuthenticationDialog: { host: string; realm: string };
     /** What a finger rested on in a page: a link, an image or both. */
     LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
-    /** An alert, question or prompt of a page; closes with { accept, text }. */
+    /** An alert, question or prompt of a page. */
     PageDialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string };
     TabsExcessDialog: object;
     TabsHideReminderDialog: object;
@@ -46,6 +45,14 @@ declare module "../../config/pages.ts" {
     WebviewShortcutsDialog: { page?: BrowsedPage };
     /** Address, search and more for a page. */
     WebviewUrlDialog: { page: BrowsedPage };
+  }
+  interface Answers {
+    FactionAssistDialog: AttackAssist;
+    /** True: switch it off. */
+    FullScreenHeaderDoubleTapWarningDialog: boolean;
+    HttpAuthenticationDialog: { user: string; password: string };
+    PageDialog: { accept: boolean; text?: string };
+    WebPageDialog: "success";
   }
 }
 

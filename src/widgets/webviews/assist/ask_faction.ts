@@ -33,7 +33,7 @@ export async function askFaction(playerId: number) {
   const facts = await the("Navigation").ask("FactionAssistDialog", { playerId });
   if (!facts) return;
   const endWait = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
-  const [text, color] = await send(facts as AttackAssist).then(outcome, failure);
+  const [text, color] = await send(facts).then(outcome, failure);
   endWait();
   showBrowserToast({ text, color, seconds: 5 });
 }

@@ -35,7 +35,7 @@ const rows: readonly (readonly [FactChoice, label: string, icon: string])[] = [
 
 /** What the faction is told of somebody whom the player fights. Closes with that, or with nothing. */
 export default function FactionAssistDialog({ playerId }: { playerId: number }) {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"FactionAssistDialog">();
   const [facts, setFacts] = useState<AttackAssist | null>(null);
   const [chosen, setChosen] = useState<ReadonlyMap<string, boolean>>(new Map());
   const has = (choice: FactChoice) => chosen.get(choice) ?? true;

@@ -6,7 +6,7 @@ import { useOpenPage } from "../../common/open_page.ts";
 
 /** Closes with true when the player, after a moment to read, still wants it. */
 export default function FullScreenHeaderDoubleTapWarningDialog() {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"FullScreenHeaderDoubleTapWarningDialog">();
   const left = useCountdown(8);
   return (
     <KuvoDialog

@@ -7,7 +7,7 @@ import { useOpenPage } from "../../common/open_page.ts";
 
 /** A site wants a login. It is used for this session and stored nowhere. */
 export default function HttpAuthenticationDialog({ host, realm }: { host: string; realm: string }) {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"HttpAuthenticationDialog">();
   const [user, setUser] = useState("");
   const [password, setPassword] = useState("");
   const send = () => close({ user: user.trim(), password: password.trim() });

@@ -10,7 +10,7 @@ const leave = "Leave this page? What you entered may be lost.";
 
 /** What a page itself tells or asks. */
 export default function PageDialog({ kind, text, initial }: Pages["PageDialog"]) {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"PageDialog">();
   const [answer, setAnswer] = useState(initial);
   const accept = () => close({ accept: true, text: answer });
   return (

@@ -14,7 +14,7 @@ const paper = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", m
 
 /** A page of the web over the app. Neither "back" nor a tap beside it loses what was typed there. */
 const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"WebPageDialog">();
   const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
   const { controller, problem, progress } = page;

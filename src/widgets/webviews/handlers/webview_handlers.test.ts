@@ -169,7 +169,7 @@ test("requests for scripts", async () => {
   // A service of the configuration's own may lie on this machine.
   platform = await testPlatform({
     folder,
-    config: (config) => ({ ...config, page: { ...config.page, services: { own: `http://127.0.0.1:${port}` } } }),
+    config: (config) => ({ ...config, page: { ...config.page, services: { ovik: `http://127.0.0.1:${port}` } } }),
   });
   forgetControllers();
   controller = new WebViewController("tab");

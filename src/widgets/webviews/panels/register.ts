@@ -4,8 +4,11 @@ declare module "../../../config/pages.ts" {
   interface Pages {
     CityOptions: object;
     CrimesOptions: object;
-    /** Closes with the highest score that the jail's list shows. */
     JailRecordDialog: { least: number; most: number };
+  }
+  interface Answers {
+    /** The highest score that the jail's list shows. */
+    JailRecordDialog: number;
   }
 }
 

@@ -18,7 +18,7 @@ function change(part: Partial<JailModel>) {
 async function typeMostScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
   const typed = await the("Navigation").ask("JailRecordDialog", { least: scoreMin, most: scoreMax });
-  if (typeof typed === "number") change({ scoreMax: typed });
+  if (typed !== undefined) change({ scoreMax: typed });
 }
 
 /** Whom the jail's list shows, and whether its links act at once. */

@@ -16,7 +16,7 @@ function faultOf(typed: string, least: number): string {
 
 /** For a highest score that the slider doesn't meet. Closes with it. */
 export default function JailRecordDialog({ least, most }: { least: number; most: number }) {
-  const { close } = useOpenPage();
+  const { close } = useOpenPage<"JailRecordDialog">();
   const [typed, setTyped] = useState(String(most));
   const [fault, setFault] = useState("");
   const set = () => {

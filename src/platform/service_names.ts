@@ -1,0 +1,41 @@
+/** Outside services whose part the small game plays: its subjects answer for them. */
+export const playedServices = [
+  "userscripts",
+  "ovik",
+  "zendrastats",
+  "ffscouter",
+  "prometheus",
+  "zendraexchange",
+  "zendraw3b",
+  "loot",
+  "revive_midnight",
+  "revive_nuke",
+  "revive_uhc",
+  "revive_wtf",
+  "revive_wolverines",
+  "revive_combat_ready",
+  "revive_nuke_chat",
+  "revive_uhc_chat",
+  "revive_wtf_chat",
+  "revive_midnight_chat",
+  "revive_wolverines_chat",
+] as const;
+
+/** These are there only with an address of their own. */
+export const configuredServices = [
+  "api_docs",
+  "arsonwarehouse",
+  "chat_community",
+  "developer_docs",
+  "revive_combat_ready_chat",
+  "support_thread",
+  "userscripts_api_source",
+  "userscripts_evaluate_source",
+  "userscripts_gm_source",
+  "userscripts_list",
+  "userscripts_notifications_docs",
+  "userscripts_notifications_test",
+  "zendraexchange_web",
+] as const;
+
+export type ServiceName = (typeof playedServices | typeof configuredServices)[number];
