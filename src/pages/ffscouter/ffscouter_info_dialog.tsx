@@ -1,9 +1,10 @@
 import Dialog from "@mui/material/Dialog";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import FFScouterInfoPage from "./ffscouter_info_page.tsx";
+import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
 
 /** The page as a dialog sees it: over everything. */
-export default function FFScouterInfoDialog({ openKeySetup }: { openKeySetup?: boolean }) {
+export default function FFScouterInfoDialog(asked: KeySetupAsked) {
   const { close } = useOpenPage();
   return (
     <Dialog
@@ -13,7 +14,7 @@ export default function FFScouterInfoDialog({ openKeySetup }: { openKeySetup?: b
       aria-label="FFScouter"
       slotProps={{ paper: { sx: { borderRadius: 0 } } }}
     >
-      <FFScouterInfoPage openKeySetup={openKeySetup} />
+      <FFScouterInfoPage {...asked} />
     </Dialog>
   );
 }

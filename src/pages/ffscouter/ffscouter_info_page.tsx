@@ -8,7 +8,7 @@ import { FormSection } from "../../widgets/common/form.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import "./ffscouter.css";
-import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
+import { FFScouterInfoPageState, type KeySetupAsked } from "./ffscouter_info_page_state.ts";
 import { KeySetup, SiteLink } from "./key_setup.tsx";
 
 const terms = [
@@ -32,17 +32,23 @@ const policy = [
 const scrollAfterMs = 300;
 
 /** What the battle-score service is; the player agrees to it here and sets up a key for it. */
-const FFScouterInfoPage = observer(({ openKeySetup }: { openKeySetup?: boolean }) => {
+const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: KeySetupAsked) => {
   const { close } = useOpenPage();
-  const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, close: () => close() }));
+  const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isUnregistered, close: () => close() }));
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => state.dispose, [state]);
   useEffect(() => {
     if (!openKeySetup) return;
-    const show = () => content.current?.querySelector(".k-setup")?.scrollIntoView({ behavior: "smooth" });
+    const show = () => {
+      // Above the registration stands which key it is.
+      const [place, block] = isUnregistered
+        ? ([".k-setup li + li", "center"] as const)
+        : ([".k-setup", "start"] as const);
+      content.current?.querySelector(place)?.scrollIntoView({ behavior: "smooth", block });
+    };
     const timer = window.setTimeout(show, scrollAfterMs);
     return () => window.clearTimeout(timer);
-  }, [openKeySetup]);
+  }, [openKeySetup, isUnregistered]);
 
   return (
     <PageFrame title="FFScouter" scrolls={false}>

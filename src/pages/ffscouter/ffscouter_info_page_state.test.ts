@@ -87,6 +87,13 @@ test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
   },
 );
 
+test("who comes because the key in use isn't registered can register just that one", async () => {
+  const page = new FFScouterInfoPageState({ openKeySetup: true, isUnregistered: true, close });
+  expect([page.key, page.about.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
+  await page.registerKey();
+  expect([page.about.registeredNow, asked, await storedKey()]).toEqual([true, ["register"], null]);
+});
+
 test.each([
   [7, "Too many attempts. Please wait and try again."],
   [6, "Key is invalid. Please check and try again."],

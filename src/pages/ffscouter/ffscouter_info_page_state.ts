@@ -23,6 +23,12 @@ const unknownKey = () => ({
 const toast = (text: string, color: keyof typeof toastColors) =>
   showToast({ text, color: toastColors[color], seconds: 4 });
 
+export interface KeySetupAsked {
+  openKeySetup?: boolean;
+  /** The service has just said that it doesn't know the key in use. */
+  isUnregistered?: boolean;
+}
+
 /** The page where the player agrees to the battle-score service and sets up a key for it. */
 export class FFScouterInfoPageState {
   /** What the field holds. */
@@ -31,9 +37,13 @@ export class FFScouterInfoPageState {
   about = unknownKey();
   private readonly _close: () => void;
 
-  constructor({ openKeySetup = false, close }: { openKeySetup?: boolean; close(): void }) {
+  constructor({ openKeySetup = false, isUnregistered = false, close }: KeySetupAsked & { close(): void }) {
     const user = the("UserController");
     if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredKeys.alternativeFFScouterKey;
+    if (isUnregistered) {
+      this.key = user.alternativeFFScouterKey.trim();
+      this.about.registered = false;
+    }
     this.keySetupExpanded = openKeySetup || this.alternativeKey !== "dedicated";
     this._close = close;
     makeAutoObservable(this, {}, { autoBind: true });

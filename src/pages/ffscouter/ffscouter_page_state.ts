@@ -171,7 +171,7 @@ export class FFScouterPageState {
 
   /** What the service said of the key may no longer be so afterwards. */
   async setUpKey() {
-    await the("Navigation").open("FFScouterInfoPage", { openKeySetup: true });
+    await the("Navigation").open("FFScouterInfoPage", { openKeySetup: true, isUnregistered: true });
     runInAction(() => {
       this.error = null;
     });

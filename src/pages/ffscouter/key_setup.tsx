@@ -104,6 +104,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
       <p className="k-quiet">Once created, copy the new key and paste it below:</p>
       <TextField
         value={key}
+        type={isSameAsMainKey ? "password" : "text"}
         placeholder="Paste your FFScouter API key here"
         onChange={(event) => state.edit(event.target.value)}
         slotProps={{

@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { FFScouterFlight } from "../../models/ffscouter/replies.ts";
+import type { KeySetupAsked } from "../../pages/ffscouter/ffscouter_info_page_state.ts";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
@@ -21,9 +22,9 @@ declare module "../../config/pages.ts" {
     /** When somebody lands. */
     FFScouterFlightDialog: { flight: FFScouterFlight };
     /** The same over an open dialog. */
-    FFScouterInfoDialog: { openKeySetup?: boolean };
+    FFScouterInfoDialog: KeySetupAsked;
     /** What the service is, the player's consent to it, and its key. */
-    FFScouterInfoPage: { openKeySetup?: boolean };
+    FFScouterInfoPage: KeySetupAsked;
   }
 }
 

@@ -58,7 +58,7 @@ const Consent = ({ state, onDisable }: { state: FFScouterStatsState; onDisable()
       <Button
         variant="contained"
         startIcon={<Icon path={mdiInformationOutline} />}
-        onClick={() => unawaited(state.openInfo(false), "FFScouter")}
+        onClick={() => unawaited(state.openInfo({}), "FFScouter")}
       >
         Review & Enable
       </Button>
@@ -75,7 +75,8 @@ const Consent = ({ state, onDisable }: { state: FFScouterStatsState; onDisable()
 );
 
 const Refused = ({ state, message, code }: { state: FFScouterStatsState; message: string; code: number | null }) => {
-  const openSetup = () => unawaited(state.openInfo(true), "FFScouter");
+  const isUnregistered = code === errorCodes.keyNotRegistered;
+  const openSetup = () => unawaited(state.openInfo({ openKeySetup: true, isUnregistered }), "FFScouter");
   return (
     <div className="k-none">
       <b className="k-red" role="alert">
@@ -85,7 +86,7 @@ const Refused = ({ state, message, code }: { state: FFScouterStatsState; message
         <Button variant="outlined" onClick={() => unawaited(state.fetchDetails(), "battle score")}>
           Try again
         </Button>
-      ) : code === errorCodes.keyNotRegistered ? (
+      ) : isUnregistered ? (
         <>
           <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
           <Button variant="contained" startIcon={<Icon path={mdiAccountPlusOutline} />} onClick={openSetup}>

@@ -1,4 +1,5 @@
 import { makeAutoObservable, observableRef } from "mobx";
+import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
@@ -42,8 +43,8 @@ export class FFScouterStatsState {
   }
 
   /** Over the dialog that this stands in; what the player does there may change the answer. */
-  async openInfo(openKeySetup: boolean) {
-    await the("Navigation").ask("FFScouterInfoDialog", { openKeySetup });
+  async openInfo(asked: Pages["FFScouterInfoDialog"]) {
+    await the("Navigation").ask("FFScouterInfoDialog", asked);
     await this.fetchDetails();
   }
 
