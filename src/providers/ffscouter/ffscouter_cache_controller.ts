@@ -79,7 +79,7 @@ export class FFScouterCacheController {
   }
 
   /** Thousands of scores take a phone a moment: they are read when the first card wants one, not at the start. */
-  private get _restored(): Promise<void> {
+  get restored(): Promise<void> {
     this._restoring ??= this._restore().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
     return this._restoring;
   }
@@ -87,7 +87,7 @@ export class FFScouterCacheController {
   /** The estimate, however old. Nothing while the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
     if (!this._mayAsk.get()) return undefined;
-    void this._restored;
+    void this.restored;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
   }
@@ -100,7 +100,7 @@ export class FFScouterCacheController {
   /** Asks about those whom nobody has asked about within a day. Resolves with how many of them have an answer now. */
   async ensureFresh(playerIds: readonly number[]): Promise<number> {
     if (!mayAskFFScouter()) return 0;
-    await this._restored;
+    await this.restored;
     const lacking = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const answers = [...lacking].map((id) => {
       const question = this._questions.get(id) ?? Promise.withResolvers<boolean>();
@@ -112,7 +112,7 @@ export class FFScouterCacheController {
   }
 
   async clearCache() {
-    await this._restored;
+    await this.restored;
     runInAction(() => this._entries.clear());
     await this._save();
   }

@@ -5,10 +5,15 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
+import { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
+import { standIn } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { FFScouterCacheController } from "../ffscouter/ffscouter_cache_controller.ts";
+import { FFScouterComm, type FFScouterResult } from "../ffscouter/ffscouter_comm.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
@@ -75,12 +80,30 @@ test("what comes before the stored list is there joins it; an entry that can't b
   expect(aside).toContain("{damaged");
 });
 
-test("who prefers the battle-score service has it asked about the stored targets", async () => {
-  register("SettingsProvider", { preferFFScouterOverEstimated: true } as never);
-  const ensureFresh = vi.fn();
-  register("FFScouterCacheController", { ensureFresh } as never);
-  await start(stored(5), stored(6));
-  expect(ensureFresh).toHaveBeenCalledWith([5, 6]);
+test("an order by fair fight is the same after a reload, and follows the scores that the service has for the others", async () => {
+  standIn("SettingsProvider", {
+    preferFFScouterOverEstimated: true,
+    ffScouterEnabledStatus: 1,
+    ffScouterEnabledStatusRemoteConfig: true,
+  });
+  standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
+  const score = (id: number, fairFight: number) => ({
+    ...FFScouterPlayerStats.empty(),
+    playerId: id,
+    fairFight,
+    bsEstimate: 9,
+  });
+  const answer = Promise.withResolvers<FFScouterResult<FFScouterPlayerStats[]>>();
+  const ask = vi.spyOn(FFScouterComm, "getStats").mockReturnValue(answer.promise);
+  const cached = [1, 2, 3].map((id) => ({ player_id: id, fair_fight: id, bs_estimate: 9, cached_at: clock.seconds() }));
+  await prefs.setFFScouterStatsCache(JSON.stringify(cached));
+  register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
+  await prefs.setTargetsSort("ffDes");
+  const targets = await start(stored(1), stored(3), stored(4), stored(2));
+  expect(idsOf(targets)).toEqual([3, 2, 1, 4]);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith("key", [4]));
+  answer.resolve({ success: true, data: [score(4, 2.5)] } as never);
+  await vi.waitFor(() => expect(idsOf(targets)).toEqual([3, 4, 2, 1]));
 });
 
 test.each<[string, AttackModel | ApiError, string]>([

@@ -14,7 +14,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { noColor } from "../notes/player_note.ts";
-import { hospitalEndOf } from "../player_order.ts";
+import { hospitalEndOf, isHospitalSort } from "../player_order.ts";
 import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { bountyIn, judgeFights, noFights } from "./fights.ts";
 import { TargetChoices } from "./target_choices.ts";
@@ -337,8 +337,17 @@ export class TargetsProvider {
   }
 
   private _askForScores(playerIds: number[]) {
-    if (find("SettingsProvider")?.preferFFScouterOverEstimated)
-      unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores of targets");
+    if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
+    unawaited(async () => {
+      const news = await find("FFScouterCacheController")?.ensureFresh(playerIds);
+      if (news && this._isByFairFight) await this.sortTargets(this.choices.currentSort);
+    }, "battle scores of targets");
+  }
+  /** Before the first fight that goes by scores, which may come later than the list. */
+  private get _isByFairFight(): boolean {
+    const { currentSort, secondarySortForOkay } = this.choices;
+    const sort = currentSort && isHospitalSort(currentSort) ? secondarySortForOkay : currentSort;
+    return sort === "ffAsc" || sort === "ffDes";
   }
 
   private _set(targets: readonly TargetModel[]) {
@@ -350,6 +359,7 @@ export class TargetsProvider {
     const targets = eachOnce(await readableOf("targets_unreadable", texts, readTarget));
     await this.choices.loaded;
     await find("PlayerNotesController")?.loaded;
+    if (this._isByFairFight) await find("FFScouterCacheController")?.restored;
     runInAction(() => {
       const { currentSort } = this.choices;
       this.targets = currentSort ? sortTargets(targets, currentSort, this._orderBy()) : targets;
