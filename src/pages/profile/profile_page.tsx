@@ -64,7 +64,6 @@ const Dashboard = observer(() => {
     const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
     return () => window.clearTimeout(timer);
   }, [isShown]);
-  const refresh = () => (goodData ? page.resetApiTimer({ initCall: true }) : unawaited(page.fetchApi(), "dashboard"));
   const outage = useOutage(page, isSeen);
 
   return (
@@ -85,7 +84,7 @@ const Dashboard = observer(() => {
         }
         fixed={outage && isSeen && <Outage page={page} reason={outage} />}
       >
-        <PullToRefresh scroll={scroll} onRefresh={refresh} />
+        <PullToRefresh scroll={scroll} onRefresh={page.refresh} />
         <Cards page={page} />
       </PageFrame>
     </div>

@@ -156,6 +156,20 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await vi.waitFor(() => expect(news()).toEqual([5, 5, 3]));
 });
 
+test("a pull asks the game at once, however often; what changes slowly only when it is some seconds old", async () => {
+  await opened();
+  await idle();
+  const asks = () => [count(own), count("selections=events"), count("workstats")];
+  const before = asks();
+  const news = () => asks().map((asked, place) => asked - before[place]!);
+  page.refresh();
+  await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
+  await idle();
+  clock.step(20_000);
+  page.refresh();
+  await vi.waitFor(() => expect(news()).toEqual([2, 2, 1]));
+});
+
 test("eight failures leave the page as it was, the ninth shows the game's words, a good reading brings it back", async () => {
   await opened();
   instead = async () => reply('{"error":{"code":9,"error":"API disabled"}}');

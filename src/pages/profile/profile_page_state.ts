@@ -206,6 +206,13 @@ export class ProfilePageState {
     await this.fetchApi();
   }
 
+  /** What the player pulls for: all that the page shows. What changes slowly isn't asked again at each pull. */
+  refresh() {
+    this._lastFetch = 0;
+    if (clock.since(this._lastMisc) >= profileSeconds * 1000) this._lastMisc = 0;
+    this.resetApiTimer({ initCall: true });
+  }
+
   /** Starts the ticker anew. `initCall`: and looks at once whether something is due. */
   resetApiTimer({ initCall = false } = {}) {
     if (!this._alive) return;

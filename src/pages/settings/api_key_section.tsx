@@ -5,6 +5,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -106,7 +107,7 @@ const KeyField = (props: TextFieldProps) => (
 );
 
 const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, cardOpen, loading } = state;
+  const { profile, condition, cardOpen, loading } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -149,9 +150,9 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
             <br />
             Level: {profile.level}
             <br />
-            Life: {profile.life?.current}
+            Life: {condition?.life?.current}
             <br />
-            Status: {profile.status?.description}
+            Status: {HtmlParser.fix(condition?.status?.description ?? "")}
             <br />
             Last action: {profile.lastAction?.relative}
             <br />

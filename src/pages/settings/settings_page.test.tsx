@@ -3,9 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
 import { Navigation } from "../../providers/navigation.ts";
+import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { core } from "../../providers/register.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
@@ -100,6 +102,7 @@ test("a pasted key is cleaned, loads the player and is stored, though the cloud 
 
 test("a stored key loads by itself, without a word to the cloud", async () => {
   knownPlayer();
+  const own = register("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(asked).toEqual([key]);
@@ -110,6 +113,11 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
   clock.step(3_600_000);
   fireEvent.click(button("Show details"));
   await screen.findByText(/Rank: Hero/);
+  const status = { description: "In a hospital in Spain", state: "Hospital", details: "", color: "red", until: 0 };
+  const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), serverTime: clock.seconds() + 1, status };
+  own.statusSource = "profile";
+  await act(() => own.getOrSetStatus({ externalStatusModel }));
+  expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(button("Copy"));
   await waitFor(() => expect(device.did.copied).toEqual([key]));

@@ -59,10 +59,13 @@ export class SettingsPageState {
   }
   toggleCard() {
     this.cardOpen = !this.cardOpen;
-    const { apiKey } = the("UserController");
-    // The page stays as it was while the player is elsewhere.
-    const isOld = clock.since(this._loadedAt) >= freshMs;
-    if (this.cardOpen && isOld && !this.loading) unawaited(this.getApiDetails(apiKey, false), "API key");
+    unawaited(this.lookAgain, "API key");
+  }
+
+  /** How the player is; the dashboard may have read it since. */
+  get condition() {
+    const read = find("OwnStatusController")?.statusModel;
+    return read && (read.serverTime ?? 0) * 1000 > this._loadedAt ? read : this.profile;
   }
 
   /** Every alert's channel is made anew with the chosen vibration, which is played once. */
@@ -105,11 +108,11 @@ export class SettingsPageState {
     else await this.getApiDetails(key, true);
   }
 
-  /** A key that is kept while the game doesn't answer is looked at again until it does. */
+  /** A key that is kept while the game doesn't answer is looked at until it does, open details before they grow old. */
   async lookAgain() {
     const { apiKey } = the("UserController");
-    if (this.error && apiKey !== "" && !this.loading && this.keyText === apiKey)
-      await this.getApiDetails(apiKey, false);
+    const isDue = this.error || (this.cardOpen && clock.since(this._loadedAt) >= freshMs);
+    if (isDue && apiKey !== "" && !this.loading && this.keyText === apiKey) await this.getApiDetails(apiKey, false);
   }
 
   async copyKey() {
