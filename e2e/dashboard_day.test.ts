@@ -47,6 +47,12 @@ test("the dashboard follows a player's day from event to event, and each alert c
 
   await become({ hospital: 30 * minute });
   await shows("Status", ["Hospital", "In hospital for 30 mins - Slipped on a banana peel", "Request a revive (Nuke)"]);
+  // With large text the countdown beside the browser's button takes its room, and no title's.
+  const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
+  const counter = await page.locator(".p-page .k-counter").boundingBox();
+  const title = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
+  expect(counter!.x + counter!.width).toBeLessThanOrEqual(title!.x);
+  await largeText.evaluate((sheet) => (sheet as Element).remove());
   // 40 s before the release.
   await alertWithin("hospital", 29 * minute);
   await pass(minute);
