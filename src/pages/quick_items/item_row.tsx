@@ -59,15 +59,14 @@ function bonusesOf(item: QuickItem): string {
 interface RowProps {
   item: QuickItem;
   name: string | null;
-  faded?: boolean;
   /** At the right end. */
   children: ReactNode;
 }
 
-export function ItemRow({ item, name, faded, children }: RowProps) {
+export function ItemRow({ item, name, children }: RowProps) {
   const color = item.isEnergyPoints ? "k-green" : item.isNervePoints ? "k-red" : "k-quiet";
   return (
-    <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`} style={{ opacity: faded ? 0 : undefined }}>
+    <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`}>
       <span>
         <Icon path={iconOf(item)} className={color} />
         <span>

@@ -7,6 +7,7 @@ import { the } from "../../config/registry.ts";
 import { keyOf, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { AddButton } from "../../widgets/common/add_button.tsx";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
@@ -113,19 +114,13 @@ const ActiveItems = observer(({ state }: Props) => {
 });
 
 const OfferedItems = observer(({ state }: Props) => {
-  const { owner, offered, search, setSearch, isLoading, problem } = state;
+  const { owner, list, offered, search, setSearch, isLoading, problem } = state;
   return (
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
       {offered.map((item) => (
-        <ItemRow key={keyOf(item)} item={item} name={item.name} faded={state.isLeaving(item)}>
-          <Button
-            color="success"
-            aria-label={`Add ${item.name}`}
-            onClick={() => unawaited(state.add(item), "add quick item")}
-          >
-            ADD
-          </Button>
+        <ItemRow key={keyOf(item)} item={item} name={item.name}>
+          <AddButton name={item.name ?? ""} isAdded={list.has(item)} add={() => state.add(item)} />
         </ItemRow>
       ))}
       {isLoading && <Loading />}

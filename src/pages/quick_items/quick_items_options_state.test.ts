@@ -4,14 +4,16 @@ import { register } from "../../config/registry.ts";
 import { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-test("quick taps on several entries add them all, a second one on the same adds nothing", async () => {
+test("what is added keeps its place until the page is opened again", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const list = register("QuickItemsProvider", new QuickItemsProvider("own"));
   await list.loaded;
   const state = new QuickItemsOptionsState("own");
-  const [first, second] = state.offered;
-  await Promise.all([first!, second!, first!].map(state.add));
+  const before = state.offered;
+  state.add(before[0]!);
+  state.add(before[1]!);
   expect(list.active.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
-  expect(state.offered.filter(state.isLeaving)).toEqual([]);
+  expect(state.offered).toEqual(before);
+  expect(new QuickItemsOptionsState("own").offered).toEqual(before.slice(2));
 });

@@ -5,23 +5,21 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { entriesOf, keyOf, type QuickItemOwner, quickItemLists } from "../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 
-/** How long an entry takes to fade out of the list. A second tap then doesn't fall on the next one. */
-const fadeMs = 300;
-
 export class QuickItemsOptionsState {
   readonly owner: QuickItemOwner;
   search = "";
   dialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
   /** Why the game's items are missing from what can be added. */
   problem: string | null = null;
-  private _leaving: readonly QuickItem[] = [];
+  /** Since the page was opened: they keep their place until it is left. */
+  private _added: readonly string[] = [];
   private _items: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
     this.owner = owner;
-    makeAutoObservable<this, "_leaving" | "_items">(
+    makeAutoObservable<this, "_added" | "_items">(
       this,
-      { owner: false, dialog: observableRef, _leaving: observableRef, _items: observableRef },
+      { owner: false, dialog: observableRef, _added: observableRef, _items: observableRef },
       { autoBind: true },
     );
   }
@@ -38,7 +36,8 @@ export class QuickItemsOptionsState {
   get offered(): readonly QuickItem[] {
     const text = this.search.toLowerCase();
     const all = [...quickItemLists[this.owner].extras, ...(this._items ?? [])];
-    return all.filter((item) => !this.list.has(item) && item.name?.toLowerCase().includes(text));
+    const isOffered = (item: QuickItem) => !this.list.has(item) || this._added.includes(keyOf(item));
+    return all.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(text));
   }
 
   async load() {
@@ -55,17 +54,9 @@ export class QuickItemsOptionsState {
     this.search = text;
   }
 
-  isLeaving(item: QuickItem) {
-    return this._leaving.some((one) => keyOf(one) === keyOf(item));
-  }
-  async add(item: QuickItem) {
-    if (this.isLeaving(item)) return;
-    this._leaving = [...this._leaving, item];
-    await new Promise((done) => setTimeout(done, fadeMs));
-    runInAction(() => {
-      this.list.add(item);
-      this._leaving = this._leaving.filter((one) => one !== item);
-    });
+  add(item: QuickItem) {
+    this._added = [...this._added, keyOf(item)];
+    this.list.add(item);
   }
 
   open(dialog: QuickItemsOptionsState["dialog"]) {

@@ -12,14 +12,13 @@ import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
   iconColor?: number | null;
-  faded?: boolean;
   /** At the right end. */
   children: ReactNode;
   handlers?: HTMLAttributes<HTMLElement>;
 }
 
-export function ShortcutRow({ iconUrl, iconColor, color, name, faded, children, handlers }: RowProps) {
-  const style = { "--edge": cssColor(color), opacity: faded ? 0 : undefined } as CSSProperties;
+export function ShortcutRow({ iconUrl, iconColor, color, name, children, handlers }: RowProps) {
+  const style = { "--edge": cssColor(color) } as CSSProperties;
   return (
     <div className="s-row k-opt" style={style} {...handlers}>
       <span>

@@ -30,13 +30,20 @@ const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name 
 const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
 const active = () => the("ShortcutsProvider").activeShortcuts;
 
-test("two quick taps add a shortcut once, and removing it brings it back to the list", async () => {
+test("two quick taps add a shortcut once; its row stays for who taps again, until the page is left", async () => {
+  const offered = () => screen.getAllByRole("button", { name: /^Add |is added$/ }).length;
+  const all = offered();
   const add = screen.getByRole("button", { name: "Add Gym" });
   fireEvent.click(add);
   fireEvent.click(add);
-  await screen.findByRole("button", { name: "Remove Gym" });
   expect(active().map(({ name }) => name)).toEqual(["Gym"]);
-  expect(screen.queryByRole("button", { name: "Add Gym" })).toBeNull();
+  expect([offered(), screen.getByRole<HTMLButtonElement>("button", { name: "Gym is added" }).disabled]).toEqual([
+    all,
+    true,
+  ]);
+  cleanup();
+  render(<ShortcutsPage />);
+  expect(offered()).toBe(all - 1);
   tap("Remove Gym");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Add Gym" }).disabled).toBe(false);
   expect(active()).toEqual([]);

@@ -6,7 +6,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { kuvoIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { analytics } from "../../services/analytics.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { AddButton } from "../../widgets/common/add_button.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -83,20 +83,11 @@ const ActiveShortcuts = observer(({ state }: Props) => {
 });
 
 const AllShortcuts = observer(({ state }: Props) =>
-  the("ShortcutsProvider")
-    .allShortcuts.filter(({ active }) => !active)
-    .map((shortcut) => (
-      <ShortcutRow key={shortcut.originalName} {...shortcut} faded={!shortcut.activeAnimation}>
-        <Button
-          color="success"
-          aria-label={`Add ${shortcut.name}`}
-          disabled={!shortcut.activeAnimation}
-          onClick={() => unawaited(state.add(shortcut), "add shortcut")}
-        >
-          ADD
-        </Button>
-      </ShortcutRow>
-    )),
+  state.offered.map((shortcut) => (
+    <ShortcutRow key={shortcut.originalName} {...shortcut}>
+      <AddButton name={shortcut.name} isAdded={shortcut.active} add={() => state.add(shortcut)} />
+    </ShortcutRow>
+  )),
 );
 
 const OpenDialog = observer(({ state }: Props) => {

@@ -1,12 +1,10 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import { customShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { kuvoIcon, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { Side } from "../../widgets/shortcuts/use_swipe.ts";
 
-/** How long a shortcut takes to fade out of the list. */
-const fadeMs = 300;
 const orange = 0xffff9800;
 
 const freshLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: orange, iconColor: null };
@@ -17,24 +15,28 @@ export class ShortcutsPageState {
   dialog: ShortcutsDialog | null = null;
   /** The card that is pushed aside, and what it uncovers. */
   uncovered: { shortcut: Shortcut; side: Side } | null = null;
+  /** Since the page was opened: they keep their place until it is left. */
+  private _added: readonly Shortcut[] = [];
 
   constructor() {
-    makeAutoObservable(this, { dialog: observableRef, uncovered: observableRef }, { autoBind: true });
+    makeAutoObservable<this, "_added">(
+      this,
+      { dialog: observableRef, uncovered: observableRef, _added: observableRef },
+      { autoBind: true },
+    );
   }
 
   uncover(shortcut: Shortcut, side: Side | null) {
     this.uncovered = side && { shortcut, side };
   }
 
-  /** It fades out of the one list, then joins the other. */
-  async add(shortcut: Shortcut) {
-    if (!shortcut.activeAnimation) return;
-    shortcut.activeAnimation = false;
-    await new Promise((done) => setTimeout(done, fadeMs));
-    runInAction(() => {
-      the("ShortcutsProvider").activateShortcut(shortcut);
-      shortcut.activeAnimation = true;
-    });
+  /** What the app ships and the player hasn't, or had not when the page was opened. */
+  get offered(): readonly Shortcut[] {
+    return the("ShortcutsProvider").allShortcuts.filter((one) => !one.active || this._added.includes(one));
+  }
+  add(shortcut: Shortcut) {
+    this._added = [...this._added, shortcut];
+    the("ShortcutsProvider").activateShortcut(shortcut);
   }
 
   remove(shortcut: Shortcut) {
