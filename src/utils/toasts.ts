@@ -27,6 +27,8 @@ export interface ToastRequest {
   action?: { text: string; run(): void };
   /** A view of its own in place of the text. */
   content?: unknown;
+  /** What it speaks of: it takes the place of what was said of that before, which no longer holds. */
+  about?: string;
   /** It speaks of the browser: where both are on screen, it lies over that one instead of the app. */
   ofBrowser?: boolean;
 }
@@ -41,6 +43,9 @@ const unread = () => latest.filter(({ at }) => performance.now() - at < readMs);
 /** What came up only just now: a page that has to load anew says it again. */
 export const unreadToasts = (): ToastRequest[] => unread().map(({ request }) => request);
 
+/** Whether the later one says something else of the same thing. */
+export const isOverBy = (later: ToastRequest, { about }: ToastRequest) => about !== undefined && about === later.about;
+
 /** The page's root sets who draws them. Without one, as in background work, a toast only reaches the log. */
 export function setToaster(toaster: typeof draw) {
   draw = toaster;
@@ -48,7 +53,7 @@ export function setToaster(toaster: typeof draw) {
 
 /** Tells the player something short; a tap closes it. Returns how to close it. */
 export function showToast(request: ToastRequest): () => void {
-  latest = [...unread(), { request, at: performance.now() }];
+  latest = [...unread().filter((one) => !isOverBy(request, one.request)), { request, at: performance.now() }];
   if (draw) return draw(request);
   log(`Toast: ${request.title ?? ""}${request.text}`);
   return () => undefined;

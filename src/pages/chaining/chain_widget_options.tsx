@@ -177,7 +177,7 @@ const ApiFailure = observer(() => {
           label="Trigger panic attack"
           value={apiFailurePanic}
           onChange={(on) => change({ apiFailurePanic: on })}
-          help="If panic mode is active, dictates if an API failure should trigger an inmediate attack"
+          help="If panic mode is active, dictates if an API failure should trigger an immediate attack"
         />
       )}
     </FormSection>

@@ -4,6 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { FFScouterTarget } from "../../models/ffscouter/targets.ts";
 import { noteColorOf, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { clock } from "../../utils/clock.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -73,14 +74,15 @@ export const FinderCard = observer(({ state, target }: Props) => {
 /** Whom the player would rather not attack: the faction's mark is red for the own one, and only the own company has any. */
 const Colleague = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
+  const company = HtmlParser.fix(companyName ?? "Company");
   return (
     <>
       {factionName && factionId !== 0 && (
         <FactionMark name={name} faction={{ factionId, factionName, position: null }} />
       )}
       {Boolean(companyId) && companyId === the("UserController").companyId && (
-        <span title={companyName ?? "Company"}>
-          <Icon path={mdiBriefcase} className="k-red" label={companyName ?? "Company"} />
+        <span title={company}>
+          <Icon path={mdiBriefcase} className="k-red" label={company} />
         </span>
       )}
     </>

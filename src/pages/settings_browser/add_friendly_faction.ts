@@ -35,5 +35,5 @@ export async function addFriendlyFaction(typed: number, isPlayer: boolean): Prom
   const settings = the("SettingsProvider");
   const all = [...settings.friendlyFactions, { name, id }];
   settings.setFriendlyFactions(all.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));
-  return { text: `Added ${HtmlParser.fix(name)}!`, color: toastColors.green };
+  return { text: `Added ${HtmlParser.fix(name)}!`, about: `friendly faction ${id}`, color: toastColors.green };
 }

@@ -19,7 +19,8 @@ import { addFriendlyFaction } from "./add_friendly_faction.ts";
 function remove({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
   settings.setFriendlyFactions(settings.friendlyFactions.filter((faction) => faction.id !== id));
-  showToast({ text: `Removed ${HtmlParser.fix(name ?? "")}!`, color: toastColors.green });
+  const text = `Removed ${HtmlParser.fix(name ?? "")}!`;
+  showToast({ text, about: `friendly faction ${id}`, color: toastColors.green });
 }
 
 /** Factions whose members the game's pages show as allies. */

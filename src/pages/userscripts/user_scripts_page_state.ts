@@ -129,7 +129,7 @@ export class UserScriptsPageState {
         break;
       case "localModified":
         told(
-          `This is a${isExample ? "n example" : ""} script that you have edited, so it will not update. Reset changes to enable updates again.`,
+          `This is a${isExample ? "n example" : ""} script that you have edited, so it will not update.\n\nTo enable updates again, edit it, choose 'Configure' and load it anew.`,
         );
         break;
       case "upToDate":

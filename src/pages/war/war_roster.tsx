@@ -16,34 +16,48 @@ import { addFaction } from "../../widgets/war/add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
 /** A player at war needn't look for the enemy's id. */
-const RankedEnemy = observer(() => {
+const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
   const [ranked] = useState(() => new RankedWarsState());
   const isInFront = useIsInFront();
   useEffect(() => {
     if (isInFront) unawaited(ranked.load, "ranked wars");
   }, [ranked, isInFront]);
-  const [isBusy, setIsBusy] = useState(false);
   const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
-  if (!enemy) return null;
+  return (
+    <Empty icon={mdiShieldPlus} text="You have no enemy faction yet.">
+      <Button
+        variant={enemy ? "outlined" : "contained"}
+        startIcon={<Icon path={mdiShieldPlus} />}
+        onClick={onAddFaction}
+      >
+        Add faction
+      </Button>
+      {enemy && <RankedEnemy {...enemy} />}
+    </Empty>
+  );
+});
+
+function RankedEnemy({ id, name }: { id: string; name: string }) {
+  const [isBusy, setIsBusy] = useState(false);
   const add = async () => {
     setIsBusy(true);
     try {
-      showToast(await addFaction(enemy.id));
+      showToast(await addFaction(id));
     } finally {
       setIsBusy(false);
     }
   };
   return (
     <Button
-      variant="outlined"
+      variant="contained"
       startIcon={<Icon path={mdiSwordCross} />}
       loading={isBusy}
       onClick={() => unawaited(add, "new enemy")}
     >
-      Add {enemy.name} from your ranked war
+      Add {name} from your ranked war
     </Button>
   );
-});
+}
 
 interface Props {
   scroller: HTMLElement;
@@ -56,16 +70,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
   const { factions, members, shown: current, activeFilters, warSettings } = the("WarController");
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
-  if (factions.length === 0) {
-    return (
-      <Empty icon={mdiShieldPlus} text="You have no enemy faction yet.">
-        <Button variant="contained" startIcon={<Icon path={mdiShieldPlus} />} onClick={onAddFaction}>
-          Add faction
-        </Button>
-        <RankedEnemy />
-      </Empty>
-    );
-  }
+  if (factions.length === 0) return <NoEnemyYet onAddFaction={onAddFaction} />;
   if (current.length === 0) {
     if (activeFilters.length === 0 && !warSettings.filtersEnabled)
       return <Empty icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;

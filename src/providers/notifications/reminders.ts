@@ -127,7 +127,11 @@ export class Reminders {
         const set = this._of(subject, kind);
         for (const one of set) {
           await this._cancel(one);
-          showToast({ text: `${name} ${one.kind} cancelled!`, color: toastColors.orange });
+          showToast({
+            text: `${name} ${one.kind} cancelled!`,
+            about: `${name} ${one.kind}`,
+            color: toastColors.orange,
+          });
         }
         if (set.length === 0) await this._set(subject, kind ?? this.kind(subject), name);
         await this.retrieve();
@@ -203,7 +207,7 @@ export class Reminders {
     }
     if (kind === "notification") await assessExactAlarmsPermissionsAndroid(the("SettingsProvider"));
     await this._plan(subject, kind, due);
-    showToast({ text: `${name} ${kind} set for ${time}`, color: toastColors.green });
+    showToast({ text: `${name} ${kind} set for ${time}`, about: `${name} ${kind}`, color: toastColors.green });
   }
 
   private async _plan(subject: number, kind: NotificationType, due: number) {

@@ -1,6 +1,7 @@
 import type { ItemType } from "../../models/items/item_type.ts";
 import type { Item } from "../../models/items/items_model.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import type { Items } from "../items/item_catalogue.ts";
 
 const consumed: readonly ItemType[] = ["ALCOHOL", "BOOSTER", "CANDY", "DRUG", "ENERGY_DRINK", "MEDICAL", "SUPPLY_PACK"];
@@ -56,7 +57,7 @@ export function entryOf(owner: QuickItemOwner, id: string, item: Item | undefine
   return QuickItem.create({
     number: Number(id),
     name: item.name,
-    description: item.description,
+    description: HtmlParser.fix(item.description ?? ""),
     itemType: item.type,
     inventory: null,
   });

@@ -37,6 +37,13 @@ test("a few messages at a time, each once; what has a button or waits for its en
   expect(shown()).toEqual(["Requesting", "A waste"]);
 });
 
+test("what no longer holds goes when its opposite is said", () => {
+  say("Drugs notification set", { about: "drugs" });
+  say("Energy notification set", { about: "energy" });
+  say("Drugs notification cancelled!", { about: "drugs" });
+  expect(shown()).toEqual(["Energy notification set", "Drugs notification cancelled!"]);
+});
+
 test("what comes up while nobody looks waits for the player", () => {
   const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   say("The chain is about to end");

@@ -5,7 +5,7 @@ import { type CSSProperties, isValidElement, type PointerEvent, useLayoutEffect,
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
 import { cssColor } from "../../utils/stored_color.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { isOverBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
 import { Guard } from "./guard.tsx";
 import { dialogPlace } from "./theme.ts";
@@ -32,9 +32,8 @@ class ToastList {
   add(request: ToastRequest): () => void {
     const id = ++this._ids;
     // Said again, it is no second message.
-    const others = this.shown.filter(
-      (one) => !isPassing(one) || one.text !== request.text || one.title !== request.title,
-    );
+    const isAgain = (one: Toast) => isPassing(one) && one.text === request.text && one.title === request.title;
+    const others = this.shown.filter((one) => !isAgain(one) && !isOverBy(request, one));
     this.shown = [...others, { ...request, id, isLeaving: false }];
     for (const old of this.shown.filter(isPassing).slice(0, -mostPassing)) this.close(old.id);
     if (request.seconds !== null) this._closeLater(id, (request.seconds ?? 3) * 1000);

@@ -51,6 +51,8 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         ))}
       </div>
       <TextField
+        // The player just asked to write.
+        autoFocus
         label="Insert note"
         fullWidth
         multiline

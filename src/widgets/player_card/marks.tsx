@@ -57,8 +57,9 @@ interface FactionMarkProps {
 /** Who has a price on their head; a tap says how much. */
 export function BountyMark({ bounty }: { bounty: string | null | undefined }) {
   if (!bounty) return null;
-  const tell = () => showToast({ text: bounty, color: toastColors.blue });
-  return <IconButton small path={mdiBullseyeArrow} label={bounty} className="k-orange" onTap={tell} />;
+  const text = HtmlParser.fix(bounty);
+  const tell = () => showToast({ text, color: toastColors.blue });
+  return <IconButton small path={mdiBullseyeArrow} label={text} className="k-orange" onTap={tell} />;
 }
 
 /** Lit for the player's own faction; a tap says which it is. */

@@ -15,17 +15,18 @@ export function panicActions(player: PanicTargetModel & { id: number }): CardAct
   if (!hasPage("WebViewPanic")) return [];
   const { id, name } = player;
   const isPanic = isPanicTarget(id);
+  const told = { about: `panic target ${id}`, color: toastColors.green, seconds: 5 };
   const run = () => {
     const chain = the("ChainStatusController");
     if (isPanic) {
       chain.removePanicTargetById(id);
-      showToast({ text: `Removed ${name} as a Panic Mode target!`, color: toastColors.green, seconds: 5 });
+      showToast({ ...told, text: `Removed ${name} as a Panic Mode target!` });
     } else if (chain.panicTargets.length >= mostPanicTargets) {
       const text = `There are already ${mostPanicTargets} targets in the Panic Mode list, remove some!`;
       showToast({ text, color: toastColors.orange, seconds: 5 });
     } else {
       chain.addPanicTarget(player);
-      showToast({ text: `Added ${name} as a Panic Mode target!`, color: toastColors.green, seconds: 5 });
+      showToast({ ...told, text: `Added ${name} as a Panic Mode target!` });
     }
   };
   const label = isPanic ? "PANIC TARGET" : "Add to panic!";

@@ -98,7 +98,7 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
         <Lines
           lines={[
             ["Faction:", plain(faction.factionName)],
-            ["Position:", faction.position],
+            ["Position:", plain(faction.position)],
             ["Joined:", faction.daysInFaction !== null && `${faction.daysInFaction} days ago`],
           ]}
         />
@@ -107,7 +107,7 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
         <Lines
           lines={[
             ["Company:", plain(job.companyName)],
-            ["Position:", job.job],
+            ["Position:", plain(job.job)],
           ]}
         />
       )}

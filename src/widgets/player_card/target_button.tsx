@@ -10,10 +10,11 @@ import { IconButton } from "../common/icon_button.tsx";
 export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
   const targets = the("TargetsProvider");
   const [isAdding, setIsAdding] = useState(false);
+  const told = { about: `target ${id}`, seconds: 5 };
   if (targets.targetOf(Number(id))) {
     const remove = async () => {
       await targets.deleteTargetById(id);
-      showToast({ text: `Removed ${name}!`, color: toastColors.orange, seconds: 5 });
+      showToast({ ...told, text: `Removed ${name}!`, color: toastColors.orange });
     };
     return (
       <IconButton
@@ -28,8 +29,8 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
     setIsAdding(true);
     const added = await targets.addTarget(await targets.getAttacks(), id);
     setIsAdding(false);
-    if (added.success) showToast({ text: `Added ${added.targetName} [${id}]`, color: toastColors.green, seconds: 5 });
-    else showToast({ text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red, seconds: 5 });
+    if (added.success) showToast({ ...told, text: `Added ${added.targetName} [${id}]`, color: toastColors.green });
+    else showToast({ ...told, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
   };
   return (
     <IconButton

@@ -25,7 +25,7 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
         <CopyButton word="ID" text={String(playerId)} />
         <CopyButton word="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
         {listsFor(player).map((list) => (
-          <ListButton key={list.place} list={list} />
+          <ListButton key={list.place} list={list} about={`${list.place} ${playerId}`} />
         ))}
       </div>
     </KuvoDialog>
@@ -50,12 +50,17 @@ function CopyButton({ word, text }: { word: string; text: string }) {
   );
 }
 
-function ListButton({ list: { place, has, add, remove } }: { list: PlayerList }) {
+interface ListButtonProps {
+  list: PlayerList;
+  about: string;
+}
+
+function ListButton({ list: { place, has, add, remove }, about }: ListButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const change = async () => {
     setIsBusy(true);
     try {
-      showToast(await (has ? remove() : add()));
+      showToast({ ...(await (has ? remove() : add())), about });
     } finally {
       setIsBusy(false);
     }

@@ -6,8 +6,8 @@ import { the } from "../../config/registry.ts";
 import { type Known, type Strength, strengthOf } from "../../providers/strength/strength.ts";
 import type { PublicFigures } from "../../providers/strength/training.ts";
 import { counted } from "../../utils/numbers.ts";
+import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { TrainingMarks } from "./training_marks.tsx";
 
@@ -44,13 +44,15 @@ export function StrengthText({ strength }: { strength: Strength }) {
         {labels[from]} {text}
         {isPartial && "?"}
       </span>
-      {oldSpyMonths !== null && (
-        <span title={`Spy is ${counted(oldSpyMonths, "month")} old`}>
-          <Icon path={mdiHistory} size="s" className={color} />
-        </span>
-      )}
+      {oldSpyMonths !== null && <OldSpyMark months={oldSpyMonths} color={color} />}
     </>
   );
+}
+
+function OldSpyMark({ months, color }: { months: number; color: string }) {
+  const text = `This spy is ${counted(months, "month")} old: by now they may be stronger`;
+  const tell = () => showToast({ text, seconds: 5 });
+  return <IconButton small size="s" path={mdiHistory} label={text} className={color} onTap={tell} />;
 }
 
 /** Opens all that is known of how strong somebody is. */

@@ -92,7 +92,7 @@ const ManualSide = observer(({ state }: Props) => (
     <div className="u-actions">
       <KeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.save(), "save script")}>
-        {state.script ? "Save" : "Add"}
+        {state.doneLabel}
       </Button>
       <Button onClick={state.leave}>Cancel</Button>
     </div>
@@ -135,7 +135,7 @@ const RemoteSide = observer(({ state }: Props) => (
         disabled={!state.fetched || state.isFetching}
         onClick={() => unawaited(state.load(), "load script")}
       >
-        {state.script ? "Update" : "Load"}
+        {state.doneLabel}
       </Button>
       <Button onClick={state.leave}>Cancel</Button>
     </div>

@@ -140,13 +140,18 @@ export class UserScriptsAddDialogState {
     this.question = null;
   }
 
+  /** On the button that ends this side of the dialog. */
+  get doneLabel() {
+    if (this.side === "manual") return this.script ? "Save" : "Add";
+    return this.script ? "Update" : "Load";
+  }
+
   private _isKeyMissing(): boolean {
     this._closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this._warnedOfKey.has(this.side)) return false;
     this._warnedOfKey.add(this.side);
-    const again = this.script ? "Save Update" : "Load Script";
     this._closeKeyWarning = warn(
-      `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${again}' again to proceed without one.`,
+      `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.doneLabel}' again to proceed without one.`,
       10,
     );
     return true;

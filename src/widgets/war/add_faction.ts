@@ -10,7 +10,7 @@ export async function addFaction(id: string): Promise<ToastRequest> {
   if (added.success) {
     const more = "A long press on the War page's update button brings their life and stats, too.";
     const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
-    return { text, color: toastColors.green, seconds: 5 };
+    return { text, about: `war faction ${id}`, color: toastColors.green, seconds: 5 };
   }
   if (added.error) return failed(`Error adding ${id}: ${added.error.zendraErrorDetails}`);
   return failed(`Faction ${id} is already in the list!`);

@@ -10,6 +10,7 @@ export function removeFaction(faction: FactionModel) {
   unawaited(removal, "remove faction");
   showToast({
     text: `Removed ${HtmlParser.fix(faction.name ?? "")} from War page!`,
+    about: `war faction ${faction.ID}`,
     color: toastColors.orange,
     seconds: 5,
     action: { text: "Undo", run: () => unawaited(async () => (await removal)(), "bring faction back") },

@@ -14,7 +14,7 @@ import { MiscPending } from "./misc_age.tsx";
 /** What else is known, in brackets; the game leaves some of it out. */
 const Details = ({ of }: { of: (string | null)[] }) => {
   const known = of.filter(Boolean);
-  return known.length > 0 && <span className="k-quiet">({known.join(", ")})</span>;
+  return known.length > 0 && <span className="k-quiet">({HtmlParser.fix(known.join(", "))})</span>;
 };
 
 const named = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);

@@ -6,6 +6,7 @@ import type { ZendraEducationModel } from "../../../models/education/zendra_educ
 import type { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import { HtmlParser } from "../../../utils/html_parser.ts";
 import { dollars, grouped } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -116,7 +117,7 @@ const Course = observer(({ page }: { page: ProfilePageState }) => {
     <Fact label="Education:">
       {end && end > page.serverTime ? (
         <>
-          {page.answer(courses)?.education.get(String(current.id))?.name ?? "In progress"}{" "}
+          {HtmlParser.fix(page.answer(courses)?.education.get(String(current.id))?.name ?? "In progress")}{" "}
           <span className="k-quiet">until {page.timeText(end)}</span>
         </>
       ) : (

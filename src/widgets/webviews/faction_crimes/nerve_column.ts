@@ -5,7 +5,7 @@ import type { PageKit } from "../page/page_kit.ts";
 export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number) {
   kit.dress(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
-    .kuvo-nnb-planning { width: 30px }
+    .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }
     @media (min-width: 785px) {
       .kuvo-table-row > .level { width: 208px !important }
       .kuvo-table-row-planning > .member { width: 230px !important }

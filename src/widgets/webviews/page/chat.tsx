@@ -43,8 +43,9 @@ const HideChat = observer(({ page }: { page: ToolPage }) => {
     browser.reportChatRemovalChange(!hidden, asDefault);
     browser.verticalMenuClose();
     if (!asDefault) return;
-    if (hidden) showBrowserToast({ text: "Default chat hide disabled", seconds: 2 });
-    else showBrowserToast({ text: "Default chat hide enabled (new tabs)", color: toastColors.blue, seconds: 2 });
+    const told = { about: "default chat hide", seconds: 2 };
+    if (hidden) showBrowserToast({ ...told, text: "Default chat hide disabled" });
+    else showBrowserToast({ ...told, text: "Default chat hide enabled (new tabs)", color: toastColors.blue });
   };
   return (
     <IconButton

@@ -22,7 +22,7 @@ interface Props {
 export const TradePanel = observer(({ trade }: Props) => {
   const { sides, problem } = trade;
   return (
-    <FoldingPanel title="Trade Calculator" right={<SiteState trade={trade} />} figures={<Figures trade={trade} />}>
+    <FoldingPanel title="Trade Calculator" state={<SiteState trade={trade} />} figures={<Figures trade={trade} />}>
       {problem === "" && sides && (
         <div className="td-sides">
           <Details side={sides.left} />
