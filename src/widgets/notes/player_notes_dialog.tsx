@@ -13,6 +13,9 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { onEnter } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
 
+/** Behind what stands there. */
+const writeOn = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length);
+
 /** The player's note about somebody, with its colour. Emptied, the note is gone. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
   const { close } = useOpenPage();
@@ -53,6 +56,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
       <TextField
         // The player just asked to write.
         autoFocus
+        inputRef={writeOn}
         label="Insert note"
         fullWidth
         multiline
