@@ -9,9 +9,9 @@ import { counted } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsInFront } from "../../widgets/chaining/in_front.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
-import { CardGrid } from "../../widgets/player_card/card_grid.tsx";
 import { addFaction } from "../../widgets/war/add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
@@ -81,12 +81,13 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
     );
   }
   const pinned = shown.filter(({ member }) => member.pinned).length;
+  const hasBoth = pinned > 0 && pinned < shown.length;
   return (
     <CardGrid
       scroller={scroller}
       items={shown}
       idOf={({ member }) => member.memberId}
-      apart={{ count: pinned, word: "UNPINNED" }}
+      apart={hasBoth ? { count: pinned, line: <p className="pc-divider">UNPINNED</p> } : undefined}
     >
       {({ member }, index) => <WarCard member={member} place={`${index + 1}/${shown.length}`} />}
     </CardGrid>
