@@ -700,6 +700,26 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("the last picture is the page, however quickly it changed before", async () => {
+    site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
+    const id = await open("/bursts");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    const shown = () => Buffer.from(screen.pictures.at(-1)?.jpeg ?? []).toString("base64");
+    await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
+    await new Promise((done) => setTimeout(done, 1000));
+    const atRest = shown();
+    const burst = `for (let n = 0; n < steps; n++) {
+      h.textContent = n + 1 < steps ? n : "at rest";
+      await new Promise((done) => setTimeout(done, 16));
+    }`;
+    for (const steps of [4, 7, 10, 13]) {
+      await views.callAsync(id, burst, { steps });
+      await vi.waitFor(() => expect(shown() === atRest).toBe(true));
+    }
+    screen.close();
+  });
+
   test("only the view on top is drawn, and the one below goes on after it", async () => {
     site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
     const ids = [await open("/moves"), await open("/moves")];

@@ -91,6 +91,12 @@ class PictureLine {
   private _drawn = 0;
   private _unanswered: number[] = [];
   private _answeredAt = 0;
+  /** When the newest one was made, in seconds since 1970. */
+  private _newest = 0;
+  /** Since when the engine may make another while none is on its way, in milliseconds since 1970. */
+  private _freeSince = 0;
+  /** The page may have changed since the newest one was made, and the engine won't tell. */
+  private _isBehind = false;
   private _touchedAt = 0;
   private _movedAt = 0;
   private _timer: NodeJS.Timeout | undefined;
@@ -242,12 +248,13 @@ class PictureLine {
   }
 
   private _expectPicture(cast: Cast, starts = 1) {
-    const before = this._picture;
+    // What was on its way already may show the former page.
+    const since = Date.now();
     // Two of them would cut each other's pictures short.
     clearTimeout(this._expecting);
     this._expecting = setTimeout(
       () => {
-        if (this._cast !== cast || this._picture !== before || starts >= mostStarts) return;
+        if (this._cast !== cast || this._newest * 1000 > since || starts >= mostStarts) return;
         this._restart(cast, cast.isQuick);
         this._expectPicture(cast, starts + 1);
       },
@@ -259,6 +266,7 @@ class PictureLine {
   private _start({ page, shown, isQuick }: Cast) {
     this._unanswered = [];
     this._drawn = this._picture;
+    this._newest = 0;
     const { width, height } = shown;
     page.session.post("Page.startScreencast", {
       format: "jpeg",
@@ -291,14 +299,19 @@ class PictureLine {
   private _send({ data, metadata, sessionId }: EventOf<"Page.screencastFrame">) {
     const cast = this._cast;
     if (!cast) return;
-    const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight } = metadata;
+    const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight, timestamp = 0 } = metadata;
     const jpeg = Buffer.from(data, "base64");
     const { width, height } = sizeOf(jpeg);
     // After a change of size some are still cut like the old ones.
-    if (Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02) {
-      cast.page.session.post("Page.screencastFrameAck", { sessionId });
+    const isCut = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
+    // Two are packed at a time, and the later one may be done first.
+    if (isCut || timestamp < this._newest) {
+      this._take(cast, sessionId);
       return;
     }
+    this._newest = timestamp;
+    // While two are on their way the engine leaves out what changes, and never makes up for it.
+    this._isBehind = this._unanswered.length > 0 || timestamp * 1000 < this._freeSince;
     const { input } = cast;
     const isFirst = input.scrollX === undefined;
     if (scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.drawnScale) {
@@ -339,13 +352,22 @@ class PictureLine {
         return;
       }
       this._answeredAt = now;
-      cast.page.session.post("Page.screencastFrameAck", { sessionId: this._unanswered.shift()! });
-      if (!isFollowing) break;
+      this._take(cast, this._unanswered.shift()!);
+      if (this._isBehind && this._unanswered.length === 0) this._expectPicture(cast);
     }
     if (!cast.isQuick) return;
     const restIn = stillMs - (now - this._movedAt);
     if (restIn <= 0) this._restart(cast, false);
     else this._timer = setTimeout(() => this._answer(), restIn);
+  }
+
+  /** Tells the engine that this one is through. */
+  private _take(cast: Cast, sessionId: number) {
+    this._freeSince = Number.POSITIVE_INFINITY;
+    const free = () => {
+      this._freeSince = Date.now();
+    };
+    cast.page.session.send("Page.screencastFrameAck", { sessionId }).then(free, free);
   }
 
   private _moved(cast: Cast) {
