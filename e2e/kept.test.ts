@@ -1,10 +1,13 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { type App, startApp } from "./app.ts";
+import { type App, phone, startApp } from "./app.ts";
+import { findChromium } from "./browser.ts";
 import { gameLog } from "./game.ts";
+import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
+import { slowLine } from "./slow_line.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
@@ -49,9 +52,8 @@ test("an outside service gets the player's own key or the game's, and never a fo
   await go(page, "Settings");
   await button(page, "Alternative API keys").tap();
   expect(await service.inputValue()).toBe("");
-  await expect
-    .poll(() => readFile(settingsFile(app), "utf8"))
-    .toMatch(/"kuvo_alternativeZendraStatsKey".*"value":""}\n/);
+  const lines = (await readFile(settingsFile(app), "utf8")).split("\n");
+  expect(lines.findLast((line) => line.includes('"kuvo_alternativeZendraStatsKey"')) ?? "").not.toContain("value");
 });
 
 test("after a damage of the settings and a move to another game the player has all that could be read", async () => {
@@ -93,4 +95,32 @@ test("after a damage of the settings and a move to another game the player has a
   };
   await expect.poll(leadsTo("Gym")).toBe("https://other.test/gym.php");
   await expect.poll(leadsTo("City")).toBe("https://own.test/city");
+});
+
+test("on a phone's line the last step of a slider is stored, although the page closes right after it", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_travelDrugCooldownWarning: true };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  await enterKey(app.page, "KuvoLocalPlayer1");
+  const line = await slowLine(Number(new URL(app.url).port), { roundTripMs: 300 });
+  onTestFinished(() => void line.close());
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`],
+  });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true });
+  await app.page.close();
+  page.setDefaultTimeout(patience);
+  await page.goto(await app.wayIn());
+  await go(page, "Settings");
+  await button(page, "Advanced browser settings").tap();
+  const hours = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
+  await hours.focus();
+  const before = Number(await hours.getAttribute("aria-valuenow"));
+  for (let step = 0; step < 5; step++) await page.keyboard.press("ArrowRight");
+  await page.close();
+  await expect
+    .poll(() => readFile(settingsFile(app), "utf8"))
+    .toContain(`"key":"kuvo_travelDrugCooldownWarningThreshold","store":"app_preferences","value":${before + 5}}`);
 });

@@ -51,31 +51,25 @@ test("reads are answered from memory, and see what was written before them", asy
   expect(host.calls.filter((call) => call === "all")).toHaveLength(1);
 });
 
-test("changes leave in order; those that wait merge with neighbours and leave together", async () => {
-  const host = slowHost();
+test("changes leave at once and in order, whatever is still on its way: the page may close before an answer", async () => {
+  const host = slowHost({ a: 0 });
   const cache = new SettingsCache(host.store);
-  void cache.get("a");
-  await host.answer();
-  host.calls.length = 0;
+  const read = cache.get("a");
   const done: string[] = [];
-  const put = (key: string, value: number) => void cache.put(key, value).then(() => done.push(`${key}${value}`));
-  put("a", 1);
-  await new Promise((next) => setTimeout(next));
-  for (const value of [2, 3, 4]) put("a", value);
-  put("b", 1);
-  put("a", 5);
-  expect(host.calls).toEqual(["a=1"]);
-  expect(cache.unconfirmed()).toEqual([
+  for (const [key, value] of [
     ["a", 1],
-    ["a", 4],
     ["b", 1],
-    ["a", 5],
+    ["a", 2],
+  ] as const) {
+    void cache.put(key, value).then(() => done.push(`${key}${value}`));
+  }
+  expect(host.calls).toEqual(["all", "a=1", "b=1", "a=2"]);
+  expect(cache.unconfirmed()).toEqual([
+    ["a", 2],
+    ["b", 1],
   ]);
   await host.answer();
-  expect([done, host.calls.slice(1)]).toEqual([["a1"], ["a=4", "b=1", "a=5"]]);
-  await host.answer();
-  expect(done).toEqual(["a1", "a2", "a3", "a4", "b1", "a5"]);
-  expect(cache.unconfirmed()).toEqual([]);
+  expect([done, await read, cache.unconfirmed()]).toEqual([["a1", "b1", "a2"], 2, []]);
 });
 
 test("what the host took but can't store yet is kept for the next host", async () => {
@@ -116,7 +110,8 @@ test("a restored backup keeps its place among other changes", async () => {
   const host = slowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   const work = [cache.put("a", 2), cache.putAll([["a", 3]]), cache.put("a", 4)];
-  for (let i = 0; i < 3; i++) await host.answer();
+  const read = cache.get("a");
+  await host.answer();
   await Promise.all(work);
-  expect([host.calls, await cache.get("a")]).toEqual([["all", "a=2", "all of 1", "a=4"], 4]);
+  expect([host.calls, await read]).toEqual([["a=2", "all of 1", "a=4", "all"], 4]);
 });

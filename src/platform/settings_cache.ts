@@ -3,35 +3,25 @@ import type { SettingsStore, SettingValue } from "./stores.ts";
 /** Undefined: the key is removed. */
 export type UnconfirmedChange = [key: string, value: SettingValue | undefined];
 
-interface Change {
-  entries: UnconfirmedChange[];
-  /** All of its entries or none. */
-  whole: boolean;
-  done: (() => void)[];
-  fail: ((error: unknown) => void)[];
-}
-
 type Values = Map<string, unknown>;
 
-function apply(values: Values, { entries }: Change) {
-  for (const [key, value] of entries) {
+function apply(values: Values, changes: readonly UnconfirmedChange[]) {
+  for (const [key, value] of changes) {
     if (value === undefined) values.delete(key);
     else values.set(key, value);
   }
 }
 
 /**
- * The page's side of the settings database. It reads all once and answers from memory. Changes leave at once and in
- * call order; those that come while others are under way leave together when these are confirmed, neighbours on the same
- * key merged into the newest.
+ * The page's side of the settings database. It reads all once and answers from memory. Changes leave at once and in call
+ * order: what waited for an answer would be lost with a page that closes before it comes.
  */
 export class SettingsCache implements SettingsStore {
   private readonly _remote: SettingsStore;
   private _values: Values | undefined;
   private _loading: Promise<Values> | undefined;
-  private _sent: Change[] = [];
-  private _waiting: Change[] = [];
-  private _sending = false;
+  /** What the host hasn't confirmed, oldest first. */
+  private readonly _sent = new Set<readonly UnconfirmedChange[]>();
   /** What the host took but can't store yet: gone if it ends now. */
   private readonly _unstored = new Map<string, SettingValue | undefined>();
   private _isStoring = true;
@@ -40,9 +30,9 @@ export class SettingsCache implements SettingsStore {
     this._remote = remote;
   }
 
-  /** Every change that may not be stored, oldest first: sent again after the host was restarted. */
+  /** The newest of each key that may not be stored: sent again after the host was restarted. */
   unconfirmed(): UnconfirmedChange[] {
-    return [...this._unstored, ...[...this._sent, ...this._waiting].flatMap(({ entries }) => entries)];
+    return [...new Map([...this._unstored, ...[...this._sent].flat()])];
   }
 
   /** The host tells whether its disk takes what it gets. */
@@ -58,13 +48,13 @@ export class SettingsCache implements SettingsStore {
     return [...(await this._load())];
   }
   put(key: string, value: SettingValue) {
-    return this._change([[key, value]], false);
+    return this._change([[key, value]], this._remote.put(key, value));
   }
   remove(key: string) {
-    return this._change([[key, undefined]], false);
+    return this._change([[key, undefined]], this._remote.remove(key));
   }
   putAll(entries: [string, SettingValue][]) {
-    return this._change(entries, true);
+    return this._change(entries, this._remote.putAll(entries));
   }
 
   private async _load(): Promise<Values> {
@@ -73,7 +63,8 @@ export class SettingsCache implements SettingsStore {
       .all()
       .then((all) => {
         const values = new Map(all);
-        for (const change of this._waiting) apply(values, change);
+        // The host may have read them before these came. It answers in turn, so none of them is confirmed yet.
+        for (const changes of this._sent) apply(values, changes);
         this._values = values;
         return values;
       })
@@ -83,46 +74,18 @@ export class SettingsCache implements SettingsStore {
     return this._loading;
   }
 
-  private _change(entries: UnconfirmedChange[], whole: boolean): Promise<void> {
-    return new Promise((done, fail) => {
-      const change: Change = { entries, whole, done: [done], fail: [fail] };
-      if (this._values) apply(this._values, change);
-      const last = this._waiting.at(-1);
-      if (last && !last.whole && !whole && last.entries[0]?.[0] === entries[0]?.[0]) {
-        last.entries = entries;
-        last.done.push(done);
-        last.fail.push(fail);
-      } else {
-        this._waiting.push(change);
-      }
-      if (!this._sending) void this._send();
-    });
-  }
-
-  private async _send() {
-    this._sending = true;
-    while (this._waiting.length > 0) {
-      // A reading of the host's values is overlaid with what waits, so nothing may leave while it is under way.
-      await this._load().catch(() => undefined);
-      this._sent = this._waiting.splice(0);
-      await Promise.all(this._sent.map((change) => this._deliver(change)));
-      this._sent = [];
-    }
-    this._sending = false;
-  }
-
-  private async _deliver({ entries, whole, done, fail }: Change) {
+  private async _change(changes: readonly UnconfirmedChange[], confirmed: Promise<void>) {
+    if (this._values) apply(this._values, changes);
+    this._sent.add(changes);
     try {
-      const [key, value] = entries[0] ?? [""];
-      if (whole) await this._remote.putAll(entries as [string, SettingValue][]);
-      else if (value === undefined) await this._remote.remove(key);
-      else await this._remote.put(key, value);
-      if (!this._isStoring) for (const [key, value] of entries) this._unstored.set(key, value);
-      for (const tell of done) tell();
+      await confirmed;
+      if (!this._isStoring) for (const [key, value] of changes) this._unstored.set(key, value);
     } catch (error) {
       // What the host refused must not stay in memory: the next reading asks it again.
       this._values = undefined;
-      for (const tell of fail) tell(error);
+      throw error;
+    } finally {
+      this._sent.delete(changes);
     }
   }
 }

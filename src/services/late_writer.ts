@@ -1,5 +1,6 @@
 import { ticker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { whenLeaving } from "../utils/when_leaving.ts";
 
 /** The whole list is written each time: what a refresh brings can wait for the next. */
 const pauseSeconds = 5;
@@ -15,8 +16,7 @@ export class LateWriter {
   constructor(name: string, write: () => Promise<void>) {
     this._name = name;
     this._write = write;
-    // The page may be closed before.
-    globalThis.addEventListener?.("pagehide", () => this._isDue && unawaited(this.now(), name));
+    whenLeaving(this._hurry);
   }
 
   /** For what nobody entered by hand. */
@@ -34,6 +34,13 @@ export class LateWriter {
     });
     return this._writing;
   }
+
+  /** There is no time to wait for the write under way. */
+  private readonly _hurry = () => {
+    if (!this._isDue) return;
+    this._isDue = false;
+    unawaited(this._write(), this._name);
+  };
 
   private async _writeAll() {
     while (this._isDue) {

@@ -286,9 +286,12 @@ const special = {
       end: await plain.getTravelEnergyRangeWarningThresholdMax(),
     };
   },
+  /** Both leave at once: the page may end before the first is stored. */
   async setTravelEnergyRangeWarningRange(min: number, max: number) {
-    await plain.setTravelEnergyRangeWarningThresholdMin(min);
-    await plain.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperLimit));
+    await Promise.all([
+      plain.setTravelEnergyRangeWarningThresholdMin(min),
+      plain.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperLimit)),
+    ]);
   },
 
   /** Until the player chooses one, that of their device. */

@@ -10,6 +10,7 @@ import { errorText, keepOutOfLogs } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { whenLeaving } from "../../utils/when_leaving.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { installedScripts } from "./installed_scripts.ts";
 import { note, reportError, scriptStorage } from "./script_storage.ts";
@@ -90,6 +91,10 @@ export class UserScriptsProvider {
       },
       { autoBind: true },
     );
+    // There is no time to wait for a turn.
+    whenLeaving(() => {
+      if (this._nextSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
+    });
   }
 
   // Loading
