@@ -9,6 +9,7 @@ import { prefs } from "../../services/prefs.ts";
 import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { onceLoaded } from "../once_loaded.ts";
 import { AlertBands, bandNames } from "./alert_bands.ts";
 
 const standardPanicValue = 40;
@@ -35,15 +36,16 @@ export class WatcherChoices {
   readonly bands = new AlertBands();
   /** Changes wait for it. */
   readonly loaded: Promise<void>;
-  private _isLoaded = false;
+  private readonly _onceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_isLoaded">(
+    makeAutoObservable<this, "_onceLoaded">(
       this,
-      { panicTargets: observableRef, bands: false, loaded: false, _isLoaded: false },
+      { panicTargets: observableRef, bands: false, loaded: false, _onceLoaded: false },
       { autoBind: true },
     );
     this.loaded = this._load();
+    this._onceLoaded = onceLoaded(this.loaded, "chain watcher settings");
   }
 
   change(values: Partial<Pick<this, Switch>>) {
@@ -80,15 +82,10 @@ export class WatcherChoices {
   }
 
   private _change(work: () => void) {
-    if (!this._isLoaded) {
-      unawaited(
-        this.loaded.then(() => this._change(work)),
-        "chain watcher settings",
-      );
-      return;
-    }
-    work();
-    this._save();
+    this._onceLoaded(() => {
+      work();
+      this._save();
+    });
   }
 
   private async _load() {
@@ -103,7 +100,6 @@ export class WatcherChoices {
     );
     runInAction(() => {
       Object.assign(this, { sound, vibration, notifications, panicTargets: targets });
-      this._isLoaded = true;
       if (!settings) return;
       const { panicEnabled: panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic } = settings;
       Object.assign(this, { panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic });

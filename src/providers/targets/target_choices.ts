@@ -2,6 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { onceLoaded } from "../once_loaded.ts";
 import { TargetsFilters } from "./target_filters.ts";
 import { type TargetSortType, targetSorts } from "./target_order.ts";
 
@@ -23,55 +24,59 @@ export class TargetChoices {
   /** Part of a name. It isn't stored. */
   filterText = "";
   readonly loaded: Promise<void>;
+  private readonly _onceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable(
+    makeAutoObservable<this, "_onceLoaded">(
       this,
-      { filters: observableRef, colorFilterOut: observableRef, sortFavorites: observableRef, loaded: false },
+      {
+        filters: observableRef,
+        colorFilterOut: observableRef,
+        sortFavorites: observableRef,
+        loaded: false,
+        _onceLoaded: false,
+      },
       { autoBind: true },
     );
     this.loaded = this._load();
+    this._onceLoaded = onceLoaded(this.loaded, "order of the targets");
   }
 
-  setCurrentSort(sort: TargetSortType) {
-    this.currentSort = sort;
-    this._store(() => prefs.setTargetsSort(sort));
+  setCurrentSort(currentSort: TargetSortType) {
+    this._set({ currentSort }, () => prefs.setTargetsSort(currentSort));
   }
   isFavorite(sort: TargetSortType) {
     return this.sortFavorites.includes(favoritePrefix + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
-    const name = favoritePrefix + sort;
-    this.sortFavorites = this.isFavorite(sort)
-      ? this.sortFavorites.filter((one) => one !== name)
-      : [...this.sortFavorites, name];
-    this._store(() => prefs.setTargetsSortFavorites([...this.sortFavorites]));
+    this._onceLoaded(() => {
+      const name = favoritePrefix + sort;
+      const others = this.sortFavorites.filter((one) => one !== name);
+      const sortFavorites = this.isFavorite(sort) ? others : [...others, name];
+      this._set({ sortFavorites }, () => prefs.setTargetsSortFavorites(sortFavorites));
+    });
   }
-  setHospitalOkayAtTop(isAtTop: boolean) {
-    this.hospitalOkayAtTop = isAtTop;
-    this._store(() => prefs.setTargetsHospitalOkayAtTop(isAtTop));
+  setHospitalOkayAtTop(hospitalOkayAtTop: boolean) {
+    this._set({ hospitalOkayAtTop }, () => prefs.setTargetsHospitalOkayAtTop(hospitalOkayAtTop));
   }
   setSecondarySortForOkay(sort: TargetSortType) {
-    this.secondarySortForOkay = sort;
-    this._store(() => prefs.setTargetsSecondarySortForOkay(sortNames.indexOf(sort)));
+    this._set({ secondarySortForOkay: sort }, () => prefs.setTargetsSecondarySortForOkay(sortNames.indexOf(sort)));
   }
   setFilters(filters: TargetsFilters) {
-    this.filters = filters;
-    this._store(() => prefs.setTargetsFilters(writeJson(TargetsFilters.toJson(filters))));
+    this._set({ filters }, () => prefs.setTargetsFilters(writeJson(TargetsFilters.toJson(filters))));
   }
-  setFilterColorsOut(colors: readonly string[]) {
-    this.colorFilterOut = colors;
-    this._store(() => prefs.setTargetsColorFilter([...colors]));
+  setFilterColorsOut(colorFilterOut: readonly string[]) {
+    this._set({ colorFilterOut }, () => prefs.setTargetsColorFilter(colorFilterOut));
   }
   setFilterText(text: string) {
     this.filterText = text;
   }
 
-  private _store(write: () => Promise<void>) {
-    unawaited(async () => {
-      await this.loaded;
-      await write();
-    }, "order of the targets");
+  private _set(values: Partial<TargetChoices>, write: () => Promise<void>) {
+    this._onceLoaded(() => {
+      Object.assign(this, values);
+      unawaited(write, "order of the targets");
+    });
   }
 
   private async _load() {

@@ -5,13 +5,13 @@ import { writtenOnce } from "../../models/record.ts";
 import { LateWriter } from "../../services/late_writer.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
-import { atMostEvery } from "../../utils/at_most_every.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { onceLoaded } from "../once_loaded.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { beholder } from "../strength/strength.ts";
 import { noFights } from "../targets/fights.ts";
@@ -28,15 +28,12 @@ export type AddFactionResult =
   /** `error`: the game gave none; without it the faction is in the roster already. */
   | { success: false; error?: ApiError };
 
-/** Each step of a moved slider changes the settings. */
-const settingsPauseMs = 300;
-
 const storedSorts: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
 const storedSort = (sort: WarSortType) => storedSorts[sort] ?? sort;
 
 const textOf = writtenOnce(FactionModel);
 
-type Unseen = "_writer" | "_storeSettings";
+type Unseen = "_writer" | "_onceLoaded";
 
 /**
  * The enemy factions of a war, and how the player looks at them. Records never change: a change gives another one, so
@@ -70,9 +67,7 @@ export class WarController {
     await this.loaded;
     await prefs.setWarFactions(this.factions.map(textOf));
   });
-  private readonly _storeSettings = atMostEvery(settingsPauseMs, () =>
-    this._store(() => prefs.setWarSettings(this.warSettings)),
-  );
+  private readonly _onceLoaded: (change: () => void) => void;
 
   constructor() {
     makeAutoObservable<WarController, Unseen>(
@@ -86,13 +81,14 @@ export class WarController {
         releases: false,
         loaded: false,
         _writer: false,
-        _storeSettings: false,
+        _onceLoaded: false,
         // The roster stays as it is when a change of settings changes nothing of it.
         shown: computed({ equals: compareShallow }),
       },
       { autoBind: true },
     );
     this.loaded = this._load();
+    this._onceLoaded = onceLoaded(this.loaded, "war settings");
     ticker.every(1, this._lookAtClock);
   }
 
@@ -154,37 +150,34 @@ export class WarController {
 
   // What the player changes
 
-  sortTargets(sort: WarSortType) {
-    this.currentSort = sort;
-    this._store(() => prefs.setWarMembersSort(storedSort(sort)));
+  sortTargets(currentSort: WarSortType) {
+    this._set({ currentSort }, () => prefs.setWarMembersSort(storedSort(currentSort)));
   }
   changeSettings(change: Partial<WarSettings>) {
-    this.warSettings = { ...this.warSettings, ...change };
-    this._storeSettings();
+    this._onceLoaded(() => {
+      const warSettings = { ...this.warSettings, ...change };
+      this._set({ warSettings }, () => prefs.setWarSettings(warSettings));
+    });
   }
   setOnlineFilter(status: Half) {
-    this.onlineFilterStatus = status;
+    this._set({ onlineFilterStatus: status }, () => prefs.setOnlineFilterInWars(status));
     this._say(["online/idle", "offline"], status);
-    this._store(() => prefs.setOnlineFilterInWars(status));
   }
   setOkayRedFilter(status: Half) {
-    this.okayRedFilterStatus = status;
+    this._set({ okayRedFilterStatus: status }, () => prefs.setOkayRedFilterInWars(status));
     this._say(["okay", "red"], status);
-    this._store(() => prefs.setOkayRedFilterInWars(status));
   }
   setTravelingFilterStatus(status: Half) {
-    this.travelingFilterStatus = status;
+    this._set({ travelingFilterStatus: status }, () => prefs.setTravelingFilterInWars(status));
     this._say(["abroad", "not abroad"], status);
-    this._store(() => prefs.setTravelingFilterInWars(status));
   }
   setCountryFilterActive(isActive: boolean) {
-    this.countryFilterActive = isActive;
+    this._set({ countryFilterActive: isActive }, () => prefs.setCountryFilterInWars(isActive));
     this._say(["same country"], isActive ? 1 : 0);
-    this._store(() => prefs.setCountryFilterInWars(isActive));
   }
   toggleChainWidget() {
-    this.showChainWidget = !this.showChainWidget;
-    this._store(() => prefs.setShowChainWidgetInWars(this.showChainWidget));
+    const showChainWidget = !this.showChainWidget;
+    this._set({ showChainWidget }, () => prefs.setShowChainWidgetInWars(showChainWidget));
   }
 
   pinMember(playerId: number, isPinned: boolean) {
@@ -317,9 +310,11 @@ export class WarController {
   }
 
   private _say(words: readonly string[], status: Half) {
-    const word = words[status - 1];
-    this.activeFilters = [...this.activeFilters.filter((one) => !words.includes(one)), ...(word ? [word] : [])];
-    this._store(() => prefs.setFilterListInWars([...this.activeFilters]));
+    this._onceLoaded(() => {
+      const word = words[status - 1];
+      const activeFilters = [...this.activeFilters.filter((one) => !words.includes(one)), ...(word ? [word] : [])];
+      this._set({ activeFilters }, () => prefs.setFilterListInWars(activeFilters));
+    });
   }
 
   private _lookAtClock() {
@@ -333,11 +328,11 @@ export class WarController {
     this.factions = factions;
   }
 
-  private _store(write: () => Promise<void>) {
-    unawaited(async () => {
-      await this.loaded;
-      await write();
-    }, "war settings");
+  private _set(values: Partial<WarController>, write: () => Promise<void>) {
+    this._onceLoaded(() => {
+      Object.assign(this, values);
+      unawaited(write, "war settings");
+    });
   }
 
   private async _load() {
