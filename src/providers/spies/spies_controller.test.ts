@@ -105,6 +105,29 @@ test.each([
   expect(logged.join()).not.toContain(game.key);
 });
 
+const stats = (more: object) => ({ status: true, message: "", user: null, ...more });
+test.each([
+  ["ovik", null, true],
+  ["ovik", { spies: [] }, true],
+  ["ovik", { spies: {} }, true],
+  ["ovik", {}, false],
+  ["ovik", { error: { code: 2, error: "Incorrect key" } }, false],
+  ["ovik", { spies: { detail: {} } }, false],
+  ["ovik", { spies: null, error: "Try again later" }, false],
+  ["zendraStats", stats({ spies: [] }), true],
+  ["zendraStats", stats({ spies: null }), true],
+  ["zendraStats", stats({}), false],
+  ["zendraStats", stats({ spies: ["Incorrect key"] }), false],
+  ["zendraStats", stats({ spies: null, status: false, message: "User not found." }), false],
+] as const)("%s answers %j with status 200: an empty list is %s", async (source, body, isList) => {
+  settings.spiesSource = source;
+  await spies.fetchSpies();
+  const replies = hold();
+  const fetched = spies.fetchSpies();
+  replies[0]!(body);
+  expect([await fetched, spies.list.spies.length === 0]).toEqual([isList, isList]);
+});
+
 test("spies stay for the player who comes back, not for another one", async () => {
   register("SpiesController", spies);
   addFeatures([feature]);

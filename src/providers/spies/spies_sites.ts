@@ -3,8 +3,18 @@ import type { SpiesSource } from "../../models/spies_source.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
 import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
-import { asList, asObject, JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import {
+  asList,
+  asObject,
+  JsonError,
+  type JsonObject,
+  type JsonValue,
+  readJson,
+  readJsonObject,
+  writeJson,
+} from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { isPlayerId } from "../../utils/player_id.ts";
 import { OvikSpyModel, type Spy, SpyElement, spyOfOvik, spyOfZendraStats } from "./spy.ts";
 
 const unreadable = "spies_unreadable";
@@ -24,12 +34,20 @@ interface Site {
   keepFetchedAt(ms: number): Promise<void>;
 }
 
+/** It may come with status 200, and otherwise look like an answer without spies. */
+const isRefusal = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.has("error");
+
+/** Both stand for no spies. */
+const isNone = (value: JsonValue | undefined) => value === null || asList(value)?.length === 0;
+
 /** One that can't be read costs only itself, unless none can. */
 function readSome<E, T>(entries: readonly E[], read: (entry: E) => T | undefined): T[] {
   const faults: string[] = [];
   const models = entries.flatMap((entry) => {
     try {
-      return read(entry) ?? [];
+      const model = read(entry);
+      if (model === undefined) throw new JsonError("not a spy");
+      return model;
     } catch (error) {
       faults.push(errorText(error));
       return [];
@@ -46,11 +64,11 @@ const ovik: Site = {
   path: () => `/api/v1/spies/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
   read(reply) {
     const json = readJson(reply);
-    const [players] = [...(asObject(json)?.entries.values() ?? [])];
-    const byId = asObject(players);
-    if (json !== null && !byId) throw new JsonError("no spies in the reply");
-    const models = readSome([...(byId ?? [])], ([id, value]) => {
-      const model = OvikSpyModel.read(value);
+    const players = isNone(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
+    const byId = isNone(players) ? [] : asObject(players);
+    if (!byId || isRefusal(asObject(json))) throw new JsonError("no spies in the reply");
+    const models = readSome([...byId], ([id, value]) => {
+      const model = id === "" || isPlayerId(id) ? OvikSpyModel.read(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
     });
     const texts = models.map((model) => writeJson(OvikSpyModel.toJson(model)));
@@ -71,8 +89,9 @@ const zendraStats: Site = {
   path: () => `/api/v1/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/spies`,
   read(reply) {
     const json = readJsonObject(reply);
-    if (json.text("message").includes("Error")) throw new JsonError("the site answers with an error");
-    const spies = asList(json.get("spies") ?? null);
+    if (isRefusal(json) || json.text("message").includes("Error"))
+      throw new JsonError("the site answers with an error");
+    const spies = isNone(json.get("spies")) ? [] : asList(json.get("spies"));
     // Also while the site is being mended: what is there stays.
     if (!spies) throw new JsonError("no spies in the reply");
     const models = readSome(spies, SpyElement.read);
