@@ -26,7 +26,7 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
   const { loading, keyText, keyProblem, error } = state;
   const { localGame, localKey, gameApi } = platform().config;
   const isTyped = keyText.trim() !== "";
-  const isKept = the("UserController").isApiKeyValid;
+  const { isApiKeyValid: isKept, apiKey } = the("UserController");
   const looks = (isMain: boolean, text: string) => ({
     variant: isMain ? ("contained" as const) : ("outlined" as const),
     children: isMain && loading ? "Loading..." : text,
@@ -37,7 +37,19 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
       {error ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
-          {isKept && <p>Your key is kept: all of it is back as soon as the game answers.</p>}
+          {isKept && keyText === apiKey && <p>Your key is kept: all of it is back as soon as the game answers.</p>}
+          {isKept && keyText !== apiKey && (
+            <p>
+              The key that you used before is kept.{" "}
+              <button
+                type="button"
+                className="k-tap k-hit k-blue"
+                onClick={() => unawaited(state.useKeptKey, "API key")}
+              >
+                <b>Use it again</b>
+              </button>
+            </p>
+          )}
           <p style={{ marginTop: 15 }}>Error: {error.reason}</p>
           {error.details && (
             <p className="k-t11" style={{ fontStyle: "italic", whiteSpace: "pre-line", overflowWrap: "anywhere" }}>

@@ -152,6 +152,21 @@ test.each([
   clock.reset();
 });
 
+test("a key that is mistyped while the game is down doesn't cost the player the one that works", async () => {
+  knownPlayer();
+  answer = async () => "<p>Bad gateway";
+  const field = await open();
+  answer = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
+  fireEvent.change(field, { target: { value: "GoodKye123456789" } });
+  fireEvent.click(button("Load"));
+  await screen.findByText("Error: incorrect Key");
+  expect(user).toMatchObject({ apiKey: key, isApiKeyValid: true });
+  answer = async () => profile;
+  fireEvent.click(button("Use it again"));
+  await screen.findByText("Otter [7]");
+  expect(asked).toEqual([key, "GoodKye123456789", key]);
+});
+
 test("removing the key signs out everywhere, also when one step is slow and fails", async () => {
   addFeatures([core]);
   knownPlayer();

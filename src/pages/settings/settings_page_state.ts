@@ -115,6 +115,13 @@ export class SettingsPageState {
     if (isDue && apiKey !== "" && !this.loading && this.keyText === apiKey) await this.getApiDetails(apiKey, false);
   }
 
+  /** Another key didn't work. */
+  async useKeptKey() {
+    const { apiKey } = the("UserController");
+    this._showKnownKey(apiKey);
+    await this.getApiDetails(apiKey, false);
+  }
+
   async copyKey() {
     await platform().hand.copy(this.profile?.userApiKey ?? "");
     showToast({
@@ -157,8 +164,9 @@ export class SettingsPageState {
           profile: null,
           error: { reason: answer.zendraErrorDetails, details: answer.kuvoErrorDetails },
         });
-        // Only the game's "incorrect key" ends the login; a bad connection doesn't.
-        if (answer.errorId === 2) the("UserController").removeUser();
+        // Only the game's "incorrect key" ends the login; neither a bad connection does, nor another key that is mistyped.
+        const user = the("UserController");
+        if (answer.errorId === 2 && currentKey === user.apiKey) user.removeUser();
         return;
       }
       const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
