@@ -47,3 +47,29 @@ test("an import goes on without its dialog, and closes none that came after it",
   expect(the("TargetsProvider").targetOf(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
 });
+
+test("an import right after an export brings back no old notes, nor cuts the long ones that the site shortened", async () => {
+  const note = "x".repeat(200);
+  await the("PlayerNotesController").setPlayerNote("7", note, "green");
+  const seven = { ...TargetModel.empty(), playerId: 7, name: "Seven" };
+  await the("TargetsProvider").putBack(seven);
+  let atOvik: object = { note: "Old", color: 3 };
+  vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body }) => {
+    if (url.includes("/import/")) atOvik = JSON.parse(String(body)).targets[7];
+    const reply = url.includes("/import/") ? { message: "No new targets added" } : { targets: { 7: atOvik } };
+    const bytes = new TextEncoder().encode(JSON.stringify(reply));
+    return { status: 200, reason: "", headers: {}, cookies: [], body: bytes };
+  });
+  vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
+  const onClose = vi.fn();
+  render(<SyncDialog onClose={onClose} />);
+  fireEvent.click(screen.getByText("Sync with Ovik"));
+  fireEvent.click(await screen.findByText("Export to Ovik"));
+  await screen.findByText("Export to Ovik");
+  const load = screen.getByRole<HTMLButtonElement>("button", { name: "Import from Ovik" });
+  await vi.waitFor(() => expect(load.disabled).toBe(false));
+  fireEvent.click(load);
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
+  expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note, color: "green" });
+});

@@ -18,6 +18,7 @@ import {
   colorOfOvik,
   compareWithOvik,
   hasOvik,
+  isAsSent,
   type SyncRow,
   sendToOvik,
 } from "../../providers/targets/ovik_targets.ts";
@@ -37,8 +38,13 @@ type Compared = SyncRow[] | { problem: string } | "asking" | undefined;
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const [compared, setCompared] = useState<Compared>();
   const compare = async () => {
+    const fresh = await compareWithOvik(the("TargetsProvider").targets);
+    // The player may have gone back meanwhile.
+    setCompared((before) => before && fresh);
+  };
+  const begin = () => {
     setCompared("asking");
-    setCompared(await compareWithOvik(the("TargetsProvider").targets));
+    unawaited(compare, "Ovik targets");
   };
   return (
     <KuvoDialog
@@ -66,12 +72,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
             <section className="t-sync">
               <b>OVIK</b>
               <p>Sync with Ovik to import or export notes and colors</p>
-              <Button
-                fullWidth
-                variant="outlined"
-                startIcon={<Icon path={mdiSwapHorizontal} />}
-                onClick={() => unawaited(compare, "Ovik targets")}
-              >
+              <Button fullWidth variant="outlined" startIcon={<Icon path={mdiSwapHorizontal} />} onClick={begin}>
                 Sync with Ovik
               </Button>
             </section>
@@ -79,7 +80,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
         </>
       )}
       {compared === "asking" && <Loading text="Connecting to Ovik..." />}
-      {Array.isArray(compared) && <Distribution rows={compared} onDone={onClose} />}
+      {Array.isArray(compared) && <Distribution rows={compared} compareAgain={compare} onDone={onClose} />}
       {typeof compared === "object" && "problem" in compared && <CardProblem text={compared.problem} />}
     </KuvoDialog>
   );
@@ -143,16 +144,24 @@ async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
   }
   if (run.isStopped) return { text: `Cancelled after ${run.done} of ${run.total} targets`, color: toastColors.grey };
   let noted = 0;
-  for (const { id, name, ovik, local } of rows) {
+  for (const row of rows) {
+    const { id, name, ovik, local } = row;
     if (!ovik || !local) continue;
     noted++;
+    if (isAsSent(row)) continue;
     await notes.setPlayerNote(id, ovik.note, colorOfOvik(ovik.color), { playerName: name });
   }
   const text = `Imported ${run.updated} targets and the notes of ${noted} others from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
   return { text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 
-const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): void }) => {
+interface DistributionProps {
+  rows: SyncRow[];
+  compareAgain(): Promise<void>;
+  onDone(): void;
+}
+
+const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps) => {
   const { importing } = the("TargetsProvider");
   const [isSending, setIsSending] = useState(false);
   const [isLoading, run] = useToldWork();
@@ -182,8 +191,10 @@ const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): vo
   const send = async () => {
     setIsSending(true);
     const { success, text } = await sendToOvik(rows);
-    setIsSending(false);
     showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
+    // An import would bring back what the site held before.
+    await compareAgain();
+    setIsSending(false);
   };
   return (
     <section className="t-sync">
@@ -209,7 +220,7 @@ const Distribution = observer(({ rows, onDone }: { rows: SyncRow[]; onDone(): vo
         fullWidth
         variant="outlined"
         loading={isLoading}
-        disabled={rows.every(({ ovik }) => !ovik)}
+        disabled={isSending || rows.every(({ ovik }) => !ovik)}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(load, "import from Ovik")}
       >

@@ -1,13 +1,13 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { register, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
-import { writeBackup } from "../../providers/targets/targets_backup.ts";
+import { readBackup, writeBackup } from "../../providers/targets/targets_backup.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import TargetsBackupPage from "./targets_backup_page.tsx";
@@ -40,4 +40,13 @@ test("no second import begins while the first one waits for a slow game", async 
   attacks.resolve({ attacks: null });
   await screen.findByText("Imported 1 new targets to the existing list!");
   expect(begin().disabled).toBe(false);
+});
+
+test("where the browser can't share, an export becomes a file", async () => {
+  await the("TargetsProvider").putBack({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  platform.hand.shareText = async () => "unavailable";
+  render(<TargetsBackupPage />);
+  fireEvent.click(screen.getByText("Export"));
+  await vi.waitFor(() => expect(platform.did.saved).toHaveLength(1));
+  expect(readBackup(String(platform.did.saved[0]!.content))).toMatchObject([{ id: 7 }]);
 });

@@ -24,6 +24,14 @@ async function hand(take: (text: string, count: number) => Promise<unknown>) {
   else await take(targets.exportTargets(), length);
 }
 
+async function share(text: string, count: number) {
+  const { hand } = platform();
+  if ((await hand.shareText(text)) !== "unavailable") return;
+  // Most browsers at the desk can't share.
+  if (await hand.saveFile("zendra_kuvo_targets.txt", text, "text/plain"))
+    showToast({ text: `${count} targets saved to a file!`, color: toastColors.green });
+}
+
 async function copy(text: string, count: number) {
   await platform().hand.copy(text);
   showToast({ text: `${count} targets copied to clipboard!`, color: toastColors.green });
@@ -98,7 +106,7 @@ const TargetsBackupPage = observer(() => {
             <Button
               variant="outlined"
               startIcon={<Icon path={mdiShareVariant} />}
-              onClick={() => unawaited(hand(platform().hand.shareText), "share targets")}
+              onClick={() => unawaited(hand(share), "share targets")}
             >
               Export
             </Button>

@@ -197,6 +197,7 @@ test.each([
   [500, "oops", "Error code: 500"],
   [200, "<html>", "There was a problem contacting Ovik"],
   [200, "{}", "There was a problem contacting Ovik"],
+  [200, '{"error":"Incorrect key"}', "There was a problem contacting Ovik"],
 ])("Ovik answers %d %s", async (status, body, problem) => {
   answer(status, body);
   expect(await compareWithOvik([])).toEqual({ problem: expect.stringContaining(problem) });

@@ -6,6 +6,7 @@ import { platform } from "../../platform/platform.ts";
 import { asText, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
+import { refusalIn } from "../strength/ovik_estimate.ts";
 
 const OvikTarget = record({ name: maybe(text), note: maybe(text), color: maybe(int) });
 type OvikTarget = RecordOf<typeof OvikTarget>;
@@ -30,7 +31,12 @@ const colors = ["z", "green", "orange", "red"];
 export const colorOfOvik = (code: number): string => colors[code] ?? "";
 const ovikColorOf = (color: string | undefined): number => Math.max(0, colors.indexOf(color ?? "z"));
 
-const longestNote = 127;
+/** The site takes notes up to here. */
+const taken = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
+
+/** The player has changed nothing there since the app sent it: the app's own note may be longer. */
+export const isAsSent = ({ ovik, local }: SyncRow): boolean =>
+  ovik !== null && local !== null && ovik.note === taken(local.note) && ovik.color === local.color;
 
 export const hasOvik = () => platform().config.services.ovik !== undefined;
 
@@ -85,25 +91,16 @@ function split(listed: Map<string, OvikTarget>, targets: readonly TargetModel[])
 export async function sendToOvik(rows: readonly SyncRow[]): Promise<{ success: boolean; text: string }> {
   const failed = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
   const targets = new Map(
-    rows.flatMap(({ id, local }) =>
-      local
-        ? [
-            [
-              id,
-              {
-                note: local.note.length > longestNote + 1 ? local.note.slice(0, longestNote) : local.note,
-                color: local.color,
-              },
-            ],
-          ]
-        : [],
-    ),
+    rows.flatMap(({ id, local }) => (local ? [[id, { note: taken(local.note), color: local.color }]] : [])),
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });
   try {
     const reply = await ask("import/", { method: "POST", body, totalMs: 15_000 });
     if (reply.status !== 200) return failed(`Error: ${reply.status}`);
-    const text = asText([...readJsonObject(replyText(reply)).entries.values()][0]);
+    const json = readJsonObject(replyText(reply));
+    const refusal = refusalIn(json);
+    if (refusal) return failed(refusal.error);
+    const text = asText([...json.entries.values()][0]);
     if (!text) return failed("Ovik sent no answer that can be read");
     const isTaken = text.includes("No new targets added") || text.includes("You added");
     const more = ". Any existing notes and colors have been exported and overwritten in Ovik";
