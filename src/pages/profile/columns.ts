@@ -1,8 +1,10 @@
-/** From which width of the page on there are so many columns. */
-const widths = [0, 640, 900];
+import { pixelsInRem } from "../../utils/rem.ts";
+
+/** From which width of the page on, in rem, there are so many columns. */
+const widths = [0, 40, 56.25];
 const gap = 8;
 
-export const columnsIn = (width: number): number => widths.filter((from) => width >= from).length;
+export const columnsIn = (width: number): number => widths.filter((from) => width >= from * pixelsInRem()).length;
 
 /**
  * The cards in the player's order, each in the column that is the shortest so far. Their heights are what they usually

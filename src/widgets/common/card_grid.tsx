@@ -1,5 +1,6 @@
 import "./card_grid.css";
 import { type ReactNode, useCallback, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import { pixelsInRem } from "../../utils/rem.ts";
 import { type CardPlace, CardPlaces, commonShift, mostCommon } from "./card_places.ts";
 
 /** How far around the screen cards are drawn, and after which way it is looked again. */
@@ -120,7 +121,7 @@ class Sizes {
   /** Looks at what is drawn. True: the cards were placed for other sizes. */
   read(list: HTMLElement): boolean {
     const width = list.clientWidth;
-    const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
+    const rem = pixelsInRem();
     if (width === 0) return false;
     if (width !== this.width || rem !== this.rem) {
       this.width = width;
