@@ -29,27 +29,47 @@ import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_act
 import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
-import { StatsLine } from "../../widgets/stats/stats_line.tsx";
+import { StatsButton, StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 interface Props {
   member: Member;
   /** Among those shown: "3/64". */
   place: string;
+  /** Neither a fight nor their strength is known: the card has a row less. */
+  isShort: boolean;
+  /** There are others of other factions. */
+  tellsFaction: boolean;
 }
 
 /** One of the enemy: who, can I hit them now, how strong, notes. */
-export const WarCard = observer(({ member, place }: Props) => {
+export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props) => {
   const war = the("WarController");
-  const { memberId: playerId, status, level, factionName, pinned, bounty } = member;
+  const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
   const mark = war.refresh.markOf(playerId);
   const known = { playerId, playerName: member.name };
+  const leads = leadOf(member);
 
   const start = [hiding(playerId, name), pinning(playerId, pinned)];
   const end = panicActions({ id: playerId, name, level, factionName });
   const refresh = async () => {
     if (!(await war.updates.one(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.orange });
   };
+  const fairFight = fairFightOf(playerId, member.fairFight);
+  const figures = memberFigures(member);
+  const isStrengthKnown = strengthOf({ ...known, estimate: figures.estimate }).from !== "nowhere";
+  const lookUp = <StatsButton playerId={playerId} playerName={name} figures={figures} tone={null} />;
+  const news = (
+    <>
+      <LastActionMark isBrief lastAction={member.lastAction} />
+      <FFScouterActivityBadge
+        playerId={playerId}
+        name={name}
+        isStronger={strengthOf(known).value > UserHelper.totalStats}
+      />
+      <ReadingAge isBrief at={member.lastUpdated} />
+    </>
+  );
   return (
     <SwipeCard start={start} end={end}>
       <PlayerCard name={name} mark={mark} isPinned={pinned} isPanic={isPanicTarget(playerId)}>
@@ -59,7 +79,9 @@ export const WarCard = observer(({ member, place }: Props) => {
             state={status.state}
             onAttack={(tap) => unawaited(attackFrom(playerId, name, tap), "attack")}
           />
-          <FactionName name={name} factionName={factionName} position={member.position} leads={leadOf(member)} />
+          {(tellsFaction || leads) && (
+            <FactionName name={name} factionName={factionName} position={member.position} leads={leads} />
+          )}
           <span className="pc-end pc-tight">
             <IconButton
               path={mdiInformationOutline}
@@ -72,11 +94,11 @@ export const WarCard = observer(({ member, place }: Props) => {
           </span>
         </CardRow>
         <CardRow>
-          <RespectLine
-            respectGain={member.respectGain}
-            fairFight={fairFightOf(playerId, member.fairFight)}
-            userWonOrDefended={member.userWonOrDefended}
-          />
+          {isShort && news}
+          {isShort && lookUp}
+          {(respectGain !== -1 || fairFight !== -1) && (
+            <RespectLine respectGain={respectGain} fairFight={fairFight} userWonOrDefended={member.userWonOrDefended} />
+          )}
           <LifeBar
             current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximum={member.lifeMaximum}
@@ -87,20 +109,16 @@ export const WarCard = observer(({ member, place }: Props) => {
             alert={<ReminderButton reminders={war.releases} subject={playerId} name={`release of ${name}`} />}
           />
         </CardRow>
-        <CardRow>
-          <StatsLine known={known} figures={memberFigures(member)} />
-          <span className="pc-end">
-            <FFScouterFlightInfo playerId={playerId} isTraveling={status.state === "Traveling"} />
-            <PlaceMark status={status} />
-            <LastActionMark isBrief lastAction={member.lastAction} />
-            <FFScouterActivityBadge
-              playerId={playerId}
-              name={name}
-              isStronger={strengthOf(known).value > UserHelper.totalStats}
-            />
-            <ReadingAge isBrief at={member.lastUpdated} />
-          </span>
-        </CardRow>
+        {!isShort && (
+          <CardRow>
+            {isStrengthKnown ? <StatsLine known={known} figures={figures} /> : lookUp}
+            <span className="pc-end">
+              <FFScouterFlightInfo playerId={playerId} isTraveling={status.state === "Traveling"} />
+              <PlaceMark status={status} />
+              {news}
+            </span>
+          </CardRow>
+        )}
         <CardRow place="last">
           <NoteLine playerId={playerId} name={name} />
           <span className="pc-end">

@@ -1,4 +1,5 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
@@ -99,6 +100,23 @@ test("whom the player pins stands apart above the others, whom they hide is gone
   fireEvent.click(screen.getAllByText("Hide")[1]!);
   expect([names(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
+});
+
+test("a card says only what is known, and has a row more from then on; factions are told where there are several", () => {
+  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
+  const heights = () => screen.getAllByRole("article").map((card) => card.querySelectorAll(".pc-row").length);
+  const card = () => within(screen.getByRole("article", { name: "Ada" }));
+  const bare = heights();
+  expect(new Set(bare).size).toBe(1);
+  expect([card().queryByText(/unk/), card().queryByText("Fox & Thistle")]).toEqual([null, null]);
+  act(() => war.changeMember(11, (ada) => ({ ...ada, statsEstimated: "2M - 25M" })));
+  card().getByText(/2M - 25M/);
+  act(() => war.changeMember(13, (cy) => ({ ...cy, respectGain: 2, fairFight: 3 })));
+  expect(heights()).toEqual([bare[0]! + 1, bare[1], bare[2]! + 1, bare[3]]);
+  expect([screen.queryByText(/unk/), card().queryByText(/FF:/)]).toEqual([null, null]);
+  const other = { ...war.factions[0]!, ID: 6, members: new Map() };
+  act(() => runInAction(() => Object.assign(war, { factions: [...war.factions, other] })));
+  card().getByText("Fox & Thistle");
 });
 
 test("a roster that the player watches follows the game each minute", async () => {

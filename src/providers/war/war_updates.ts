@@ -70,14 +70,14 @@ export class WarUpdates {
 
   constructor(war: Roster) {
     this._war = war;
-    type Unseen = "_full" | "_newcomers" | "_own" | "_questions" | "_firstValid" | "_stops" | "_lastTold" | "_war";
-    makeAutoObservable<WarUpdates, Unseen | "_runs" | "_quick">(
+    type Unseen = "_newcomers" | "_own" | "_questions" | "_firstValid" | "_stops" | "_lastTold" | "_war";
+    makeAutoObservable<WarUpdates, Unseen | "_runs" | "_quick" | "_full">(
       this,
       {
         problem: observableRef,
         _runs: observableRef,
         _quick: observableRef,
-        _full: false,
+        _full: observableRef,
         _newcomers: false,
         _own: false,
         _questions: false,
@@ -92,6 +92,9 @@ export class WarUpdates {
 
   get running(): RefreshRun | null {
     return this._runs[0] ?? null;
+  }
+  get isFullRunning() {
+    return this._full !== null;
   }
   get isQuickRunning() {
     return this._quick !== null;
@@ -118,9 +121,11 @@ export class WarUpdates {
 
   /** All whom the player sees, in their order, with all that the game tells. One run at a time. */
   full(): Promise<RefreshRun> {
-    this._full ??= this._updateFully().finally(() => {
-      this._full = null;
-    });
+    this._full ??= this._updateFully().finally(() =>
+      runInAction(() => {
+        this._full = null;
+      }),
+    );
     return this._full;
   }
 

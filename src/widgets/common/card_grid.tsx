@@ -16,6 +16,8 @@ interface Props<T> {
   idOf(item: T): string | number;
   /** So many of the first stand apart, above this line. */
   apart?: { count: number; line: ReactNode };
+  /** Of a card, in rem: large text needs wider ones. */
+  leastWidth?: number;
   children(item: T, index: number): ReactNode;
 }
 
@@ -23,7 +25,7 @@ interface Props<T> {
  * A long list of cards, of which only those near the screen are drawn. They may open in place: what the player looks at
  * stays where it is, also when the order changes while they are in the midst of it. Who has moved glides to their new place.
  */
-export function CardGrid<T>({ scroller, items, idOf, apart, children }: Props<T>) {
+export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, children }: Props<T>) {
   const box = useRef<HTMLDivElement>(null);
   const watch = useRef<ResizeObserver>(null);
   const [sizes] = useState(() => new Sizes());
@@ -35,10 +37,15 @@ export function CardGrid<T>({ scroller, items, idOf, apart, children }: Props<T>
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its id
   const ids = useMemo(() => items.map((item) => String(idOf(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading may have found other sizes
-  const places = useMemo(
-    () => new CardPlaces(ids.map(sizes.heightOf), sizes, apart && { count: apart.count, height: sizes.heightOf(line) }),
-    [ids, apart?.count, sizes, readings],
-  );
+  const places = useMemo(() => {
+    const { width, rem } = sizes;
+    const lanes = { width, leastWidth: leastWidth * rem };
+    return new CardPlaces(
+      ids.map(sizes.heightOf),
+      lanes,
+      apart && { count: apart.count, height: sizes.heightOf(line) },
+    );
+  }, [ids, apart?.count, sizes, readings, leastWidth]);
 
   const look = useCallback(() => {
     // Another page is in front.

@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import { CardPlaces, commonShift } from "./card_places.ts";
 
-const phone = { width: 412, rem: 16 };
-const desk = { width: 800, rem: 16 };
+const phone = { width: 412, leastWidth: 352 };
+const desk = { width: 800, leastWidth: 352 };
 
 test.each([
   ["below each other on a phone", [92, 92, 92], phone, undefined, [0, 100, 200], 300],
   ["across at the desk", [92, 92, 92], desk, undefined, [0, 0, 100], 200],
-  ["in one lane where large text needs the room", [92, 92], { ...desk, rem: 20.8 }, undefined, [0, 100], 200],
+  ["in one lane where large text needs the room", [92, 92], { ...desk, leastWidth: 458 }, undefined, [0, 100], 200],
   ["an open one moves only its own lane", [292, 92, 92, 92, 92], desk, undefined, [0, 0, 300, 100, 400], 500],
   // Who stands apart leaves the rest of their row empty.
   ["some apart, above a line", [92, 92, 92, 92], desk, { count: 1, height: 20 }, [0, 128, 128, 228], 328],

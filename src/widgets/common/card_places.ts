@@ -1,7 +1,5 @@
 const gap = 8;
 const edge = 8;
-/** In rem: large text needs wider cards. */
-const leastWidth = 21.5;
 
 export interface CardPlace {
   top: number;
@@ -26,10 +24,10 @@ export class CardPlaces {
   private readonly _places: CardPlace[] = [];
   private readonly _heights: readonly number[];
 
-  constructor(heights: readonly number[], size: { width: number; rem: number }, apart?: Apart) {
+  constructor(heights: readonly number[], size: { width: number; leastWidth: number }, apart?: Apart) {
     this._heights = heights;
     const room = size.width - 2 * edge + gap;
-    const lanes = Math.max(1, Math.floor(room / (leastWidth * size.rem + gap)));
+    const lanes = Math.max(1, Math.floor(room / (size.leastWidth + gap)));
     this.width = room / lanes - gap;
     const first = apart?.count ?? 0;
     this.divider = this._place(heights.slice(0, first), lanes, 0);
