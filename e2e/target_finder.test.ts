@@ -1,6 +1,5 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game } from "./game.ts";
 
 test("a player agrees to the battle-score service, registers, finds targets and attacks the third", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_chainingCurrentPage: 4 } });
@@ -16,9 +15,6 @@ test("a player agrees to the battle-score service, registers, finds targets and 
   await button("Accept & Enable FFScouter").tap();
   await button("Find Targets").tap();
   await button("Register Key").tap();
-  const { key } = (await game(app.folder, "player", { player: "MaraQuill" })) as { key: string };
-  await page.getByLabel("FFScouter API key").fill(key);
-  await button("Check if key is registered").tap();
   await page.getByLabel("I have read and agree").tap();
   await button("Register Key with FFScouter").tap();
   await page.getByText("Key registered successfully").waitFor();
