@@ -53,3 +53,44 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await chooseTheme("Light");
   await expect.poll(gold).toBe(false);
 });
+
+test("a long press presses nothing of the page that it opens, and of many tabs the current one is in sight", async () => {
+  const tabsSave = Array.from({ length: 12 }, (_, place) => ({ tabUid: `${place}`, pageTitle: `Tab ${place}` }));
+  const player = await Player.start({
+    browser: inject("browser"),
+    settings: {
+      kuvo_fullScreenExplanationShown: true,
+      kuvo_fullScreenIncludesKUVOButtonTap: true,
+      kuvo_webViewTabs: JSON.stringify({ tabsSave }),
+    },
+  });
+  onTestFinished(() => player.end());
+  const { page } = player;
+  const tabs = page.getByRole("tab");
+  const isInSight = () =>
+    page.locator(".k-tabs-row").evaluate((row) => {
+      const [tab, sight] = [row.querySelector(".on")!, row].map((one) => one.getBoundingClientRect());
+      return tab!.left >= sight!.left && tab!.right <= sight!.right;
+    });
+  await player.button("New tab").click();
+  await player.button("Close").click();
+  await expect.poll(isInSight).toBe(true);
+  await tabs.first().click();
+  await expect.poll(isInSight).toBe(true);
+
+  const pressed: string[] = [];
+  page.on("websocket", (line) => {
+    line.on("framesent", ({ payload }) => {
+      const request = line.url().includes("/pictures") && typeof payload === "string" ? JSON.parse(payload) : {};
+      if (request.type === "down" || request.type === "start") pressed.push(request.is);
+    });
+  });
+  await page.reload();
+  const { x, y, width, height } = (await player.button("Browser").boundingBox())!;
+  const finger = { x: x + width / 2, y: y + height / 2 };
+  await player.fingers.touch("touchStart", finger);
+  await page.locator(".k-web:visible .k-picture canvas").waitFor();
+  await player.fingers.touch("touchEnd");
+  await player.fingers.tap(finger);
+  await expect.poll(() => pressed).toEqual(["touch"]);
+});

@@ -2,6 +2,7 @@ import Button from "@mui/material/Button";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { swallowClickOnRelease } from "../../widgets/common/use_long_press.ts";
 
 const holdMs = 3000;
 const stepMs = 50;
@@ -49,7 +50,10 @@ export function HoldDialog({ onConfirm, onClose }: Props) {
         variant="contained"
         color="warning"
         sx={{ mt: 2, touchAction: "none", userSelect: "none" }}
-        onPointerDown={() => setIsHeld(true)}
+        onPointerDown={({ target }) => {
+          setIsHeld(true);
+          swallowClickOnRelease(target);
+        }}
         onPointerUp={letGo}
         onPointerCancel={letGo}
         onPointerLeave={letGo}

@@ -9,24 +9,27 @@ const clickMs = 300;
  * The click that ends a long press falls on whatever lies under the finger by then: what has opened there, or the same
  * element, which may no longer know of the press.
  */
-function swallowClick() {
-  const swallow = (click: Event) => {
-    click.preventDefault();
-    click.stopPropagation();
+function swallowClick(pressed: EventTarget) {
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
   };
   const over = new AbortController();
   const once = { capture: true, once: true, signal: over.signal };
   window.addEventListener("click", swallow, once);
+  // A finger's click comes with mouse events before it, and none of them if its touch is answered.
+  pressed.addEventListener("touchend", (touch) => touch.preventDefault(), { ...once, passive: false });
   setTimeout(() => over.abort(), clickMs);
   // The next tap has a click of its own.
   window.addEventListener("pointerdown", () => over.abort(), once);
 }
 
-function swallowClickOnRelease() {
+/** For whatever acts while the finger is still down: letting go then presses nothing. `pressed`: what it came down on. */
+export function swallowClickOnRelease(pressed: EventTarget) {
   const end = ({ type }: Event) => {
     window.removeEventListener("pointerup", end, true);
     window.removeEventListener("pointercancel", end, true);
-    if (type !== "pointercancel") swallowClick();
+    if (type !== "pointercancel") swallowClick(pressed);
   };
   window.addEventListener("pointerup", end, true);
   window.addEventListener("pointercancel", end, true);
@@ -49,7 +52,7 @@ export function useLongPress(onLongPress: ((event: PointerEvent) => void) | unde
       now.since = event.timeStamp;
       now.timer = window.setTimeout(() => {
         now.timer = 0;
-        swallowClickOnRelease();
+        swallowClickOnRelease(event.target);
         onLongPress(event);
       }, holdMs);
     },
@@ -61,7 +64,7 @@ export function useLongPress(onLongPress: ((event: PointerEvent) => void) | unde
       const wasHeld = state.current.timer !== 0 && event.timeStamp - state.current.since >= holdMs;
       stop();
       if (!wasHeld) return;
-      swallowClick();
+      swallowClick(event.target);
       onLongPress(event);
     },
     onPointerCancel: stop,

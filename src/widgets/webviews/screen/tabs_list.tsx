@@ -1,6 +1,7 @@
 import { DndContext, type DragEndEvent, MouseSensor, TouchSensor, useSensor, useSensors } from "@dnd-kit/core";
 import { horizontalListSortingStrategy, SortableContext, useSortable } from "@dnd-kit/sortable";
 import { observer } from "mobx-react-lite";
+import { type RefObject, useEffect } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { toggleMenu } from "./quick_menu.tsx";
@@ -33,9 +34,30 @@ export const TabsList = observer(() => {
   );
 });
 
+/** Brings the current tab's tile into the row, and keeps it there while its title grows. */
+function useInView(element: RefObject<HTMLElement | null>, isCurrent: boolean, place: number) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a tile that has moved is looked for again
+  useEffect(() => {
+    const tile = element.current;
+    const row = tile?.parentElement;
+    if (!isCurrent || !tile || !row) return;
+    let isComing = true;
+    const observer = new ResizeObserver(() => {
+      const [own, shown] = [tile.getBoundingClientRect(), row.getBoundingClientRect()];
+      // The player may be looking through the others.
+      const isSeen = own.right > shown.left && own.left < shown.right;
+      if (isComing || isSeen) row.scrollLeft += Math.min(own.left - shown.left, Math.max(own.right - shown.right, 0));
+      // While the browser is hidden it has no size.
+      isComing = own.width === 0;
+    });
+    observer.observe(tile);
+    return () => observer.disconnect();
+  }, [isCurrent, place]);
+}
+
 const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
   const browser = the("WebViewProvider");
-  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
+  const { node, setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
   const onTap = useTaps((taps) => {
     if (taps === 1) {
       browser.verticalMenuClose();
@@ -45,6 +67,7 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
     else browser.removeTab({ position: place });
   });
   const on = browser.currentTab === place;
+  useInView(node, on, place);
   return (
     <button
       ref={setNodeRef}
