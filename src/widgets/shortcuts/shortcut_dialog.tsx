@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { readClipboard } from "../../services/read_clipboard.ts";
-import { secureAddress, typedAddress } from "../../services/secure_address.ts";
+import { addressFault, secureAddress, typedAddress } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -17,13 +17,9 @@ const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" 
 
 /** Only a game on this machine may do without https. */
 function urlFault(url: string): string {
-  if (isBlank(url)) return "Cannot be empty!";
-  const text = url.toLowerCase();
+  const text = url.trim().toLowerCase();
   const isPlain = text.includes("http://") && !text.includes("https://");
-  if (isPlain && secureAddress(text) !== text) return "Invalid, HTTPS needed!";
-  // Made a web address, "mailto:" and its like would lead nowhere; behind a server's name stands its port.
-  const isOther = /^\s*(?!https?:)[a-z][a-z\d+.-]*:(?!\d)/.test(text);
-  return isOther || !URL.canParse(typedAddress(url) ?? "") ? "Not a web address!" : "";
+  return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : addressFault(url);
 }
 
 interface Props {

@@ -23,7 +23,7 @@ import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { gamePageOf } from "../../../services/game_page.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { typedAddress } from "../../../services/secure_address.ts";
+import { addressFault, typedAddress } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
@@ -48,9 +48,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     then(() => unawaited(the("Navigation").ask(name, props), name as string));
 
   const go = () => {
-    const address = typedAddress(typed);
-    if (address === null) setFault("Cannot be empty!");
-    else then(() => page.load(address))();
+    const found = addressFault(typed);
+    setFault(found);
+    if (found === "") then(() => page.load(typedAddress(typed)!))();
   };
 
   const copy = then(() => {
@@ -101,7 +101,10 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           error={fault !== ""}
           helperText={fault}
           slotProps={{ htmlInput: { maxLength: 300, inputMode: "url", enterKeyHint: "go", autoCapitalize: "none" } }}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={(event) => {
+            setTyped(event.target.value);
+            setFault("");
+          }}
           onKeyDown={onEnter(go)}
         />
         <IconButton path={mdiSend} label="Go" onTap={go} />

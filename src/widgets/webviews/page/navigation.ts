@@ -165,7 +165,7 @@ function isSamePlace(one: string, other: string): boolean {
 /** Whether a pair of the player's list allows the move, in either direction. */
 function isException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
-    const [one = "", other = ""] = pair.map((pattern) => pattern.trim());
+    const [one = "", other = ""] = pair.map((pattern) => secureAddress(pattern.trim()));
     if (one === "" || other === "") return false;
     return (matches(one, from) && matches(other, to)) || (matches(other, from) && matches(one, to));
   });
