@@ -50,7 +50,9 @@ export class EntryRouter {
   openLink(link: string) {
     const deep = entry.ofDeepLink(link, platform().config.gameSite);
     if (deep) return this._follow(() => deep, "deeplink");
-    return this._follow(() => entry.ofQuickAction(link) ?? entry.ofWidgetLink(link, the("SettingsProvider")));
+    const action = entry.ofQuickAction(link);
+    if (action) return this._follow(() => action, "quickItem");
+    return this._follow(() => entry.ofWidgetLink(link, the("SettingsProvider")));
   }
 
   /** Where it leads may be the player's choice, so that is asked for last. */

@@ -130,10 +130,10 @@ test.each([
 });
 
 test.each([
-  ["open_zendra", "notification /"],
-  ["open_gym", "notification /gym.php"],
-  ["open_crimes", "notification /crimes.php"],
-  ["open_travel", "notification /travelagency.php"],
+  ["open_zendra", "quickItem /"],
+  ["open_gym", "quickItem /gym.php"],
+  ["open_crimes", "quickItem /crimes.php"],
+  ["open_travel", "quickItem /travelagency.php"],
   ["kuvoWidget://energy:box:clicked", "notification /gym.php"],
   ["kuvoWidget://drug:clicked", "notification /item.php#drugs-items"],
   ["kuvoWidget://medical:clicked", "notification /item.php#medical-items"],

@@ -98,7 +98,7 @@ export function fullScreenSection(): SearchableSection {
     appSwitch(
       "fullScreenByQuickItemTap",
       "Quick items open full screen",
-      "Opens full screen mode when a quick item is tapped",
+      "Opens full screen mode when a quick item is tapped: one of those that a long press on the app's icon offers",
     ),
     appSwitch(
       "fullScreenByShortChainingTap",
