@@ -536,6 +536,20 @@ test("a text is found, and a load that takes too long can be stopped", async () 
   expect(await views.url(id)).toBe("http://www.game.test/long");
 });
 
+test("a page that hangs can be left, and one that doesn't come is asked for again at once", async () => {
+  site.pages.set("/stuck", "<script>for (;;);</script>");
+  let asked = 0;
+  site.pages.set("/late", () => (++asked === 1 ? never : "there"));
+  const late = "http://www.game.test/late";
+  const id = await open("/any");
+  await views.load(id, "http://www.game.test/stuck");
+  await happened(id, "loadStart", ({ url }) => url.endsWith("/stuck"));
+  await views.load(id, late);
+  await vi.waitFor(() => expect(asked).toBe(1));
+  await views.load(id, late);
+  await loaded(id, "/late");
+});
+
 describe("on the screen", () => {
   const show = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 

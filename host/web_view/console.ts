@@ -1,4 +1,4 @@
-import { Allowance } from "./allowance.ts";
+import { Allowance } from "../../src/utils/allowance.ts";
 import type { PageNews } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 

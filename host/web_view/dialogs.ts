@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
+import { Allowance } from "../../src/utils/allowance.ts";
 import type { HostContext } from "../context.ts";
-import { Allowance } from "./allowance.ts";
 import type { Page } from "./page.ts";
 
 /** A player may take long over a question, but a page must not stand still for ever. */

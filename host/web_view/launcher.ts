@@ -45,8 +45,9 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--no-default-browser-check",
     "--password-store=basic",
     "--use-mock-keychain",
-    // Only one of these switches counts. Pages that come back from a memory cache would run no start scripts.
-    "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OptimizationHints,MediaRouter,Translate,AutofillServerCommunication",
+    // Only one of these switches counts. Pages that come back from a memory cache would run no start scripts. Who reloads a
+    // page that doesn't come would be taken for somebody who tapped twice.
+    "--disable-features=BackForwardCache,IgnoreDuplicateNavs,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OptimizationHints,MediaRouter,Translate,AutofillServerCommunication",
     "--disable-background-networking",
     "--disable-component-extensions-with-background-pages",
     "--disable-component-update",

@@ -1,8 +1,8 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
+import { Allowance } from "../../src/utils/allowance.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { Allowance } from "./allowance.ts";
 import { PageScripts } from "./page_scripts.ts";
 import type { EventOf, Params, Result, Session } from "./protocol.ts";
 import { type BridgeNames, bridgeSource, world, worldBinding, worldSource } from "./scripts_in_page.ts";
@@ -33,6 +33,8 @@ type Patient =
   | "FindInPage.findNext"
   | "FindInPage.findPrev";
 
+/** So long an old page may take to make room. */
+const hangMs = 5000;
 const leadOutEveryMs = 10_000;
 /** The app keeps addresses; a page can make one as long as it likes. */
 export const longestAddress = 8000;
@@ -96,6 +98,9 @@ export class Page {
   /** A new document is there. */
   onDocument: (() => void) | undefined;
   onLoaded: (() => void) | undefined;
+  /** It never gets to that address. */
+  onHang: ((url: string) => void) | undefined;
+  private _arrival: ReturnType<typeof setTimeout> | undefined;
   /** When the player last did something in the document that is there now. */
   private _tappedAt = 0;
   /** What the player did lately that isn't the reason for a file yet. */
@@ -243,6 +248,13 @@ export class Page {
     this.session.post(method, params);
   }
 
+  /** What the app asked for has come. A script of the old page that never ends would keep it out for ever. */
+  comes(url: string) {
+    clearTimeout(this._arrival);
+    // A first page finds nothing in its way.
+    if (!this.isFresh) this._arrival = setTimeout(() => this.onHang?.(url), hangMs);
+  }
+
   /** Waits until all that was sent to the page took effect. On its way to another document it would wait for that. */
   async settled() {
     if (!this.isMoving) await this.session.send("Runtime.evaluate", { expression: "0" });
@@ -336,6 +348,7 @@ export class Page {
     session.on("Page.domContentEventFired", () => this.tell({ is: "progress", percent: 80 }));
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== target || !this._isLoading) return;
+      clearTimeout(this._arrival);
       this.isMoving = false;
       this._isLoading = false;
       this.tell({ is: "progress", percent: 100 });
@@ -355,6 +368,7 @@ export class Page {
       this.session.post("Runtime.evaluate", { expression: "history.back()" });
       return;
     }
+    clearTimeout(this._arrival);
     this.isMoving = false;
     this.isStopped = false;
     this.url = url;

@@ -120,6 +120,8 @@ export class Requests {
       if (!target) page.isFormAnswer = request.method !== "GET";
       const [mime = ""] = header("content-type").split(";");
       this._owner.onAnswer(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
+      // What the page itself wanted may be a deed: it isn't asked for twice.
+      if (!target && !this._theirs.has(page)) page.comes(request.url + (request.urlFragment ?? ""));
       browser.post("Fetch.continueRequest", { requestId });
       return;
     }

@@ -1,5 +1,6 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
 import { gone, type Page } from "./page.ts";
 import type { Requests } from "./requests.ts";
 import { type PageSettings, standardSettings } from "./settings.ts";
@@ -59,6 +60,11 @@ export class View {
     this._pageSettings = host.pageSettings(page);
     this._pageSettings.apply(this.settings);
     page.onDocument = () => this._pageSettings?.scale();
+    page.onHang = (url) => {
+      if (page.view !== this.id) return;
+      page.isLost = true;
+      unawaited(this.load(url), "web view");
+    };
     host.giveScripts(page);
     await page.settled();
     this.onPage?.();

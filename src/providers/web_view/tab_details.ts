@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
+import { Allowance } from "../../utils/allowance.ts";
 
 /** One tab of the browser. It is awake while it has a page; asleep, it keeps what the next page is made with. */
 export class TabDetails {
@@ -29,6 +30,8 @@ export class TabDetails {
 
   /** How often its page was made anew because it didn't start; the page counts. */
   recoveryRebuilds = 0;
+  /** How often a page that broke down is made anew by itself. */
+  readonly rebuilds = new Allowance(2, 150_000);
   /** The page lost its renderer in the background. */
   webViewUnresponsive = false;
 
@@ -37,7 +40,7 @@ export class TabDetails {
     this.url = widget.url;
     this.chatRemovalActive = widget.chatRemovalActive;
     this.isChainingBrowser = widget.isChainingBrowser;
-    makeAutoObservable(this, { widget: observableRef, webView: observableRef });
+    makeAutoObservable(this, { widget: observableRef, webView: observableRef, rebuilds: false });
   }
 
   get tabUid() {

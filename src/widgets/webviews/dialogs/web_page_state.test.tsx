@@ -8,7 +8,13 @@ import { forgetControllers } from "../../../providers/web_view/web_view_controll
 import { WebPageState } from "./web_page_state.ts";
 
 let platform: TestPlatform;
-const webViews = { missing: vi.fn(), create: vi.fn(), dispose: vi.fn(async () => undefined), html: vi.fn() };
+const webViews = {
+  missing: vi.fn(),
+  create: vi.fn(),
+  dispose: vi.fn(async () => undefined),
+  html: vi.fn(),
+  reload: vi.fn(),
+};
 
 beforeEach(async () => {
   vi.clearAllMocks();
@@ -46,4 +52,15 @@ test("a page closed before the engine was asked for it is never made; a missing 
   const last = new WebPageState("https://game.test/");
   await expect.poll(() => last.problem).toBe("Install Chromium");
   expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([next.controller.id]);
+});
+
+test("a page that crashes at each load isn't loaded without end", () => {
+  const page = new WebPageState("https://game.test/");
+  const tell = (event: object) => platform.context.emit("webView", { view: page.controller.id, ...event } as never);
+  for (let crash = 0; crash < 3; crash++) tell({ is: "rendererGone", didCrash: true });
+  expect([webViews.reload.mock.calls.length, page.problem]).toEqual([2, expect.stringContaining("crashes")]);
+  // The player has tried again.
+  tell({ is: "loadStart", url: "https://game.test/" });
+  expect(page.problem).toBeNull();
+  page.dispose();
 });

@@ -5,6 +5,7 @@ import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
+import { Allowance } from "../../../utils/allowance.ts";
 import { errorText } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { playerAnswers } from "../page/player_answers.ts";
@@ -24,10 +25,16 @@ export class WebPageState {
   /** Why there is none, in words for the player. */
   problem: string | null = null;
   private readonly _options: Options;
+  /** How often a page that broke down is loaded again by itself. */
+  private readonly _reloads = new Allowance(2, 150_000);
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
-    makeAutoObservable<WebPageState, "_options">(this, { controller: false, _options: false }, { autoBind: true });
+    makeAutoObservable<WebPageState, "_options" | "_reloads">(
+      this,
+      { controller: false, _options: false, _reloads: false },
+      { autoBind: true },
+    );
     this.controller.onEvent = this._onEvent;
     this.controller.answers = {
       ...playerAnswers,
@@ -90,11 +97,15 @@ export class WebPageState {
   private _onEvent(event: WebViewEvent) {
     const { onSuccess, onEvent } = this._options;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
+    if (event.is === "loadStart") this.problem = null;
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
       if (onSuccess) unawaited(this._lookForSuccess(onSuccess), "success");
-    } else if (event.is === "rendererGone") this.reload();
+    } else if (event.is === "rendererGone") {
+      if (this._reloads.take()) this.reload();
+      else this.problem = "It crashes each time it loads.";
+    }
     onEvent?.(event);
   }
 

@@ -15,7 +15,7 @@ import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import { Empty, Loading } from "../../common/states.tsx";
+import { Empty, Loading, TryAgain } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
@@ -65,6 +65,13 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
     return (
       <Empty icon={mdiWebOff} text="The browser can't run here yet">
         <span style={{ whiteSpace: "pre-line" }}>{page.missing}</span>
+      </Empty>
+    );
+  }
+  if (page.isBroken) {
+    return (
+      <Empty icon={mdiWebOff} text="This page crashes each time it loads">
+        <TryAgain run={page.reloadFromOutside} what="reload" />
       </Empty>
     );
   }

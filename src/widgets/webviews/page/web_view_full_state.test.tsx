@@ -127,6 +127,22 @@ test("a tab without an engine tries again when it is reloaded, and with the next
   await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
 });
 
+test("a page that crashes at each load is loaded again twice, then waits for the player", async () => {
+  const crash = async () => {
+    const crashed = page;
+    platform.context.emit("webView", { view: page.viewId!, is: "rendererGone", didCrash: true });
+    await settled();
+    return page !== crashed;
+  };
+  expect([await crash(), await crash(), await crash()]).toEqual([true, true, false]);
+  expect(page.isBroken).toBe(true);
+  // The player comes back to its tab.
+  await page.resumeThisWebview();
+  expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
+  await page.reloadFromOutside();
+  expect(page.isBroken).toBe(false);
+});
+
 test("a search that began in full screen ends there, without the game's chat", () => {
   const browser = the("WebViewProvider");
   browser.enterFullScreen();
@@ -149,6 +165,11 @@ test("a reload keeps the player's place in that page only, and waits for none th
   await page.reloadFromOutside();
   await arrive(gym);
   expect(webViews.scrollTo).toHaveBeenCalledWith(page.viewId, 0, 500);
+
+  // A page that hangs says nothing.
+  webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
+  await page.reloadFromOutside();
+  expect(webViews.reload).toHaveBeenCalledTimes(3);
 
   // Until the next one answers, the page says nothing.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));

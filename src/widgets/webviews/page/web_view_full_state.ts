@@ -12,6 +12,7 @@ import { WebViewController } from "../../../providers/web_view/web_view_controll
 import { gamePageOf } from "../../../services/game_page.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
+import { inTime } from "../../../utils/in_time.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
 import { pageScript } from "../../../utils/page_script.ts";
@@ -34,6 +35,7 @@ import { Visits } from "./visits.ts";
 
 const createdWithinMs = 2500;
 const mostRebuilds = 2;
+const answerMs = 500;
 /** The progress of a page that hasn't answered yet. */
 const onItsWay = 0.1;
 const [green700, green900] = [0xff388e3c, 0xff1b5e20];
@@ -60,6 +62,8 @@ export class WebViewFullState implements ToolPage {
   controller: WebViewController | null = null;
   /** What keeps the browser from working here, in words for the player. */
   missing: string | null = null;
+  /** It broke down each time that it was loaded, and waits for the player. */
+  isBroken = false;
   currentUrl = "";
   /** 0 to 1. */
   progress = 0;
@@ -450,25 +454,28 @@ export class WebViewFullState implements ToolPage {
   private _onRendererGone(didCrash: boolean) {
     const browser = the("WebViewProvider");
     const tab = this._tab;
-    const rebuild = didCrash || browser.isTabUidActive(this.widget.tabUid);
+    const isWanted = didCrash || browser.isTabUidActive(this.widget.tabUid);
+    const rebuild = isWanted && tab?.rebuilds.take() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
       `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
     );
-    const how = rebuild ? "rebuilding this tab" : "marked, will reload on focus";
+    const how = rebuild ? "rebuilding this tab" : isWanted ? "once too often" : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
-    if (rebuild) {
-      this._renew();
-    } else if (tab) {
-      tab.webViewUnresponsive = true;
-    }
+    if (rebuild) this._renew();
+    else if (isWanted) this.isBroken = true;
+    else if (tab) tab.webViewUnresponsive = true;
   }
 
   // Loading
 
+  /** Only a new page helps: by then there may be what kept the browser from working. */
+  private get _isStuck() {
+    return this.missing !== null || this.isBroken;
+  }
+
   loadFromExterior(omitHistory: boolean, url: string) {
-    // What kept the browser from working may be there by now.
-    if (this.missing !== null && !this._disposed) this._renew()?.loadFromExterior(omitHistory, url);
+    if (this._isStuck && !this._disposed) this._renew()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -483,7 +490,7 @@ export class WebViewFullState implements ToolPage {
       return;
     }
     const url = secureAddress(address === "" ? this.currentUrl : address);
-    if (!url.includes("http") || this.navigation.isUserScript(url)) return;
+    if (!/^https?:/.test(url) || this.navigation.isUserScript(url)) return;
     this.visits.sent(isStep, this.currentUrl, url);
     this.setsOutFor(url);
     if (url === this.currentUrl) await controller.view.reload();
@@ -509,20 +516,24 @@ export class WebViewFullState implements ToolPage {
   }
 
   async reloadFromOutside() {
+    if (this._isStuck) {
+      this._renew();
+      return;
+    }
     const { controller } = this;
-    if (this.missing !== null) this._renew();
     if (!controller) return;
     // While another page is on its way nothing answers, and it may never come: that is why the player reloads.
     if (this.progress > onItsWay) {
-      this._scroll = await controller.view.scroll().catch(() => this._scroll);
-      this._scrollRestoreAt = this.currentUrl;
+      const scroll = await unlessHung(controller.view.scroll());
+      if (scroll) this._scroll = scroll;
+      this._scrollRestoreAt = scroll && this.currentUrl;
     }
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
   async startOver() {
-    await this.runScript("localStorage.clear(); 123;");
+    await unlessHung(this.runScript("localStorage.clear(); 123;"));
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
@@ -544,7 +555,7 @@ export class WebViewFullState implements ToolPage {
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
-    if (!controller) return;
+    if (!controller || this.isBroken) return;
     await controller.view.resume().catch(ignored);
     // Without an answer the page may be well, with something half written in it.
     const url = await controller.view.url().catch(ignored);
@@ -647,6 +658,10 @@ export class WebViewFullState implements ToolPage {
 }
 
 const ignored = () => undefined;
+
+/** A page that hangs never answers, and the player wants it gone. */
+const unlessHung = <T>(answer: Promise<T>) =>
+  inTime(answer, answerMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** What pages write into their console all the time and says nothing. */
 const noise =
