@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { find, provide } from "../../config/registry.ts";
+import { find, provide, register } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
+import type { LinkState } from "../../platform/page_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
 import { signal } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
@@ -195,4 +197,28 @@ test("alarms ring until they are stopped or their notification is gone", async (
   alarms.stop();
   expect(beat()).toBe(0);
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
+});
+
+test("an alarm rings on in the next page, on whatever device, and falls silent in the one before", async () => {
+  const state = new ValueStream<LinkState>("open");
+  register("PageLink", { state } as never);
+  listenForAlerts(device as unknown as DeviceNotices);
+  const before = find("RingingAlarms")!;
+  await ring("energy");
+  await ring("travel");
+  await vi.waitFor(() => expect(before.ringing).toHaveLength(2));
+  state.set("elsewhere");
+  expect([before.ringing, beat()]).toEqual([[], 0]);
+  await platform.notifications.dismiss("alarm travel", 0);
+  state.set("open");
+  const next = new RingingAlarms();
+  next.start();
+  await vi.waitFor(() => expect(next.ringing.map(({ id }) => id)).toEqual(["energy"]));
+  expect(beat()).toBe(1);
+  clock.step(3_600_000);
+  const muchLater = new RingingAlarms();
+  muchLater.start();
+  await Promise.all([platform.keyValue.get("kuvo_ringing"), platform.notifications.shown()]);
+  expect(muchLater.ringing).toEqual([]);
+  next.stop();
 });
