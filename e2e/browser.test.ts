@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, inject, onTestFinished, test } from "vitest";
+import { phone } from "./app.ts";
 import { Player } from "./player.ts";
 
 type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
@@ -141,6 +142,18 @@ test("a player writes a message with accents and an input method, also zoomed in
   await compose("crêpe", { replacementStart: 10, replacementEnd: 15 });
   await keyboard.send("Input.insertText", { text: "crêpe" });
   await expect.poll(() => player.typed).toBe("Żółw à la crêpe");
+
+  // That keyboard takes half of the screen, and the picture stays in what is left.
+  const picture = page.locator(".k-web:visible .k-picture");
+  await page.setViewportSize({ ...phone, height: 330 });
+  await expect.poll(async () => (await picture.boundingBox())!.height).toBeLessThan(300);
+  await page.keyboard.type("!");
+  await expect.poll(() => player.typed).toBe("Żółw à la crêpe!");
+  const tops = [picture, picture.locator("canvas")].map(async (part) => (await part.boundingBox())!.y);
+  const [room, drawn] = await Promise.all(tops);
+  expect(drawn).toBe(room);
+  await page.keyboard.press("Backspace");
+  await page.setViewportSize(phone);
 
   // The page has made room for the keyboard; at its end it stands like the plain browser's again. On a busy machine one
   // swipe has too little speed to get there.

@@ -207,11 +207,13 @@ export class Typing {
     next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
     next.autocapitalize =
       kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
+    const height = `min(${Math.max(place.height, 1)}px, 100%)`;
     Object.assign(next.style, {
       left: `${place.x}px`,
-      top: `${place.y}px`,
+      // The screen's keyboard leaves less room, and the browser would push the picture up to where this was.
+      top: `clamp(0px, ${place.y}px, 100% - ${height})`,
       width: `${Math.max(place.width, 1)}px`,
-      height: `${Math.max(place.height, 1)}px`,
+      height,
     });
   }
 
