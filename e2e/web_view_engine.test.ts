@@ -6,7 +6,7 @@ import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { sizeOf } from "../host/web_view/pictures.ts";
 import { never, Screen, Site } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
-import { fieldPlace, type PictureNews } from "../src/platform/picture_wire.ts";
+import { fieldPlace, type PictureNews, type Rect } from "../src/platform/picture_wire.ts";
 import type { NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
 const settings: ViewSettings = {
@@ -653,6 +653,63 @@ describe("on the screen", () => {
     });
     const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
     expect(fieldPlace(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolled).y).toBeCloseTo(top, 0);
+    screen.close();
+  });
+
+  test("text reaches the fields of every document, whoever wrote it and wherever it comes from", async () => {
+    const look = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
+    const field = `<body style="margin:0"><input style="${look}">`;
+    site.pages.set("/field", field);
+    site.pages.set("/around", `<body style="margin:0"><iframe src="http://www.localhost/field" style="${look}">`);
+    const page = `<title>new</title>${field}
+      <iframe id=editor style="${look}"></iframe>
+      <iframe src="http://other.test/around" style="${look}"></iframe>
+      <div id=part></div>`;
+    site.pages.set(
+      "/documents",
+      `<title>old</title><script>
+        onload = () => {
+          document.open();
+          document.write(${JSON.stringify(page)});
+          document.close();
+          const inside = editor.contentDocument;
+          inside.open();
+          inside.write("<body>");
+          inside.close();
+          inside.designMode = "on";
+          const outer = part.attachShadow({ mode: "closed" });
+          outer.innerHTML = "<div>";
+          outer.firstChild.attachShadow({ mode: "closed" }).innerHTML = ${JSON.stringify(field)};
+        };
+      </script>`,
+    );
+    const id = await open("/documents");
+    await happened(id, "title", ({ title }) => title === "new");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    // Nobody knows of what is in a closed part before it has the focus.
+    const { fields } = await told(screen, "fields", ({ fields: found }) => found.length === 3);
+    expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
+    // Right after it has loaded, the engine may still miss what is inside a frame.
+    const tapUntilFocused = (y: number) =>
+      vi.waitFor(
+        () => {
+          const { field: focused } = screen.news.findLast(({ is }) => is === "focus") as { field: Rect | null };
+          if (focused && focused.y < y && focused.y + focused.height > y) return;
+          screen.tap(1, 100, y);
+          throw new Error(`No focus at ${y}`);
+        },
+        { interval: 400 },
+      );
+    for (const y of [125, 25, 75, 175]) {
+      await tapUntilFocused(y);
+      screen.send({ is: "insert", view: 1, text: `text ${y}` });
+      await told(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
+    }
+    // The phone's keyboard comes up.
+    await tapUntilFocused(125);
+    screen.send({ ...show, id, height: 100 });
+    await vi.waitFor(() => expect(screen.pictures.at(-1)?.scrollY).toBeGreaterThanOrEqual(50));
     screen.close();
   });
 

@@ -1,7 +1,8 @@
 import { errorText } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import type { Page, Place } from "./page.ts";
+import type { Place } from "./documents.ts";
+import type { Page } from "./page.ts";
 
 /** A handler may fetch something large or ask the player. */
 const patienceMs = 5 * 60_000;

@@ -64,6 +64,7 @@ export class Chromium {
       if (!page) return;
       this.pages.delete(page.target);
       page.isClosed = true;
+      page.documents.forget();
       if (this._front === page) {
         // The engine would show the tab beside it.
         this._front = undefined;

@@ -1,5 +1,6 @@
 import type { PictureRequest, TouchPoint } from "../../src/platform/picture_wire.ts";
-import type { Page, Place } from "./page.ts";
+import type { Place } from "./documents.ts";
+import type { Page } from "./page.ts";
 
 export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
 

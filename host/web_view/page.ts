@@ -3,21 +3,15 @@ import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
 import { Allowance } from "../../src/utils/allowance.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
+import { Documents, type Place } from "./documents.ts";
+import { PageFields } from "./page_fields.ts";
 import { PageScripts } from "./page_scripts.ts";
 import type { EventOf, Params, Result, Session } from "./protocol.ts";
-import { type BridgeNames, bridgeSource, world, worldBinding, worldSource } from "./scripts_in_page.ts";
-import type { InPage, ToldByPage } from "./told_by_page.ts";
+import { type BridgeNames, bridgeSource, worldBinding } from "./scripts_in_page.ts";
+import type { InPage, ShownNews, ToldByPage } from "./told_by_page.ts";
 
 type Without<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 export type PageNews = Without<WebViewEvent, "view">;
-
-/** One script world of one document, as the engine tells it. */
-export interface Place {
-  id: number;
-  uniqueId: string;
-  frame: string;
-  origin: string;
-}
 
 export const gone = () => new PlatformError("disposed", "The web view is gone");
 const lost = () => new PlatformError("disposed", "The page in the web view broke down");
@@ -35,6 +29,8 @@ type Patient =
 
 /** So long an old page may take to make room. */
 const hangMs = 5000;
+/** What the player does by these is as good as a tap to the page: it may then open a window or copy. */
+const deeds: readonly (keyof InPage)[] = ["copy", "pastes", "choose", "pick"];
 const leadOutEveryMs = 10_000;
 /** The app keeps addresses; a page can make one as long as it likes. */
 export const longestAddress = 8000;
@@ -89,9 +85,10 @@ export class Page {
   /** What the last tap or click hit. */
   pressed: HitResult = nothingHit;
   readonly frames = new Map<string, string>();
+  readonly documents: Documents;
   readonly scripts: PageScripts;
   /** For whoever shows the page and takes its input. */
-  onInput: ((news: ToldByPage, place: Place) => void) | undefined;
+  onInput: ((news: ShownNews, place: Place) => void) | undefined;
   onBridge: ((text: string, place: Place) => void) | undefined;
   /** The page leads to another program: a mail address, an app. The engine itself opens none. */
   onOutside: ((url: string, isMainFrame: boolean) => void) | undefined;
@@ -107,8 +104,7 @@ export class Page {
   private _reasons: number[];
   private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
-  private readonly _places = new Map<number, Place>();
-  private readonly _worlds = new Map<string, Place>();
+  private readonly _fields: PageFields;
   private _isLoading = false;
   private _hasDocument = false;
   private _told: Promise<unknown> = Promise.resolve();
@@ -119,6 +115,8 @@ export class Page {
     this.session = session;
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
+    this._fields = new PageFields(this);
+    this.documents = new Documents(session, this._called, (place) => this._fields.forget(place));
     this.scripts = new PageScripts(this);
     this.touchedAt = opener?.touchedAt ?? 0;
     this._tappedAt = opener?._tappedAt ?? 0;
@@ -130,13 +128,10 @@ export class Page {
   /** Sends all that must be there before the page's first script. Nothing here may wait: the opener stands still. */
   prepare(names: BridgeNames) {
     const { session } = this;
-    session.post("Page.enable");
-    session.post("Runtime.enable");
+    this.documents.prepare();
     session.post("Log.enable");
     session.post("Runtime.addBinding", { name: names.binding });
-    session.post("Runtime.addBinding", { name: worldBinding, executionContextName: world });
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(names) });
-    session.post("Page.addScriptToEvaluateOnNewDocument", { source: worldSource, worldName: world });
     session.post("Page.setInterceptFileChooserDialog", { enabled: true });
     // A passkey is asked for in a window that nobody sees; without that it fails.
     session.post("WebAuthn.enable", { enableUI: false });
@@ -179,7 +174,7 @@ export class Page {
 
   /** The page's own script world in its main frame; none until it has a document. */
   get main(): Place | undefined {
-    return [...this._places.values()].find(({ frame, uniqueId }) => frame === this.target && !this._isWorld(uniqueId));
+    return this.documents.placeIn(this.target, false);
   }
 
   /**
@@ -231,12 +226,18 @@ export class Page {
     place?: Place,
   ): Promise<ReturnType<InPage[N]> | undefined> {
     this.check();
-    const uniqueContextId = (place ?? this._worlds.get(this.target))?.uniqueId;
-    if (!uniqueContextId) return undefined;
+    const { session, uniqueId } = place ?? this.documents.placeIn(this.target, true) ?? {};
+    if (!session) return undefined;
     const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
-    const options = { expression, uniqueContextId, returnByValue: true, userGesture: true };
-    const { result } = await this.session.send("Runtime.evaluate", options);
+    const userGesture = deeds.includes(name);
+    const options = { expression, uniqueContextId: uniqueId, returnByValue: true, userGesture };
+    const { result } = await session.send("Runtime.evaluate", options);
     return result.value as ReturnType<InPage[N]>;
+  }
+
+  /** Somebody new looks at the page: each of its documents tells all again. */
+  tellAll() {
+    for (const place of this.documents.ours) this.inWorld("tellAll", [], place).catch(() => undefined);
   }
 
   /** A move of the app's own, which is never its to decide again. */
@@ -276,8 +277,7 @@ export class Page {
     if (this.isLost || this.isClosed) return;
     this.isLost = true;
     this.session.rejectCalls(lost());
-    this._places.clear();
-    this._worlds.clear();
+    this.documents.forget();
     this.tell({ is: "rendererGone", didCrash });
   }
 
@@ -290,31 +290,13 @@ export class Page {
     this.onOutside?.(url, isMainFrame);
   }
 
-  private _isWorld = (uniqueId: string) => [...this._worlds.values()].some((place) => place.uniqueId === uniqueId);
+  private _called = (binding: string, payload: string, place: Place) => {
+    if (binding === worldBinding) this._heard(JSON.parse(payload) as ToldByPage, place);
+    else this.onBridge?.(payload, place);
+  };
 
   private _listen() {
     const { session, target } = this;
-    session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
-      const place = { id, uniqueId, origin, frame: auxData?.frameId as string };
-      this._places.set(id, place);
-      if (name === world) this._worlds.set(place.frame, place);
-    });
-    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
-      const place = this._places.get(executionContextId);
-      this._places.delete(executionContextId);
-      if (place && this._worlds.get(place.frame) === place) this._worlds.delete(place.frame);
-    });
-    session.on("Runtime.executionContextsCleared", () => {
-      this._places.clear();
-      this._worlds.clear();
-    });
-    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      const place = this._places.get(executionContextId);
-      if (!place) return;
-      if (name === worldBinding) this._heard(JSON.parse(payload) as ToldByPage, place);
-      else this.onBridge?.(payload, place);
-    });
-
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (isOutside(url)) this.leadOut(url, frameId === target);
       else if (frameId === target && disposition === "currentTab") this.isAsking = /^https?:/i.test(url);
@@ -404,16 +386,17 @@ export class Page {
   }
 
   private _heard(news: ToldByPage, place: Place) {
-    if (news.is === "title") {
-      this.title = news.title;
+    const isMain = place.frame === this.target;
+    if (news.is === "outside") {
+      this.leadOut(news.url, isMain);
+    } else if (news.is === "title" || news.is === "fetched") {
+      // No frame speaks for the page around it.
+      if (!isMain) return;
+      if (news.is === "title") this.title = news.title;
       this.tell(news);
-    } else if (news.is === "outside") {
-      this.leadOut(news.url, place.frame === this.target);
-    } else if (news.is === "fetched") {
-      this.tell({ is: "fetched" });
     } else {
       if (news.is === "pressed") this.pressed = news.hit;
-      this.onInput?.(news, place);
+      this._fields.hear(news, place);
     }
   }
 }

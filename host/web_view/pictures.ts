@@ -3,11 +3,12 @@ import { type PictureNews, type PictureRequest, writePicture } from "../../src/p
 import { inTime } from "../../src/utils/in_time.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
+import type { Place } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { Input } from "./input.ts";
-import type { Page, Place } from "./page.ts";
+import type { Page } from "./page.ts";
 import type { EventOf } from "./protocol.ts";
-import type { ToldByPage } from "./told_by_page.ts";
+import type { ShownNews } from "./told_by_page.ts";
 
 /** For that long after the player did something or the page scrolled, pictures come at full speed. */
 const followMs = 500;
@@ -234,7 +235,7 @@ class PictureLine {
     };
     this._start(this._cast);
     this._expectPicture(this._cast);
-    page.inWorld("tellAll", []).catch(() => undefined);
+    page.tellAll();
   }
 
   /** A document doesn't tell that it goes, and with it the field in focus, what is selected, and an open list. */
@@ -381,9 +382,9 @@ class PictureLine {
     if (held) this._tell({ is: "held", view, x, y, ...held });
   }
 
-  private _heard(news: ToldByPage, place: Place) {
+  private _heard(news: ShownNews, place: Place) {
     const cast = this._cast;
-    if (!cast || news.is === "title" || news.is === "fetched") return;
+    if (!cast) return;
     const { view } = cast.shown;
     const { input } = cast;
     if (news.is === "scale") {
@@ -395,12 +396,10 @@ class PictureLine {
       return;
     }
     if (news.is === "pressed") {
-      this._tell({ is: "pull", view, ready: news.atTop });
+      this._tell({ is: "pull", view, ready: news.atTop && !input.scrollY });
       return;
     }
     if (news.is === "focus") {
-      // A document that lost the focus to another one may tell so later than that one.
-      if (!news.field && input.focused && input.focused.uniqueId !== place.uniqueId) return;
       input.focused = news.field ? place : undefined;
       const tell = () => this._tell({ ...news, view, turn: input.turn });
       // Perhaps the field told this before the engine said that it is done.

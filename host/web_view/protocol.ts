@@ -93,6 +93,14 @@ export class Session {
     this.send(method, params).catch(() => undefined);
   }
 
+  /** Another conversation that the engine began about a part of this one's page. */
+  inner(id: string): Session {
+    return this._line.session(id);
+  }
+  end() {
+    this._line.endSession(this.id);
+  }
+
   /** Returns how to stop listening. */
   on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => unknown): () => void {
     const others = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);

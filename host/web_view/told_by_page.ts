@@ -1,28 +1,44 @@
-import type { PictureNews } from "../../src/platform/picture_wire.ts";
+import type { PictureNews, Rect } from "../../src/platform/picture_wire.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
+
+/** Where a document begins in what is around it, and how much larger it is drawn there. */
+export interface Origin {
+  x: number;
+  y: number;
+  scale: number;
+}
 
 type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
 
-/** What goes on to whoever shows the page, as it is. */
-export type ShownNews = WithoutView<
-  Extract<PictureNews, { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" }>
->;
+/** What goes on to whoever shows the page. */
+export type ShownNews =
+  | WithoutView<
+      Extract<PictureNews, { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" }>
+    >
+  /** The player zooms in or out. */
+  | { is: "scale"; scale: number }
+  /** It filled the screen and no longer does. */
+  | { is: "leftFullScreen" }
+  /** A finger or the mouse went down. `atTop`: nothing under it in this document could scroll further up. */
+  | { is: "pressed"; hit: HitResult; atTop: boolean };
 
-/** What the engine's own scripts tell of their document. */
+/** `here`: how the document lies in the box that shows it. `frames`: those inside it; what moves them is told by that. */
+export type ToldFields = Extract<ShownNews, { is: "fields" }> & { here: Origin; frames: Rect[] };
+
+/** What the engine's own scripts tell of their document, a frame's in its own coordinates. */
 export type ToldByPage =
-  | ShownNews
+  | Exclude<ShownNews, { is: "fields" }>
+  | ToldFields
+  /** The focus is in a part of the document that no script can see into. */
+  | { is: "closedPart" }
+  /** A frame inside has the focus, and its field may be out of sight now. */
+  | { is: "resized" }
   | { is: "title"; title: string }
   /** It was on its way to another program, and stays. */
   | { is: "outside"; url: string }
-  /** The player zooms in or out. */
-  | { is: "scale"; scale: number }
-  | { is: "fetched" }
-  /** It filled the screen and no longer does. */
-  | { is: "leftFullScreen" }
-  /** A finger or the mouse went down. `atTop`: nothing under it could scroll further up. */
-  | { is: "pressed"; hit: HitResult; atTop: boolean };
+  | { is: "fetched" };
 
-/** What the host can call in a document, all places being those of the shown box. */
+/** What the host can call in a document, all places being those of the box that shows it. */
 export interface InPage {
   hitAt(x: number, y: number): HitResult;
   /** Somebody new looks at the page: everything counts as unsaid. */
@@ -32,6 +48,8 @@ export interface InPage {
   selectTo(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   unselect(): void;
+  /** Scrolls the field that has the focus into sight. */
+  showField(): void;
   /** The caret or selection inside the field that has the focus. */
   setCaret(start: number, end: number): void;
   blur(): void;

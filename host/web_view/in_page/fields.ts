@@ -6,8 +6,12 @@ import type { Tools } from "./tools.ts";
 export function fields(
   tools: Tools,
   tellSelection: () => void,
-): Pick<InPage, "tellAll" | "setCaret" | "blur" | "pastes"> {
-  const { placeOf, isTyped, isTextField, focused } = tools;
+): Pick<InPage, "tellAll" | "showField" | "setCaret" | "blur" | "pastes"> & {
+  /** Where the focus may lie behind a closed door, for the host to open. */
+  closedPart(): Element | null;
+  enter(host: Element, part: ShadowRoot): void;
+} {
+  const { tell, listen, placeOf, isTyped, isTextField, focused, deepest, closed } = tools;
   const kindOf = (element: HTMLElement): FieldKind => ({
     type: isTextField(element) ? element.type : "content",
     inputMode: element.inputMode,
@@ -21,13 +25,17 @@ export function fields(
     return false;
   };
 
+  /** Insides of components where the focus has been. */
+  const parts = new Set<ShadowRoot>();
+  const editable = "input, textarea, [contenteditable]:not([contenteditable=false])";
   const places = tools.teller();
   const tellFields = () => {
     if (document.visibilityState !== "visible") return;
+    for (const part of parts) if (!part.isConnected) parts.delete(part);
     const found: Field[] = [];
-    for (const element of document.querySelectorAll(
-      "input, textarea, [contenteditable]:not([contenteditable=false])",
-    )) {
+    const all = [document, ...parts].flatMap((part) => [...part.querySelectorAll(editable)]);
+    if (document.designMode === "on" && document.body) all.push(document.body);
+    for (const element of all) {
       if (found.length === 200) break;
       if (!isTyped(element)) continue;
       const rect = element.getBoundingClientRect();
@@ -37,7 +45,12 @@ export function fields(
         continue;
       found.push({ ...placeOf(rect), ...kindOf(element), fixed: isFixed(element) });
     }
-    places.tell({ is: "fields", ...tools.scrolled(), fields: found });
+    const { pageLeft: scrollX, pageTop: scrollY } = window.visualViewport!;
+    const frames = [...document.querySelectorAll("iframe")].slice(0, 50);
+    const framePlaces = frames.map((frame) => placeOf(frame.getBoundingClientRect()));
+    const { x, y } = placeOf(new DOMRect());
+    const here = { x, y, scale: window.visualViewport!.scale };
+    places.tell({ is: "fields", scrollX, scrollY, fields: found, here, frames: framePlaces });
   };
   let isLooking = false;
   const lookSoon = () => {
@@ -48,14 +61,14 @@ export function fields(
       tellFields();
     }, 200);
   };
-  for (const event of ["load", "scroll", "resize", "click", "transitionend", "focusin"]) {
-    window.addEventListener(event, lookSoon, { capture: true, passive: true });
+  for (const event of ["load", "scroll", "resize", "click", "transitionend", "focusin", "visibilitychange"] as const) {
+    listen(event, lookSoon);
   }
-  document.addEventListener("visibilitychange", lookSoon);
   // Zooming in by pinching is no event of the window.
   for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, lookSoon);
-  document.addEventListener("DOMContentLoaded", () => {
-    new MutationObserver(lookSoon).observe(document, { subtree: true, childList: true });
+  const changes = new MutationObserver(lookSoon);
+  tools.onDocument(() => {
+    changes.observe(document, { subtree: true, childList: true });
     // At once: a player may tap the first field that they see.
     tellFields();
   });
@@ -82,25 +95,48 @@ export function fields(
       readOnly,
     };
   };
+  /** Only these can hide a part from scripts. */
+  const mayHide = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
+  let hiding: Element | null = null;
+  const asked = new WeakSet<Element>();
   let telling = false;
   const tellFocus = () => {
     telling = false;
-    // A frame inside tells for itself.
-    if (document.activeElement instanceof HTMLIFrameElement) return;
-    const element = focused();
+    // A frame keeps its field in mind after it has lost the focus.
+    const element = window === top || document.hasFocus() ? focused() : null;
     focusTeller.tell({ is: "focus", field: element && describe(element) });
+    const host = deepest();
+    if (element || !host || host.shadowRoot || asked.has(host) || !mayHide.test(host.localName)) return;
+    asked.add(host);
+    hiding = host;
+    tell({ is: "closedPart" });
   };
   const focusChanged = () => {
     if (!telling) setTimeout(tellFocus, 0);
     telling = true;
   };
-  document.addEventListener("focusin", () => {
+
+  const moved = (event: Event) => {
     focus++;
     focusChanged();
+    for (const part of event.composedPath()) if (part instanceof ShadowRoot) learn(part);
+  };
+  /** What moves within a component isn't heard outside. */
+  const learn = (part: ShadowRoot) => {
+    if (parts.has(part)) return;
+    parts.add(part);
+    part.addEventListener("focusin", moved);
+    for (const event of ["focusout", "input", "selectionchange"]) part.addEventListener(event, focusChanged);
+  };
+  listen("focusin", moved);
+  // In a frame that is one editable document only the window gets the focus.
+  for (const event of ["focus", "blur", "input", "selectionchange"] as const) listen(event, focusChanged);
+  const showField = () => focused()?.scrollIntoView({ block: "nearest" });
+  // A phone's keyboard takes half of the page away, which frames in it don't notice.
+  listen("resize", () => {
+    showField();
+    if (document.activeElement instanceof HTMLIFrameElement) tell({ is: "resized" });
   });
-  for (const event of ["focusout", "input", "selectionchange"]) document.addEventListener(event, focusChanged, true);
-  // A phone's keyboard takes half of the page away.
-  window.addEventListener("resize", () => focused()?.scrollIntoView({ block: "nearest" }));
 
   return {
     tellAll() {
@@ -109,6 +145,14 @@ export function fields(
       tellFields();
       tellFocus();
       tellSelection();
+    },
+    showField,
+    closedPart: () => hiding,
+    enter(host, part) {
+      closed.set(host, part);
+      learn(part);
+      focusChanged();
+      lookSoon();
     },
     setCaret(start, end) {
       const field = focused();
@@ -123,13 +167,14 @@ export function fields(
       selection?.setBaseAndExtent(node, Math.min(start, node.length), node, Math.min(end, node.length));
     },
     blur() {
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      const element = deepest();
+      if (element instanceof HTMLElement) element.blur();
     },
     pastes(text) {
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", text);
       const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
-      return (document.activeElement ?? document.body).dispatchEvent(event);
+      return (deepest() ?? document.body).dispatchEvent(event);
     },
   };
 }

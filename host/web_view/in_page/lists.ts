@@ -3,7 +3,7 @@ import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
 /** Select lists and date, time and colour fields. The engine draws what they open outside the page: no picture shows it. */
-export function lists({ tell, placeOf, isPicker }: Tools): Pick<InPage, "choose" | "pick"> {
+export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, "choose" | "pick"> {
   let count = 0;
   let open: HTMLSelectElement | HTMLInputElement | undefined;
   let pointer = "mouse";
@@ -24,6 +24,8 @@ export function lists({ tell, placeOf, isPicker }: Tools): Pick<InPage, "choose"
   };
   /** True: it was one of them, and the app opens it. */
   const opens = (target: EventTarget | undefined): boolean => {
+    // A stranger's frame could else put its list over the app whenever it likes.
+    if (window !== top && !navigator.userActivation.isActive) return false;
     const element = target instanceof HTMLOptionElement ? target.closest("select") : target;
     if (element instanceof HTMLSelectElement) {
       // A list that is open already works with a mouse; a finger can't choose several there.
@@ -40,37 +42,21 @@ export function lists({ tell, placeOf, isPicker }: Tools): Pick<InPage, "choose"
     if (opens(first(event))) event.preventDefault();
   };
 
-  window.addEventListener(
-    "pointerdown",
-    (event) => {
-      pointer = event.pointerType;
-    },
-    true,
-  );
-  window.addEventListener(
-    "mousedown",
-    (event) => {
-      if (event.button === 0 && !isPicker(first(event))) instead(event);
-    },
-    true,
-  );
-  window.addEventListener(
-    "click",
-    (event) => {
-      if (isPicker(first(event))) instead(event);
-    },
-    true,
-  );
-  window.addEventListener(
-    "keydown",
-    (event) => {
-      const isList = first(event) instanceof HTMLSelectElement;
-      const isOpening = event.key === " " || (event.altKey && event.key === "ArrowDown");
-      if (isOpening || (isList && event.key === "Enter")) instead(event);
-    },
-    true,
-  );
-  window.addEventListener("kuvo-open", instead, true);
+  listen("pointerdown", (event) => {
+    pointer = event.pointerType;
+  });
+  listen("mousedown", (event) => {
+    if (event.button === 0 && !isPicker(first(event))) instead(event);
+  });
+  listen("click", (event) => {
+    if (isPicker(first(event))) instead(event);
+  });
+  listen("keydown", (event) => {
+    const isList = first(event) instanceof HTMLSelectElement;
+    const isOpening = event.key === " " || (event.altKey && event.key === "ArrowDown");
+    if (isOpening || (isList && event.key === "Enter")) instead(event);
+  });
+  listen("kuvo-open", instead);
 
   const changed = (element: HTMLElement) => {
     element.dispatchEvent(new Event("input", { bubbles: true, composed: true }));

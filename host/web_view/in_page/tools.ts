@@ -3,6 +3,7 @@ import type { ToldByPage } from "../told_by_page.ts";
 
 export type Tools = ReturnType<typeof tools>;
 export type TextField = HTMLInputElement | HTMLTextAreaElement;
+type Events = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
 
 /**
  * What the other scripts here share. All of them run in every document before the page's own, in a world that the page
@@ -13,25 +14,38 @@ export function tools(binding: string) {
   const withoutText = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
   const pickers = ["date", "time", "datetime-local", "month", "week", "color"];
 
-  /** Where this document lies in the window that the pictures show. */
-  const outermost = () => {
-    let at: Window = window;
-    let x = 0;
-    let y = 0;
-    while (at.parent !== at && at.frameElement) {
-      const frame = at.frameElement.getBoundingClientRect();
-      x += frame.left;
-      y += frame.top;
-      at = at.parent;
-    }
-    const { offsetLeft = 0, offsetTop = 0, scale = 1, pageLeft = 0, pageTop = 0 } = at.visualViewport ?? {};
-    return { x: x - offsetLeft, y: y - offsetTop, scale, pageLeft, pageTop };
-  };
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement && !withoutText.includes(element.type) && !pickers.includes(element.type));
   const isTyped = (element: Element | null): element is HTMLElement =>
     isTextField(element) ? !element.disabled : element instanceof HTMLElement && element.isContentEditable;
+
+  // A script that writes its document anew takes all listeners away, but not who watches the document itself.
+  const listeners: [string, EventListener, boolean][] = [];
+  const works: (() => void)[] = [];
+  const workNow = () => {
+    for (const work of works) work();
+  };
+  const listen = <K extends keyof Events>(type: K, listener: (event: Events[K]) => void, capture = true) => {
+    listeners.push([type, listener as EventListener, capture]);
+    window.addEventListener(type, listener as EventListener, capture);
+  };
+  listen("DOMContentLoaded", workNow);
+  new MutationObserver(() => {
+    for (const listener of listeners) window.addEventListener(...listener);
+    if (document.readyState !== "loading") workNow();
+  }).observe(document, { childList: true });
+
+  /** Insides of components that are closed to every script; the engine lets us in. */
+  const closed = new WeakMap<Element, ShadowRoot>();
+  const deepest = () => {
+    let element = document.activeElement;
+    for (;;) {
+      const inside = element && (element.shadowRoot ?? closed.get(element))?.activeElement;
+      if (!inside) return element;
+      element = inside;
+    }
+  };
 
   return {
     tell: (news: ToldByPage) => send(JSON.stringify(news)),
@@ -49,28 +63,34 @@ export function tools(binding: string) {
         },
       };
     },
-    scrolled() {
-      const { pageLeft, pageTop } = outermost();
-      return { scrollX: pageLeft, scrollY: pageTop };
+    listen,
+    /** Does it once the document is there, and each time that a script has replaced what it holds. */
+    onDocument(work: () => void) {
+      works.push(work);
+      if (document.readyState !== "loading") work();
     },
-    /** From this document's coordinates to those of the shown box, and back. */
+
+    /** From this document's coordinates to those of the box that shows it, and back. */
     placeOf(rect: { left: number; top: number; width: number; height: number }): Rect {
-      const { x, y, scale } = outermost();
-      const [width, height] = [rect.width * scale, rect.height * scale];
-      return { x: (rect.left + x) * scale, y: (rect.top + y) * scale, width, height };
+      const { offsetLeft, offsetTop, scale } = window.visualViewport!;
+      const [x, y] = [(rect.left - offsetLeft) * scale, (rect.top - offsetTop) * scale];
+      return { x, y, width: rect.width * scale, height: rect.height * scale };
     },
     pointAt(x: number, y: number): [x: number, y: number] {
-      const at = outermost();
-      return [x / at.scale - at.x, y / at.scale - at.y];
+      const { offsetLeft, offsetTop, scale } = window.visualViewport!;
+      return [x / scale + offsetLeft, y / scale + offsetTop];
     },
+
     isTextField,
     /** Can be typed into, text that is edited in place included. */
     isTyped,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickers.includes(element.type),
+    closed,
+    /** What has the focus, also inside components. */
+    deepest,
     focused() {
-      let element = document.activeElement;
-      while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+      const element = deepest();
       return isTyped(element) ? element : null;
     },
   };

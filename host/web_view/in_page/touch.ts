@@ -6,7 +6,7 @@ import type { Tools } from "./tools.ts";
 export function touch(
   tools: Tools,
 ): Pick<InPage, "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "copy"> & { tellSelection(): void } {
-  const { tell, placeOf, pointAt, isTyped, isTextField, focused } = tools;
+  const { tell, listen, placeOf, pointAt, isTyped, isTextField, focused } = tools;
 
   const hitOf = (element: Element | null): HitResult => {
     const url = element?.closest<HTMLAnchorElement>("a[href]")?.href ?? null;
@@ -16,16 +16,12 @@ export function touch(
   };
   const isAtTop = (element: Element | null) => {
     for (let at = element; at; at = at.parentElement) if (at.scrollTop > 0) return false;
-    return tools.scrolled().scrollY <= 0;
+    return window.visualViewport!.pageTop <= 0;
   };
-  window.addEventListener(
-    "pointerdown",
-    (event) => {
-      const element = event.composedPath()[0] as Element | null;
-      if (event.isTrusted) tell({ is: "pressed", hit: hitOf(element), atTop: isAtTop(element) });
-    },
-    { capture: true, passive: true },
-  );
+  listen("pointerdown", (event) => {
+    const element = event.composedPath()[0] as Element | null;
+    if (event.isTrusted) tell({ is: "pressed", hit: hitOf(element), atTop: isAtTop(element) });
+  });
 
   const viewport = window === top ? window.visualViewport : null;
   viewport?.addEventListener("resize", () => tell({ is: "scale", scale: viewport.scale }));
@@ -56,8 +52,8 @@ export function touch(
     const end = placeOf({ left: last.right, top: last.top, width: 0, height: last.height });
     teller.tell({ is: "selection", selection: { start, end, editable: field !== null } });
   };
-  document.addEventListener("selectionchange", tellSelection);
-  window.addEventListener("scrollend", tellSelection, true);
+  listen("selectionchange", tellSelection);
+  listen("scrollend", tellSelection);
 
   const selectWord = (element: Element, x: number, y: number) => {
     const caret = document.caretPositionFromPoint(x, y);

@@ -1,7 +1,7 @@
 import type { Tools } from "./tools.ts";
 
 /** What the document does: its title, the requests of its scripts, what is copied in it, the pointer's shape. */
-export function watch({ tell, focused, isTextField }: Tools) {
+export function watch({ tell, listen, onDocument, focused, isTextField }: Tools) {
   if (window === top) {
     /** Tells at once, then twice a second at most, the newest last. False: there was nothing to tell. */
     const seldom = (tellNews: () => boolean) => {
@@ -29,12 +29,13 @@ export function watch({ tell, focused, isTextField }: Tools) {
       tell({ is: "fetched" });
       return true;
     });
-    document.addEventListener("DOMContentLoaded", () => {
+    const titleChanges = new MutationObserver(tellTitle);
+    onDocument(() => {
       tellTitle();
-      const changes = { subtree: true, childList: true, characterData: true };
-      new MutationObserver(tellTitle).observe(document.head ?? document.documentElement, changes);
+      titleChanges.disconnect();
+      titleChanges.observe(document.head ?? document, { subtree: true, childList: true, characterData: true });
     });
-    document.addEventListener("fullscreenchange", () => document.fullscreenElement || tell({ is: "leftFullScreen" }));
+    listen("fullscreenchange", () => document.fullscreenElement || tell({ is: "leftFullScreen" }));
     new PerformanceObserver((seen) => {
       const asked = ["xmlhttprequest", "fetch"];
       const all = seen.getEntries() as PerformanceResourceTiming[];
@@ -60,17 +61,16 @@ export function watch({ tell, focused, isTextField }: Tools) {
     const text = event.defaultPrevented ? event.clipboardData?.getData("text/plain") : selectedText();
     if (text) tell({ is: "copied", text });
   };
-  window.addEventListener("copy", copied);
-  window.addEventListener("cut", copied);
+  // After the page's own listeners, which may put in another text.
+  listen("copy", copied, false);
+  listen("cut", copied, false);
 
   let cursor = "";
-  window.addEventListener(
-    "mouseover",
-    (event) => {
-      const now = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
-      if (now !== cursor) tell({ is: "cursor", cursor: now });
-      cursor = now;
-    },
-    { capture: true, passive: true },
-  );
+  listen("mouseover", (event) => {
+    const now = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
+    // Another document had the pointer meanwhile.
+    const isBack = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
+    if (isBack || now !== cursor) tell({ is: "cursor", cursor: now });
+    cursor = now;
+  });
 }

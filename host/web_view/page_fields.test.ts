@@ -1,0 +1,65 @@
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Field, FocusedField } from "../../src/platform/picture_wire.ts";
+import type { Place } from "./documents.ts";
+import type { Page } from "./page.ts";
+import { PageFields } from "./page_fields.ts";
+import type { ShownNews } from "./told_by_page.ts";
+
+const main = { frame: "main" } as Place;
+const frame = { frame: "frame" } as Place;
+const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "" };
+let heard: ShownNews[];
+let fields: PageFields;
+
+beforeEach(() => {
+  heard = [];
+  const box = { x: 10, y: 100, scale: 0.5, seen: { x: 10, y: 100, width: 150, height: 40 } };
+  const page = {
+    target: "main",
+    documents: { boxOf: async () => box },
+    onInput: (news: ShownNews) => heard.push(news),
+  };
+  fields = new PageFields(page as unknown as Page);
+});
+
+const tellFields = (place: Place, ...found: Field[]) =>
+  fields.hear(
+    { is: "fields", scrollX: 0, scrollY: 30, fields: found, here: { x: -20, y: -60, scale: 2 }, frames: [] },
+    place,
+  );
+
+test("a frame's fields lie where the engine shows the frame, and never outside it", async () => {
+  const own = { ...kind, x: 0, y: 0, width: 50, height: 20, fixed: false };
+  tellFields(frame, { ...own, x: -5000, y: 20, width: 9999, height: 9999 }, { ...own, y: 500 });
+  tellFields(main, own);
+  await expect.poll(() => heard).toHaveLength(1);
+  const inFrame = { ...own, x: 0, y: 160, width: 300, height: 60 };
+  expect(heard).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [own, inFrame] }]);
+  fields.forget(frame);
+  await expect.poll(() => heard.at(-1)).toMatchObject({ fields: [own] });
+});
+
+test("the focus is never lost on its way to another document, but with its own", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const focus = (place: Place, field: { focus: number } | null) =>
+    fields.hear({ is: "focus", field: field as FocusedField | null }, place);
+  const told = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return heard.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
+  };
+  focus(main, { focus: 1 });
+  focus(main, null);
+  focus(frame, { focus: 1 });
+  // It tells so only now.
+  focus(main, null);
+  expect(await told(1000)).toEqual([1, 2]);
+  focus(frame, null);
+  focus(main, { focus: 2 });
+  focus(main, { focus: 2 });
+  expect(await told(1000)).toEqual([3, 3]);
+  fields.forget(frame);
+  expect(await told(1000)).toEqual([]);
+  fields.forget(main);
+  expect(await told(1000)).toEqual([null]);
+});
