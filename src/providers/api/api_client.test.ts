@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { find, register } from "../../config/registry.ts";
 import type { HttpReply, HttpRequest } from "../../platform/http.ts";
@@ -173,6 +173,20 @@ test("the switches are stored, and loaded at the next start", async () => {
       showApiMaxCallWarning: false,
       showApiRateInDrawer: true,
     });
+  next.onClose();
+});
+
+test("what was asked before the page loaded anew counts until its minute is over", async () => {
+  const stored = new Map<string, string>();
+  const setItem = (name: string, text: string) => stored.set(name, text);
+  vi.stubGlobal("sessionStorage", { getItem: (name: string) => stored.get(name) ?? null, setItem });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (let call = 0; call < 75; call++) await ApiCallsV1.getTravel();
+  const next = new ApiCallerController();
+  next.onInit();
+  expect(next.hasRoom).toBe(false);
+  clock.step(60_000);
+  expect(next.hasRoom).toBe(true);
   next.onClose();
 });
 
