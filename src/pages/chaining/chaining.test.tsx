@@ -18,6 +18,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
+import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
@@ -126,6 +127,32 @@ test("what a tab does for the player ends as they go to another tab or section, 
   tap("tab", "Tab 0");
   act(() => runInAction(() => Object.assign(shell, { section: "profile" })));
   expect(end).toHaveBeenCalledTimes(2);
+});
+
+/** Tabs lie on top of each other: the browser takes all for seen. */
+class SeesAll {
+  observe = () => this._tell([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
+  disconnect = () => undefined;
+  private readonly _tell: IntersectionObserverCallback;
+  constructor(tell: IntersectionObserverCallback) {
+    this._tell = tell;
+  }
+}
+
+test("the game is asked for the chain only while its bar is on the chosen tab", async () => {
+  vi.stubGlobal("IntersectionObserver", SeesAll);
+  vi.spyOn(ApiCallsV1, "getChainStatus").mockResolvedValue(new ApiError());
+  const tabs = [ChainWidget, Third].map(
+    (View, id): ChainingTab => ({ id, label: `Tab ${id}`, screen: "", icon: "", View }),
+  );
+  await prefs.setChainingCurrentPage(0);
+  render(<ChainingTabs tabs={tabs} />);
+  await waitFor(() => expect(chain.statusTimersActive).toBe(true));
+  tap("tab", "Tab 1");
+  expect(chain.statusTimersActive).toBe(false);
+  tap("tab", "Tab 0");
+  expect(chain.statusTimersActive).toBe(true);
+  vi.unstubAllGlobals();
 });
 
 test("the options change the bands, and panic mode shows only with its browser", async () => {

@@ -1,7 +1,7 @@
 import "./chaining.css";
 import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, useEffect, useRef } from "react";
+import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { armedColor } from "../../providers/chain/watch_levels.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -9,12 +9,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useOnClock } from "../common/use_now.ts";
+import { IsChosenTab } from "./in_front.ts";
 
 /** The chain's clock and hits, the player's energy, and the switches of the chain watcher. */
 export const ChainWidget = observer(() => {
   const chain = the("ChainStatusController");
   const bar = useRef<HTMLElement>(null);
-  useEffect(() => whileSeen(bar.current!, chain.showChain), [chain]);
+  // A tab that isn't chosen lies where the chosen one does.
+  const isChosen = useContext(IsChosenTab);
+  useEffect(() => (isChosen ? whileSeen(bar.current!, chain.showChain) : undefined), [chain, isChosen]);
   const { apiFailed, watcherActive, panicModeActive, canPanic, watchDefcon, pulseColor } = chain;
   const other = pulseColor === armedColor ? "#000" : armedColor;
   return (
