@@ -34,7 +34,7 @@ export async function run() {
     onTimeZone: () => undefined,
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (socket) => host.accept(socket));
+  server.on("connection", (socket) => host.accept(socket, { id: "bench", isHere: true }));
   await new Promise((done) => server.on("listening", done));
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
   const pages: PageLink[] = [];

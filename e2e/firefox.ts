@@ -51,9 +51,14 @@ export class Firefox {
     });
   }
 
-  static async start(program: string, viewport: { width: number; height: number }): Promise<Firefox> {
+  static async start(
+    program: string,
+    viewport: { width: number; height: number },
+    more: Record<string, string | number | boolean> = {},
+  ): Promise<Firefox> {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-firefox-"));
-    const lines = Object.entries(preferences).map(([name, value]) => `user_pref("${name}", ${value});\n`);
+    const all = Object.entries({ ...preferences, ...more });
+    const lines = all.map(([name, value]) => `user_pref("${name}", ${JSON.stringify(value)});\n`);
     writeFileSync(join(folder, "user.js"), lines.join(""));
     const args = ["--headless", "--no-remote", "--profile", folder, "--remote-debugging-port", "0"];
     const child = spawn(program, args, { stdio: ["ignore", "ignore", "pipe"] });
@@ -70,10 +75,30 @@ export class Firefox {
     await new Promise((done) => socket.once("open", done));
     const browser = new Firefox(child, folder, socket);
     await browser._send("session.new", { capabilities: {} });
-    const { contexts } = await browser._send<{ contexts: { context: string }[] }>("browsingContext.getTree", {});
-    browser._page = contexts[0]!.context;
+    [browser._page = ""] = await browser._pages();
     await browser._send("browsingContext.setViewport", { context: browser._page, viewport, devicePixelRatio: 2 });
     return browser;
+  }
+
+  private async _pages(): Promise<string[]> {
+    const { contexts } = await this._send<{ contexts: { context: string }[] }>("browsingContext.getTree", {});
+    return contexts.map(({ context }) => context);
+  }
+
+  /** Closes the page; an empty one stays, and Firefox with it. */
+  async closePage() {
+    const { context } = await this._send<{ context: string }>("browsingContext.create", { type: "tab" });
+    await this._send("browsingContext.close", { context: this._page });
+    this._page = context;
+  }
+
+  /** Waits for a page that opens by itself, and goes on there. */
+  async followPage() {
+    const before = this._page;
+    while (this._page === before) {
+      this._page = (await this._pages()).find((page) => page !== before) ?? before;
+      await pause(50);
+    }
   }
 
   private _send<T>(method: string, params: object): Promise<T> {

@@ -6,6 +6,8 @@ import { SmallStore } from "./files/small_store.ts";
 
 const codeMs = 10 * 60_000;
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
+/** What stands for a browser where its token must not. */
+export const browserIdOf = hash;
 
 interface Code {
   /** What a browser got for it. The answer may have been lost on its way until the token is first used. */
@@ -63,8 +65,13 @@ export class Access {
     return entry.token;
   }
 
+  /** Whether the browser with this id is still let in. */
+  knows(browserId: string): boolean {
+    return this._known.has(browserId);
+  }
+
   accepts(token: string): boolean {
-    if (!this._known.has(hash(token))) return false;
+    if (!this.knows(browserIdOf(token))) return false;
     for (const [name, code] of this._codes) if (code.token === token) this._end(name);
     return true;
   }

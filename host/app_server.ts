@@ -6,7 +6,8 @@ import type { Duplex } from "node:stream";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { errorText, log } from "../src/utils/log.ts";
-import type { Access } from "./access.ts";
+import { type Access, browserIdOf } from "./access.ts";
+import type { Browser } from "./context.ts";
 import type { Place } from "./place.ts";
 
 const types: Record<string, string> = {
@@ -68,7 +69,7 @@ export interface AppServerOptions {
   folder: string;
   access: Access;
   /** Takes the sockets of "/link". */
-  onLink(socket: WebSocket): void;
+  onLink(socket: WebSocket, browser: Browser): void;
   isActivePage(page: string): boolean;
   place: Place;
 }
@@ -225,7 +226,11 @@ export class AppServer {
     const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
     if (!this._options.access.accepts(token)) return undefined;
     const path = pathOf(request);
-    if (path === "/link") return this._options.onLink;
+    if (path === "/link") {
+      const { remoteAddress, localAddress } = request.socket;
+      const browser = { id: browserIdOf(token), isHere: remoteAddress === localAddress };
+      return (socket) => this._options.onLink(socket, browser);
+    }
     const accept = this._lines.get(path);
     if (!accept || !this._options.isActivePage(page)) return undefined;
     return (socket) => {

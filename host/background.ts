@@ -3,7 +3,7 @@ import { type HostServices, type Platform, setPlatform } from "../src/platform/p
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
-import { noticeOnDesktop } from "./desktop/notice.ts";
+import { Desktop } from "./desktop/notice.ts";
 import { backgroundWork } from "./services/background_work.ts";
 
 const refuse = () => {
@@ -27,9 +27,9 @@ export function startBackground(context: HostContext, services: HostServices, op
   context.atEnd(() => ended.abort());
   Object.assign(backgroundWork(context), {
     push: messagingBackgroundHandler,
-    notice: (title: string, body: string) => noticeOnDesktop(title, body, ended.signal),
+    desktop: new Desktop(ended.signal),
     openApp,
   });
   // A service begins its work when it is first used; these must not wait for a page.
-  for (const name of ["notifications", "alarms", "tasks", "push"] as const) void services[name];
+  for (const name of ["notifications", "alarms", "tasks", "push", "webPush"] as const) void services[name];
 }

@@ -23,6 +23,8 @@ export interface HostConfig {
     measurementId?: string;
   } | null;
   chat: { appId: string; token: string; base: string } | null;
+  /** Whom a push service turns to when this host's pushes make trouble: "mailto:..." or an https address. */
+  contact: string;
   awards: { user: string; password: string } | null;
   chromium: string;
 }

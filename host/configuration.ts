@@ -13,6 +13,7 @@ interface ConfigFile {
   cloud?: "off" | Partial<Omit<NonNullable<HostConfig["cloud"]>, "local" | "base">>;
   chat?: { appId: string; token: string; base?: string };
   awards?: { user: string; password: string };
+  contact?: string;
   device?: Partial<HostConfig["device"]>;
   agentName?: string;
   bridge?: { object?: string; readyEvent?: string };
@@ -40,6 +41,7 @@ const shape: Shape = {
   ],
   chat: { "appId!": "text", "token!": "text", base: "address" },
   awards: { "user!": "text", "password!": "text" },
+  contact: "text",
   device: { brand: "text", model: "text", buildId: "text", apiLevel: "number" },
   agentName: "text",
   bridge: { object: "text", readyEvent: "text" },
@@ -163,6 +165,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     cloud: cloudOf(file.cloud, local ? at("cloud") : undefined),
     chat: chat ? { base: "", ...chat } : null,
     awards: file.awards ?? null,
+    contact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",
   };
 }

@@ -2,6 +2,13 @@ import type { WebSocket } from "ws";
 import type { PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
 import type { HostConfig } from "./config.ts";
 
+/** A browser that was let in. */
+export interface Browser {
+  id: string;
+  /** It runs on the host's own computer. */
+  isHere: boolean;
+}
+
 /** What every service of the host is made from. */
 export interface HostContext {
   /** The folder that holds everything: "documents", "temporary", "host" (stores, secrets), "browser" (Chromium). */
@@ -20,6 +27,10 @@ export interface HostContext {
   ): Promise<Awaited<ReturnType<PageQuestions[Q]>>>;
   /** True while a page holds the lease and is connected. */
   pageIsOpen(): boolean;
+  /** Where that page is open. */
+  browserInUse(): Browser | undefined;
+  /** False once the player has signed it out. */
+  isLetIn(browserId: string): boolean;
   /**
    * Takes the page's sockets on a path of their own, such as "/pictures", for what must not wait behind calls. Only the
    * page that has the app gets through, by `platform().line(path)`; its socket is closed when another page takes over.

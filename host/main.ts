@@ -19,6 +19,7 @@ import { HostPageLink } from "./page_link.ts";
 import { Place } from "./place.ts";
 import { printQrCode } from "./qr_code.ts";
 import { restoreTimeZone } from "./services/device.ts";
+import { webPushOf } from "./services/web_push.ts";
 import { createServices } from "./services.ts";
 import { startSmallGame } from "./small_game.ts";
 import { type PhoneWay, type WayIn, WaysIn } from "./ways_in.ts";
@@ -78,6 +79,8 @@ async function main() {
     on: (topic, listener) => events.on(topic, listener),
     ask: (question, args, limitMs, fallback) => link.ask(question, args, limitMs, fallback),
     pageIsOpen: () => link.isOpen,
+    browserInUse: () => link.browser,
+    isLetIn: (browserId) => access.knows(browserId),
     addSocket: (path, accept) => server.addSocket(path, accept),
     atEnd: (end) => void ends.unshift(end),
   };
@@ -94,7 +97,7 @@ async function main() {
     folder: resolve(import.meta.dirname, "../dist"),
     access,
     place,
-    onLink: (socket) => link.accept(socket),
+    onLink: (socket, browser) => link.accept(socket, browser),
     isActivePage: (page) => link.isActivePage(page),
   });
   const port = await server.listen(options.port).catch((error: NodeJS.ErrnoException) => {
@@ -132,6 +135,7 @@ async function main() {
       await access.withdraw();
       link.signOut();
       server.cutLines();
+      await tried("pushes", webPushOf(context).forgetSignedOut());
     }
     await tried("address", look());
     return wayIn(visit);

@@ -63,7 +63,7 @@ beforeEach(async () => {
   server.on("connection", (line) => {
     if (!isUp) return line.terminate();
     lines.push(line);
-    host.accept(line);
+    host.accept(line, { id: "browser", isHere: true });
   });
   await new Promise((done) => server.on("listening", done));
   url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;

@@ -19,11 +19,13 @@ import {
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { HostConfig } from "./config.ts";
+import type { Browser } from "./context.ts";
 
 /** One load of the page. It outlives its sockets, and has the lease as long as it is the active one. */
 interface Session {
   page: string;
   tab: string;
+  browser: Browser;
   socket: WebSocket | undefined;
   /** When the page last said anything. */
   heardAt: number;
@@ -81,6 +83,11 @@ export class HostPageLink {
     return this._active?.socket !== undefined;
   }
 
+  /** Where the connected page is open. */
+  get browser() {
+    return this.isOpen ? this._active?.browser : undefined;
+  }
+
   /** The page that has the app now. */
   isActivePage(page: string) {
     return this._active?.page === page;
@@ -115,8 +122,8 @@ export class HostPageLink {
     });
   }
 
-  /** Takes the socket of a page that has shown its token. */
-  accept(socket: WebSocket) {
+  /** Takes the socket of a page that has shown its browser's token. */
+  accept(socket: WebSocket, browser: Browser) {
     let session: Session | undefined;
     // Whoever doesn't say within some seconds which page they are is none of ours.
     const patience = setTimeout(() => socket.terminate(), patienceMs);
@@ -134,7 +141,7 @@ export class HostPageLink {
         return;
       }
       clearTimeout(patience);
-      session = Array.isArray(frame) && frame[0] === "hello" ? this._enter(frame[1], socket) : undefined;
+      session = Array.isArray(frame) && frame[0] === "hello" ? this._enter(frame[1], socket, browser) : undefined;
       if (!session) socket.close();
     });
     socket.on("close", (code) => {
@@ -179,7 +186,7 @@ export class HostPageLink {
     return number;
   }
 
-  private _enter(hello: Hello, socket: WebSocket): Session | undefined {
+  private _enter(hello: Hello, socket: WebSocket, browser: Browser): Session | undefined {
     const old = this._active;
     const resumed = old?.page === hello.page;
     const isTaken = old && !resumed && old.tab !== hello.tab && !old.isClosed;
@@ -198,6 +205,7 @@ export class HostPageLink {
       session = {
         page: hello.page,
         tab: hello.tab,
+        browser,
         socket,
         heardAt: 0,
         usedAt: Number.POSITIVE_INFINITY,

@@ -15,6 +15,7 @@ import { createSettings } from "./services/settings_file.ts";
 import { createStorage } from "./services/storage.ts";
 import { createTasks } from "./services/tasks.ts";
 import { createTelemetry } from "./services/telemetry.ts";
+import { webPushOf } from "./services/web_push.ts";
 import { createWidgets } from "./services/widgets.ts";
 import { createWebViews } from "./web_view/web_views.ts";
 
@@ -46,6 +47,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   tasks: createTasks,
   widgets: createWidgets,
   push: createPush,
+  webPush: webPushOf,
   cloud: createCloud,
   remoteConfig: createRemoteConfig,
   telemetry: createTelemetry,
@@ -67,6 +69,7 @@ const names = [
   "tasks",
   "widgets",
   "push",
+  "webPush",
   "cloud",
   "remoteConfig",
   "telemetry",

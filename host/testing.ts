@@ -10,7 +10,7 @@ import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
 import type { HostConfig } from "./config.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
-import type { HostContext } from "./context.ts";
+import type { Browser, HostContext } from "./context.ts";
 import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
 import { createServices } from "./services.ts";
@@ -31,6 +31,9 @@ export interface TestPlatform extends Platform {
   did: HandRecord;
   /** Who takes the page's own sockets, by path. */
   lines: Map<string, Parameters<HostContext["addSocket"]>[1]>;
+  /** The browser whose page is open, once one answers questions. Others may be let in. */
+  browser: Browser;
+  letIn: Set<string>;
   /** Answers a question as the page would; without one the fallback counts. */
   ask: HostContext["ask"];
   end(): Promise<void>;
@@ -59,6 +62,8 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   const ends: (() => unknown)[] = [];
   const answers = new Map<string, (...args: never[]) => unknown>();
   const lines: TestPlatform["lines"] = new Map();
+  const browser = { id: "browser", isHere: true };
+  const letIn = new Set([browser.id]);
   const did: HandRecord = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
 
   const context: HostContext = {
@@ -71,6 +76,8 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
     pageIsOpen: () => answers.size > 0,
+    browserInUse: () => (answers.size > 0 ? browser : undefined),
+    isLetIn: (browserId) => letIn.has(browserId),
     addSocket: (path, accept) => void lines.set(path, accept),
     atEnd: (end) => void ends.unshift(end),
   };
@@ -107,6 +114,8 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     context,
     did,
     lines,
+    browser,
+    letIn,
     hand,
     line: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.page,

@@ -52,6 +52,12 @@ async function main() {
   for (const deed of ["pointerdown", "pointermove", "wheel", "keydown"]) {
     window.addEventListener(deed, () => link.used(), { capture: true, passive: true });
   }
+  // Whoever taps an alert wants the app where they are.
+  const followTap = async () => {
+    if (link.state.value === "elsewhere" && (await deviceNotices.isTapped())) link.takeOver();
+  };
+  link.state.listen(() => unawaited(followTap, "tapped notification"));
+  navigator.serviceWorker?.addEventListener("message", followTap);
   window.addEventListener("online", () => link.hurry());
   window.addEventListener("beforeunload", (event) => link.isHolding && event.preventDefault());
 

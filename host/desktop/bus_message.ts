@@ -11,6 +11,7 @@ interface Header {
   interface?: string;
   member?: string;
   destination?: string;
+  sender?: string;
   /** The types of what stands in the body. */
   signature?: string;
 }
@@ -22,6 +23,7 @@ const headerFields = {
   member: [3, "s"],
   replyTo: [5, "u"],
   destination: [6, "s"],
+  sender: [7, "s"],
   signature: [8, "g"],
 } as const;
 const fieldNames = new Map<number, string>(Object.entries(headerFields).map(([name, [code]]) => [code, name]));

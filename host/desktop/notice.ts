@@ -3,15 +3,14 @@ import { addMatch, type BusCall, hello, SessionBus } from "./session_bus.ts";
 
 /** After this long a tap no longer reaches us; the notice stays where the desktop keeps it. */
 const longestMs = 600_000;
+/** A desktop that says nothing for so long shows nothing either. */
+const patienceMs = 5000;
 
 const service = "org.freedesktop.Notifications";
-const notify: BusCall = {
-  destination: service,
-  path: "/org/freedesktop/Notifications",
-  interface: service,
-  member: "Notify",
-  signature: "susssasa{sv}i",
-};
+const ask = { destination: service, path: "/org/freedesktop/Notifications", interface: service };
+const notify: BusCall = { ...ask, member: "Notify", signature: "susssasa{sv}i" };
+const closeNotification: BusCall = { ...ask, member: "CloseNotification", signature: "u" };
+const getServerInformation: BusCall = { ...ask, member: "GetServerInformation" };
 /** The first is a tap on the notice itself, the other a button in it. */
 const actions = ["default", "Open", "open", "Open"];
 const asLongAsUsual = -1;
@@ -28,36 +27,76 @@ function noticeOf(title: string, body: string): Buffer {
   return writer.array(8, () => undefined).uint32(asLongAsUsual).bytes;
 }
 
+export interface DesktopNotice {
+  /** Whether it ended by the player's tap. */
+  tapped: Promise<boolean>;
+  close(): Promise<unknown>;
+}
+
 /**
- * Shows the text through the desktop's notification service, when there is one. True: the player tapped it. It goes over
- * the session bus: what a command is given can be read by every user of the machine.
+ * The desktop's notification service, when there is one. It is reached over the session bus: what a command is given can
+ * be read by every user of the machine.
  */
-export async function noticeOnDesktop(title: string, body: string, signal: AbortSignal): Promise<boolean> {
-  const done = new AbortController();
-  const tapped = Promise.withResolvers<boolean>();
-  const heard: { id: number; isTap: boolean }[] = [];
-  let shown: number | undefined;
-  const look = () => {
-    const end = heard.find(({ id }) => id === shown);
-    if (end) tapped.resolve(end.isTap);
-  };
-  const hear = ({ member, interface: from, body: told }: ReadMessage) => {
-    if (from !== service || (member !== "ActionInvoked" && member !== "NotificationClosed")) return;
-    heard.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
+export class Desktop {
+  private readonly _ended: AbortSignal;
+
+  constructor(ended: AbortSignal) {
+    this._ended = ended;
+  }
+
+  async showsNotices(): Promise<boolean> {
+    return (await this._call(getServerInformation)) !== null;
+  }
+
+  /** Null: there is no such service here, or no desktop at all. */
+  async show(title: string, body: string): Promise<DesktopNotice | null> {
+    const done = new AbortController();
+    const tapped = Promise.withResolvers<boolean>();
+    const heard: { id: number; isTap: boolean }[] = [];
+    let shown: number | undefined;
+    const look = () => {
+      const end = heard.find(({ id }) => id === shown);
+      if (end) tapped.resolve(end.isTap);
+    };
+    const hear = ({ member, interface: from, body: told }: ReadMessage) => {
+      if (from !== service || (member !== "ActionInvoked" && member !== "NotificationClosed")) return;
+      heard.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
+      look();
+    };
+    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(longestMs)]);
+    const bus = new SessionBus(until, hear, () => tapped.resolve(false));
+    const patience = setTimeout(() => done.abort(), patienceMs);
+    try {
+      await bus.ask(hello);
+      await bus.ask(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
+      shown = (await bus.ask(notify, noticeOf(title, body))).body.uint32();
+    } catch {
+      done.abort();
+      return null;
+    } finally {
+      clearTimeout(patience);
+    }
+    const id = new BusWriter().uint32(shown).bytes;
     look();
-  };
-  const until = AbortSignal.any([signal, done.signal, AbortSignal.timeout(longestMs)]);
-  const bus = new SessionBus(until, hear, () => tapped.resolve(false));
-  try {
-    await bus.ask(hello);
-    await bus.ask(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
-    shown = (await bus.ask(notify, noticeOf(title, body))).body.uint32();
-    look();
-    return await tapped.promise;
-  } catch {
-    // There is no such service here, or no desktop at all.
-    return false;
-  } finally {
-    done.abort();
+    return { tapped: tapped.promise.finally(() => done.abort()), close: () => this._call(closeNotification, id) };
+  }
+
+  /** The answer to one call; null: there was none. */
+  private async _call(call: BusCall, body?: Buffer): Promise<ReadMessage | null> {
+    const done = new AbortController();
+    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(patienceMs)]);
+    const bus = new SessionBus(
+      until,
+      () => undefined,
+      () => undefined,
+    );
+    try {
+      await bus.ask(hello);
+      return await bus.ask(call, body);
+    } catch {
+      return null;
+    } finally {
+      done.abort();
+    }
   }
 }

@@ -60,6 +60,7 @@ export class SessionBus {
 
   async ask(call: BusCall, body?: Buffer): Promise<ReadMessage> {
     await this._accepted.promise;
+    if (this._socket.destroyed) throw new Error("The session bus is gone");
     const serial = ++this._serial;
     const answer = Promise.withResolvers<ReadMessage>();
     this._waiting.set(serial, answer);

@@ -7,9 +7,31 @@ const service = "org.freedesktop.Notifications";
 export interface TestDesktop {
   /** Titles and texts of all notices so far; the first has the id 1. */
   notices: { title: string; body: string }[];
+  /** Titles of those that the programs took back. */
+  closed: string[];
   /** The player taps the notice with this title. */
   tap(title: string): void;
   end(): Promise<void>;
+}
+
+const texts = (...all: string[]) => all.reduce((writer, one) => writer.text(one), new BusWriter());
+const owner = ":1.2";
+const capabilities = new BusWriter();
+capabilities.array(4, () => capabilities.text("body").text("actions"));
+/** What browsers want to know before they show anything. */
+const answers: Record<string, [signature: string, body: BusWriter]> = {
+  Hello: ["s", texts(":1.1")],
+  GetNameOwner: ["s", texts(owner)],
+  StartServiceByName: ["u", new BusWriter().uint32(2)],
+  GetServerInformation: ["ssss", texts("test", "test", "1", "1.2")],
+  GetCapabilities: ["as", capabilities],
+};
+
+/** How a program proves whose it is, one line after the other. */
+function greet(said: string): string {
+  if (said === "AUTH EXTERNAL") return "DATA";
+  if (said === "NEGOTIATE_UNIX_FD") return "ERROR";
+  return said.endsWith("AUTH") ? "REJECTED EXTERNAL" : `OK ${"0".repeat(32)}`;
 }
 
 /** A desktop that only this process and those it starts know of: the session bus and its notification service in one. */
@@ -17,10 +39,13 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
   const before = process.env.DBUS_SESSION_BUS_ADDRESS;
   const lines = new Set<Socket>();
   const notices: TestDesktop["notices"] = [];
+  const closed: string[] = [];
 
   function answer({ serial: replyTo, member, body }: ReadMessage): Buffer {
     const reply = { type: messageTypes.reply, serial: 1, replyTo };
-    if (member === "Hello") return writeMessage({ ...reply, signature: "s" }, new BusWriter().text(":1.1").bytes);
+    const [signature, known] = answers[member ?? ""] ?? [];
+    if (known) return writeMessage({ ...reply, signature }, known.bytes);
+    if (member === "CloseNotification") closed.push(notices[body.uint32() - 1]!.title);
     if (member !== "Notify") return writeMessage(reply);
     const [, , , title, text] = [body.text(), body.uint32(), body.text(), body.text(), body.text()] as const;
     notices.push({ title, body: text });
@@ -35,11 +60,13 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
     line.on("close", () => lines.delete(line));
     line.on("data", (part) => {
       unread = Buffer.concat([unread, part]);
-      if (!isIn) {
-        const begin = unread.indexOf("BEGIN\r\n");
-        if (begin < 0) return void line.write("OK 0\r\n");
-        isIn = true;
-        unread = unread.subarray(begin + 7);
+      while (!isIn) {
+        const end = unread.indexOf("\r\n");
+        if (end < 0) return;
+        const said = unread.toString("latin1", 0, end);
+        unread = unread.subarray(end + 2);
+        isIn = said === "BEGIN";
+        if (!isIn) line.write(`${greet(said)}\r\n`);
       }
       for (let next = readMessage(unread); next; next = readMessage(unread)) {
         unread = unread.subarray(next.end);
@@ -53,9 +80,11 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
 
   return {
     notices,
+    closed,
     tap(title) {
       const id = notices.findLastIndex((notice) => notice.title === title) + 1;
-      const signal = { type: messageTypes.signal, serial: 1, path: "/", interface: service, member: "ActionInvoked" };
+      const place = { path: "/org/freedesktop/Notifications", interface: service, sender: owner };
+      const signal = { type: messageTypes.signal, serial: 1, ...place, member: "ActionInvoked" };
       const told = writeMessage({ ...signal, signature: "us" }, new BusWriter().uint32(id).text("default").bytes);
       // Every program on the bus hears of it.
       for (const line of lines) line.write(told);

@@ -1,5 +1,6 @@
 import type { PushMessage } from "../../src/platform/background.ts";
 import type { HostContext } from "../context.ts";
+import type { Desktop } from "../desktop/notice.ts";
 
 /** What the host runs by itself while no page is open. */
 export interface BackgroundWork {
@@ -7,9 +8,9 @@ export interface BackgroundWork {
   push(message: PushMessage): Promise<void>;
   /** A named task is due. False: it failed. */
   task(taskName: string, input: Record<string, string>): Promise<boolean>;
-  /** Shows a text on the desktop, when it can. True: the player tapped it. */
-  notice(title: string, body: string): Promise<boolean>;
-  /** The player tapped a notification: brings the app up. */
+  /** Shows notices on this computer, when it can. */
+  desktop: Desktop;
+  /** The player tapped a notice there: brings the app up. */
   openApp(): void;
 }
 

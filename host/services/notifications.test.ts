@@ -63,7 +63,7 @@ test("old ones can be cleared away, lasting ones only be cancelled", async () =>
   expect(await ids()).toEqual([]);
 });
 
-test("with no page open the desktop shows it as plain text, and a tap on that one there opens the app", async () => {
+test("with no page open the desktop shows it as plain text until it is taken back; a tap there opens the app", async () => {
   const desktop = await startDesktop(device.folder);
   try {
     const openApp = vi.fn();
@@ -75,9 +75,16 @@ test("with no page open the desktop shows it as plain text, and a tap on that on
       { title: "Zendra Kuvo", body: "" },
     ];
     await vi.waitFor(() => expect(desktop.notices).toEqual(shown));
+    // Told again, it takes its own place; elsewhere the player has answered it.
+    await device.notifications.show(note(7));
+    await device.notifications.show(note(7));
+    await vi.waitFor(() => expect(desktop.closed).toEqual(["n7"]));
+    await device.notifications.dismiss("chat", 7);
+    await vi.waitFor(() => expect(desktop.closed).toEqual(["n7", "n7"]));
     desktop.tap("Énergie");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());
     expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
+    expect(await device.notifications.launchResponse()).toBeNull();
   } finally {
     await desktop.end();
   }

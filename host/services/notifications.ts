@@ -1,24 +1,29 @@
 import { join } from "node:path";
-import type {
-  Channel,
-  Notification,
-  NotificationResponse,
-  Notifications,
-  ScheduledNotification,
-  ShownNotification,
+import {
+  asleepMs,
+  type Channel,
+  type Notification,
+  type NotificationResponse,
+  type Notifications,
+  type ScheduledNotification,
+  type ShownNotification,
 } from "../../src/platform/notifications.ts";
 import { toldBody } from "../../src/services/late_notice.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { HostContext } from "../context.ts";
+import type { Browser, HostContext } from "../context.ts";
+import type { DesktopNotice } from "../desktop/notice.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork } from "./background_work.ts";
 import { mustBeAhead, scheduleOf } from "./schedule.ts";
+import { webPushOf } from "./web_push.ts";
 
 const mostShown = 100;
 /** Whoever opens the app later did not do it by that tap. */
 const launchMs = 120_000;
+/** The host's own desktop, among the browsers that the player may sit at. */
+const computer: Browser = { id: "", isHere: true };
 
 const keyOf = (purpose: string, id: number) => `${purpose} ${id}`;
 
@@ -27,6 +32,7 @@ export class Shade implements Notifications {
   private readonly _context: HostContext;
   private readonly _shown: SmallStore<ShownNotification>;
   private readonly _channels: SmallStore<Channel>;
+  private readonly _onDesktop = new Map<string, DesktopNotice>();
   private _launch: { response: NotificationResponse; at: number } | undefined;
 
   constructor(context: HostContext) {
@@ -56,7 +62,7 @@ export class Shade implements Notifications {
     // A full disk must not keep an alert from the player.
     await this._shown.change(put).catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._context.emit("notification.shown", shown);
-    if (!this._context.pageIsOpen()) unawaited(this._onDesktop(shown), "desktop notification");
+    unawaited(this._bring(shown), "notification");
   }
 
   async schedule(notification: ScheduledNotification) {
@@ -83,19 +89,9 @@ export class Shade implements Notifications {
     await this._remove(({ ongoing }) => !ongoing);
   }
 
-  async respond({ purpose, id, actionId, input }: NotificationResponse) {
-    const key = keyOf(purpose, id);
-    const shown = (await this._shown.read()).get(key);
-    // A second tap on the same one does nothing.
-    if (!shown) return;
-    if (!shown.ongoing) await this._remove((one) => one === shown);
-    const response: NotificationResponse = { purpose, id, payload: shown.payload, actionId, input };
-    if (!this._context.pageIsOpen()) {
-      this._launch = { response, at: clock.now() };
-      backgroundWork(this._context).openApp?.();
-      return;
-    }
-    this._context.emit("notification.response", response);
+  async respond(given: NotificationResponse) {
+    const response = await this._take(given);
+    if (response) this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
     await this._remove((one) => one.purpose === purpose && one.id === id && !one.ongoing);
@@ -139,18 +135,79 @@ export class Shade implements Notifications {
     return channel;
   }
 
+  /** What the response means; nothing for a second tap on the same one. */
+  private async _take({
+    purpose,
+    id,
+    actionId,
+    input,
+  }: NotificationResponse): Promise<NotificationResponse | undefined> {
+    const shown = (await this._shown.read()).get(keyOf(purpose, id));
+    if (!shown) return undefined;
+    if (!shown.ongoing) await this._remove((one) => one === shown);
+    return { purpose, id, payload: shown.payload, actionId, input };
+  }
+
   private async _remove(isMeant: (one: ShownNotification) => boolean) {
     const gone = [...(await this._shown.read())].filter(([, one]) => isMeant(one));
     if (gone.length === 0) return;
     await this._shown.change((all) => {
       for (const [key] of gone) all.delete(key);
     });
-    for (const [, { purpose, id }] of gone) this._context.emit("notification.gone", { purpose, id });
+    for (const [key, { purpose, id }] of gone) {
+      this._context.emit("notification.gone", { purpose, id });
+      this._closeOnDesktop(key);
+    }
   }
 
-  private async _onDesktop(one: ShownNotification) {
-    const { title, purpose, id } = one;
-    if (await backgroundWork(this._context).notice?.(title, toldBody(one))) await this.respond({ purpose, id });
+  /** Tells the player wherever they may be, but only once where their open page does. */
+  private async _bring(one: ShownNotification) {
+    const page = this._context.browserInUse();
+    const isWithPage = ({ id, isHere }: Browser) => page !== undefined && (id === page.id || (isHere && page.isHere));
+    this._tell(one, (browser) => !isWithPage(browser));
+    if (!page || (await this._context.ask("alertsShownIn", [], asleepMs, null))) return;
+    if (await this._stands(one)) this._tell(one, isWithPage);
+  }
+
+  private _tell(one: ShownNotification, isMeant: (browser: Browser) => boolean) {
+    const push = webPushOf(this._context);
+    unawaited(
+      push.send(one, (browser) => !browser.isHere && isMeant(browser)),
+      "push",
+    );
+    if (isMeant(computer)) unawaited(this._tellHere(one), "desktop notification");
+  }
+
+  /** From the computer's desktop; where there is none, from its browser. */
+  private async _tellHere(one: ShownNotification) {
+    const { desktop, openApp } = backgroundWork(this._context);
+    const notice = await desktop?.show(one.title, toldBody(one));
+    if (!notice) return webPushOf(this._context).send(one, ({ isHere }) => isHere);
+    if (!(await this._stands(one))) return notice.close();
+    const key = keyOf(one.purpose, one.id);
+    this._closeOnDesktop(key);
+    this._onDesktop.set(key, notice);
+    if (!(await notice.tapped)) return;
+    const response = await this._take(one);
+    if (!response) return;
+    const isAtPage =
+      this._context.browserInUse()?.isHere && (await this._context.ask("alertsShownIn", [], asleepMs, null)) === "page";
+    if (isAtPage) {
+      this._context.emit("notification.response", response);
+      return;
+    }
+    this._launch = { response, at: clock.now() };
+    openApp?.();
+  }
+
+  /** It was neither taken back nor replaced. */
+  private async _stands(one: ShownNotification): Promise<boolean> {
+    return (await this._shown.read()).get(keyOf(one.purpose, one.id)) === one;
+  }
+
+  private _closeOnDesktop(key: string) {
+    unawaited(async () => this._onDesktop.get(key)?.close(), "desktop notification");
+    this._onDesktop.delete(key);
   }
 }
 

@@ -12,16 +12,14 @@ import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
-let opened: number;
 /** A host with everything that runs without a page. */
 async function start() {
   const started = await testPlatform({ game: cloud.game, folder: join(cloud.folder, "device") });
-  startBackground(started.context, started, () => opened++);
+  startBackground(started.context, started, () => undefined);
   return started;
 }
 
 beforeEach(async () => {
-  opened = 0;
   cloud = await startCloud();
   device = await start();
 });
@@ -43,11 +41,11 @@ test("with no page open a stock alert is shown, kept for the next start, and lea
   expect(shown).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
 
   const { purpose, id } = shown!;
+  const led: unknown[] = [];
+  device.on("notification.response", ({ payload }) => led.push(payload));
   await device.notifications.respond({ purpose, id });
   await device.notifications.respond({ purpose, id });
-  expect(opened).toBe(1);
-  expect(await device.notifications.launchResponse()).toMatchObject({ purpose, id, payload: "stockMarket" });
-  expect(await device.notifications.launchResponse()).toBeNull();
+  expect(led).toEqual(["stockMarket"]);
 
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("TCS rose");

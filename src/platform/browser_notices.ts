@@ -1,8 +1,11 @@
+import { inTime } from "../utils/in_time.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
+import { browserNoticeOf, tagOf } from "./browser_notice.ts";
 import type { DeviceNotices, NoticesState } from "./device_notices.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
+import type { BrowserSubscription, WebPush } from "./web_push.ts";
 
 const insecure = "Browsers show notifications only for pages from this computer or over https.";
 const unknown =
@@ -10,16 +13,19 @@ const unknown =
 const refused =
   "Notifications are blocked for this address. You can allow them in your browser's settings for this site.";
 const untrusted = "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
+const unpushed =
+  "No push service answers this browser, so alerts come here only while the app is open. Private windows have none, and some browsers neither: Chrome, Edge, Firefox and Safari do.";
+const turnedAway =
+  'This browser\'s push service turned the last alert away, so they come here only while the app is open. It may want to know whom to reach: see "contact" in the README.';
 
-const tagOf = ({ purpose, id }: { purpose: string; id: number }) => `${purpose} ${id}`;
-
-/** Newer browsers know more than the type library does. */
-interface FullOptions extends NotificationOptions {
-  renotify: boolean;
-  timestamp: number;
-  vibrate?: number[];
-  actions: { action: string; title: string }[];
-}
+const askedKey = "kuvo_askedForNotices";
+/** Browsers without a push service never answer. */
+const subscribeMs = 10_000;
+/** Where the worker leaves a tap: what it tells a page that is only just opening may get lost. */
+const tapCache = "taps";
+const tapPlace = "/tapped-notice";
+/** Whoever opens the app later did not do it by that tap. */
+const tapMs = 120_000;
 
 /**
  * The device's notifications, as far as the browser shows them for a page. Make it as soon as the page runs: a tap that
@@ -27,28 +33,39 @@ interface FullOptions extends NotificationOptions {
  */
 export class BrowserNotices implements DeviceNotices {
   readonly state = new ValueStream<NoticesState>({ is: "ask" });
+  private readonly _host = Promise.withResolvers<WebPush>();
+  private _looked: Promise<void> = Promise.resolve();
   private _worker: ServiceWorkerRegistration | undefined;
-  private _answer: ((response: NotificationResponse) => void) | undefined;
-  private _early: NotificationResponse[] = [];
+  private _answer: ((response: NotificationResponse) => Promise<void>) | undefined;
 
   constructor() {
-    navigator.serviceWorker?.addEventListener("message", ({ data }) => {
-      if (this._answer) this._answer(data);
-      else this._early.push(data);
-    });
+    navigator.serviceWorker?.addEventListener("message", () => unawaited(this._answerTap(), "tapped notification"));
     navigator.serviceWorker?.startMessages();
     unawaited(this._look(), "device notifications");
     unawaited(async () => {
       const permission = await navigator.permissions?.query({ name: "notifications" });
       if (permission) permission.onchange = () => unawaited(this._look(), "device notifications");
     }, "notification permission");
+    // The push service may be within reach again.
+    document.addEventListener("visibilitychange", () => {
+      if (!document.hidden && this.state.value.is === "while open") unawaited(this._look(), "device notifications");
+    });
   }
 
   get isOn() {
-    return this.state.value.is === "on";
+    const { is } = this.state.value;
+    return is === "on" || is === "while open";
   }
   get pageIsHidden() {
     return document.hidden;
+  }
+
+  connect(host: WebPush) {
+    this._host.resolve(host);
+  }
+
+  settled() {
+    return this._looked;
   }
 
   async ask() {
@@ -56,41 +73,57 @@ export class BrowserNotices implements DeviceNotices {
     await this._look();
   }
 
-  onTap(answer: (response: NotificationResponse) => void) {
+  async askOnce() {
+    if (this.state.value.is !== "ask" || localStorage.getItem(askedKey)) return;
+    localStorage.setItem(askedKey, "yes");
+    await this.ask();
+  }
+
+  onTap(answer: (response: NotificationResponse) => Promise<void>) {
     this._answer = answer;
-    for (const response of this._early.splice(0)) answer(response);
+    unawaited(this._answerTap(), "tapped notification");
+  }
+
+  /** The player has just tapped a notification, and the app hasn't followed yet. */
+  async isTapped(): Promise<boolean> {
+    return (await readTap()) !== null;
   }
 
   async show(one: ShownNotification, silent: boolean) {
-    const { purpose, id, title, body, ongoing, shownAt, channel, actions = [] } = one;
-    const options: FullOptions = {
-      body,
-      tag: tagOf(one),
-      renotify: !silent,
-      data: { purpose, id, ongoing },
-      icon: "/images/icon.svg",
-      timestamp: shownAt,
-      silent,
-      // A typed answer is given in the app's own tray.
-      actions: actions
-        .filter(({ inputLabel }) => !inputLabel)
-        .map((action) => ({ action: action.id, title: action.title })),
-    };
-    // The app's patterns begin with a wait, the browser's with a vibration.
-    if (!silent && channel.vibration) options.vibrate = [0, ...channel.vibration];
-    await this._worker?.showNotification(title || "Zendra Kuvo", options);
+    const { title, ...options } = browserNoticeOf(one, silent);
+    await this._worker?.showNotification(title, options);
   }
 
   async close(one: { purpose: string; id: number }) {
-    for (const notice of (await this._worker?.getNotifications({ tag: tagOf(one) })) ?? []) notice.close();
+    for (const notice of await standing({ tag: tagOf(one) })) notice.close();
   }
 
   async closeAll() {
-    for (const notice of (await this._worker?.getNotifications()) ?? []) if (!notice.data?.ongoing) notice.close();
+    for (const notice of await standing()) if (!notice.data?.ongoing) notice.close();
   }
 
-  private async _look() {
-    this.state.set(await this._read());
+  async closeUnless(isWanted: (one: { purpose: string; id: number }) => boolean) {
+    for (const notice of await standing()) if (!isWanted(notice.data)) notice.close();
+  }
+
+  /** Left there until the host has taken it: a page that must load anew first goes on with it. */
+  private async _answerTap() {
+    const tap = this._answer && (await readTap());
+    if (!tap) return;
+    await this._answer?.(tap);
+    await (await caches.open(tapCache)).delete(tapPlace);
+  }
+
+  /** One look after the other: the last one tells what counts. */
+  private _look(): Promise<void> {
+    const look = async () => {
+      const state = await this._read();
+      // While it subscribes again, what it had still holds.
+      if (state.is !== "while open" || !this.isOn) this.state.set(state);
+      if (state.is === "while open") this.state.set(await this._subscribe());
+    };
+    this._looked = this._looked.catch(() => undefined).then(look);
+    return this._looked;
   }
 
   private async _read(): Promise<NoticesState> {
@@ -101,10 +134,53 @@ export class BrowserNotices implements DeviceNotices {
     try {
       await navigator.serviceWorker.register("/notices_worker.js");
       this._worker = await navigator.serviceWorker.ready;
-      return { is: "on" };
+      return { is: "while open", why: unpushed };
     } catch (error) {
       log(`notices worker: ${errorText(error)}`);
       return { is: "impossible", why: untrusted, remedy: "/trust" };
     }
   }
+
+  private async _subscribe(): Promise<NoticesState> {
+    try {
+      const host = await this._host.promise;
+      const { key } = await host.ways();
+      if (key !== null) {
+        const late = new Error("There is no push service");
+        const subscription = await inTime(subscriptionFor(key, this._worker!.pushManager), subscribeMs, late);
+        const isWelcome = await host.subscribe(subscription.toJSON() as BrowserSubscription);
+        if (!isWelcome) return { is: "while open", why: turnedAway };
+      }
+      return { is: "on" };
+    } catch (error) {
+      log(`push subscription: ${errorText(error)}`);
+      return { is: "while open", why: unpushed };
+    }
+  }
+}
+
+/** What this device shows, also from a time when no page was open. */
+async function standing(filter?: GetNotificationOptions): Promise<Notification[]> {
+  return (await (await navigator.serviceWorker?.getRegistration())?.getNotifications(filter)) ?? [];
+}
+
+async function subscriptionFor(key: string, manager: PushManager): Promise<PushSubscription> {
+  const options = { userVisibleOnly: true, applicationServerKey: key };
+  try {
+    return await manager.subscribe(options);
+  } catch (error) {
+    if ((error as Error).name !== "InvalidStateError") throw error;
+    // It still has the one for another host's key.
+    await (await manager.getSubscription())?.unsubscribe();
+    return manager.subscribe(options);
+  }
+}
+
+/** What the player tapped a moment ago, as the worker left it. */
+async function readTap(): Promise<NotificationResponse | null> {
+  // Only where workers are, too.
+  const left = await globalThis.caches?.match(tapPlace);
+  if (!left) return null;
+  const { at, response } = await left.json();
+  return Date.now() - at < tapMs ? response : null;
 }

@@ -72,6 +72,9 @@ export interface NotificationResponse {
   input?: string;
 }
 
+/** A page that hasn't answered by then sleeps with its phone: alerts go on without it. */
+export const asleepMs = 5000;
+
 /** The phone's notification shade. Events: "notification.shown", "notification.response", "notification.gone". */
 export interface Notifications {
   show(notification: Notification): Promise<void>;

@@ -11,6 +11,7 @@ import type { Http } from "./http.ts";
 import type { LiveUpdates } from "./live_updates.ts";
 import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
 import type { KeyValueStore, SecureStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
+import type { WebPush } from "./web_push.ts";
 import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
 
 /** The services that live in the host. */
@@ -30,6 +31,7 @@ export interface HostServices {
   tasks: BackgroundTasks;
   widgets: HomeWidgets;
   push: Push;
+  webPush: WebPush;
   cloud: Cloud;
   remoteConfig: RemoteConfig;
   telemetry: Telemetry;
@@ -62,6 +64,8 @@ export interface PlatformEvents {
 export interface PageQuestions extends WebViewQuestions {
   /** Whether the page has turned this push into a notification. */
   push(push: PushMessage): Promise<boolean>;
+  /** Where the player sees now what comes up. Null: nowhere; the page is hidden, and its browser shows nothing for it. */
+  alertsShownIn(): Promise<"page" | "notifications" | null>;
 }
 
 export interface Platform extends HostServices {

@@ -1,9 +1,10 @@
 import { find, the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Hand } from "../../platform/hand.ts";
-import type { ShownNotification } from "../../platform/notifications.ts";
+import { asleepMs, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { toldBody } from "../../services/late_notice.ts";
+import { clock } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { alarmPurpose } from "./ringing_alarms.ts";
@@ -43,6 +44,8 @@ export const isLeftToDevice = ({ isOn, pageIsHidden }: DeviceNotices, { soundAll
 export function signal(one: ShownNotification) {
   const { hand } = platform();
   const device = the("DeviceNotices");
+  // The page slept when it came, and the player was told without it.
+  if (device.state.value.is === "on" && clock.now() - one.shownAt > asleepMs) return;
   const { sound = true, vibration = [], importance } = one.channel;
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;

@@ -38,6 +38,11 @@ export class NotificationTray {
       if (Array.isArray(seen)) this._seen = seen;
       this.shown = [...early, ...held.reverse().filter((one) => early.every(isOther(one)))];
     });
+    // Taken back while no page was open here to hear of it.
+    unawaited(
+      () => find("DeviceNotices")?.closeUnless((one) => !this.shown.every(isOther(one))),
+      "device notifications",
+    );
   }
 
   open() {

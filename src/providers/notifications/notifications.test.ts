@@ -15,7 +15,12 @@ import { RingingAlarms } from "./ringing_alarms.ts";
 import { listenForAlerts } from "./start_notifications.ts";
 
 const start = Date.UTC(2026, 0, 5, 12);
-const device = { isOn: false, pageIsHidden: false, show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), onTap: vi.fn() };
+const device = {
+  isOn: false,
+  pageIsHidden: false,
+  state: { value: { is: "ask" } },
+  ...{ connect: vi.fn(), show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), closeUnless: vi.fn(), onTap: vi.fn() },
+};
 let platform: TestPlatform;
 
 beforeEach(async () => {

@@ -12,9 +12,13 @@ import { PushIntake } from "./push_intake.ts";
 /** Listens for all that may alert the player. Call it as soon as the platform is there, so that nothing is missed. */
 export function listenForAlerts(device: DeviceNotices) {
   provide("DeviceNotices", () => device);
+  device.connect(platform().webPush);
   platform().on("notification.shown", signal);
+  platform().answer("alertsShownIn", async () =>
+    device.pageIsHidden ? (device.isOn ? "notifications" : null) : "page",
+  );
   platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
-  device.onTap((response) => unawaited(platform().notifications.respond(response), "notification"));
+  device.onTap((response) => platform().notifications.respond(response));
   unawaited(the("NotificationTray").start(), "notification tray");
   the("RingingAlarms").start();
   new PushIntake().start();

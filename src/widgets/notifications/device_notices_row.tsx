@@ -6,10 +6,17 @@ import { useStream } from "../common/use_stream.ts";
 
 export const deviceNoticesLabel = "Show on this device";
 
-/** Whether alerts also appear among this device's own notifications; the only place that asks for it. */
+/** Whether alerts also appear among this device's own notifications, and what helps where they don't. */
 export function DeviceNoticesRow({ onlyUnlessOn = false }: { onlyUnlessOn?: boolean }) {
   return find("DeviceNotices") ? <Row onlyUnlessOn={onlyUnlessOn} /> : null;
 }
+
+const labels = {
+  on: "On",
+  "while open": "While the app is open",
+  refused: "Blocked",
+  impossible: "Not possible here",
+};
 
 function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
   const device = the("DeviceNotices");
@@ -18,7 +25,7 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
   const help =
     "why" in state
       ? state.why
-      : "Alerts also appear among this device's own notifications, so that you see them while you do something else.";
+      : "Alerts also appear among this device's own notifications, so that you see them while you do something else, and with the app closed.";
   const row = (
     <FormRow label={deviceNoticesLabel} help={help}>
       {state.is === "ask" ? (
@@ -30,7 +37,7 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
           Show how
         </Button>
       ) : (
-        <span className="k-quiet">{{ on: "On", refused: "Blocked", impossible: "Not possible here" }[state.is]}</span>
+        <span className="k-quiet">{labels[state.is]}</span>
       )}
     </FormRow>
   );

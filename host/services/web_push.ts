@@ -1,0 +1,216 @@
+import { createHash, generateKeyPairSync } from "node:crypto";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { buildPushPayload } from "@block65/webcrypto-web-push";
+import { browserNoticeOf, tagOf } from "../../src/platform/browser_notice.ts";
+import type { ShownNotification } from "../../src/platform/notifications.ts";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { BrowserSubscription, PushWays, WebPush } from "../../src/platform/web_push.ts";
+import { toldBody } from "../../src/services/late_notice.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { Browser, HostContext } from "../context.ts";
+import { SmallStore } from "../files/small_store.ts";
+import { backgroundWork } from "./background_work.ts";
+import { createSecure } from "./secure_file.ts";
+
+/** An alert that is older says nothing of the game any more; whoever opens the app finds it in the tray. */
+const usefulMs = 3_600_000;
+const requestMs = 10_000;
+const firstWaitMs = 5000;
+const longestWaitMs = 60_000;
+/** A push has room for 4 kB, and a phone shows less. */
+const mostLetters = { title: 100, body: 500 };
+const mostTakenBack = 10;
+
+const keysName = "webPushKeys";
+
+interface Keys {
+  publicKey: string;
+  privateKey: string;
+}
+interface Subscriber extends BrowserSubscription {
+  isHere: boolean;
+  /** Its push service turned the last alert away. */
+  isRefused: boolean;
+}
+/** Alerts by their tag, the oldest first. */
+type Waiting = Map<string, ShownNotification>;
+
+function newKeys(): Keys {
+  const { x, y, d } = generateKeyPairSync("ec", { namedCurve: "P-256" }).privateKey.export({ format: "jwk" });
+  const point = Buffer.concat([Buffer.from([4]), Buffer.from(x!, "base64url"), Buffer.from(y!, "base64url")]);
+  return { publicKey: point.toString("base64url"), privateKey: d! };
+}
+
+/** Brings alerts to the browsers that are signed in, through each one's push service. */
+export class WebPushes implements WebPush {
+  private readonly _context: HostContext;
+  /** By the browser's id. */
+  private readonly _subscribers: SmallStore<Subscriber>;
+  private readonly _waiting = new Map<string, Waiting>();
+  /** Tags of alerts that nobody needs any more. A browser may still show them: it learns of it by its next push. */
+  private readonly _takenBack = new Set<string>();
+  private readonly _ended = new AbortController();
+  private _keys: Promise<Keys> | undefined;
+
+  constructor(context: HostContext) {
+    this._context = context;
+    this._subscribers = new SmallStore(join(context.folder, "host", "push_subscriptions.json"));
+    context.on("notification.gone", (one) => this._takeBack(tagOf(one)));
+    context.atEnd(() => this._ended.abort());
+    unawaited(this.forgetSignedOut(), "push subscriptions");
+  }
+
+  async ways(): Promise<PushWays> {
+    const browser = this._context.browserInUse();
+    const desktop = (await backgroundWork(this._context).desktop?.showsNotices()) ?? false;
+    if (desktop && browser?.isHere) return { key: null, atComputer: true };
+    const subscribers = [...(await this._subscribers.read()).values()];
+    const { publicKey } = await this._ownKeys();
+    return { key: publicKey, atComputer: desktop || subscribers.some(({ isHere }) => isHere) };
+  }
+
+  async subscribe({ endpoint, keys }: BrowserSubscription) {
+    const browser = this._context.browserInUse();
+    if (!browser || !/^https:/.test(endpoint)) throw new PlatformError("refused", "This is no push service");
+    const { id, isHere } = browser;
+    const { p256dh, auth } = keys;
+    return this._subscribers.change((all) => {
+      const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
+      for (const [other, one] of all) {
+        // Signed in anew, a browser is the same; and a computer with several needs to say it only once.
+        if (one.endpoint === endpoint || (isHere && one.isHere)) all.delete(other);
+      }
+      all.set(id, { endpoint, keys: { p256dh, auth }, isHere, isRefused });
+      return !isRefused;
+    });
+  }
+
+  /** Pushes to those browsers that are meant. Each has its own line, so that none waits for another's push service. */
+  async send(one: ShownNotification, isMeant: (browser: Browser) => boolean) {
+    const tag = tagOf(one);
+    this._takenBack.delete(tag);
+    for (const [id, { isHere }] of await this._subscribers.read()) {
+      if (!isMeant({ id, isHere })) continue;
+      const waiting = this._waiting.get(id);
+      if (waiting) {
+        waiting.delete(tag);
+        waiting.set(tag, one);
+        continue;
+      }
+      const line: Waiting = new Map([[tag, one]]);
+      this._waiting.set(id, line);
+      unawaited(this._deliver(id, line), "push");
+    }
+  }
+
+  async forgetSignedOut() {
+    const isOut = (id: string) => !this._context.isLetIn(id);
+    if (![...(await this._subscribers.read()).keys()].some(isOut)) return;
+    await this._subscribers.change((all) => {
+      for (const id of [...all.keys()].filter(isOut)) all.delete(id);
+    });
+  }
+
+  private _takeBack(tag: string) {
+    for (const waiting of this._waiting.values()) waiting.delete(tag);
+    this._takenBack.add(tag);
+    for (const old of [...this._takenBack].slice(0, -mostTakenBack)) this._takenBack.delete(old);
+  }
+
+  private async _deliver(id: string, waiting: Waiting) {
+    let waitMs = firstWaitMs;
+    try {
+      for (let next = first(waiting); next && !this._ended.signal.aborted; next = first(waiting)) {
+        const [tag, one] = next;
+        const subscriber = this._context.isLetIn(id) ? (await this._subscribers.read()).get(id) : undefined;
+        if (!subscriber) return;
+        const outcome = await this._post(subscriber, one).catch(failed);
+        if (typeof outcome === "number") {
+          await pause(outcome || waitMs, undefined, { ref: false, signal: this._ended.signal }).catch(() => undefined);
+          waitMs = Math.min(waitMs * 2, longestWaitMs);
+          continue;
+        }
+        waitMs = firstWaitMs;
+        // A newer one may have taken its place meanwhile.
+        if (waiting.get(tag) === one) waiting.delete(tag);
+        if (outcome) await this._note(id, subscriber, outcome);
+      }
+    } finally {
+      this._waiting.delete(id);
+    }
+  }
+
+  private async _note(id: string, subscriber: Subscriber, outcome: "taken" | "refused" | "gone") {
+    const isRefused = outcome === "refused";
+    if (outcome !== "gone" && subscriber.isRefused === isRefused) return;
+    await this._subscribers.change((all) => {
+      // It may have subscribed anew meanwhile.
+      if (all.get(id) !== subscriber) return;
+      if (outcome === "gone") all.delete(id);
+      else all.set(id, { ...subscriber, isRefused });
+    });
+  }
+
+  /** A number: it is to be tried again, after so many ms at the earliest. Nothing: it is too old. */
+  private async _post({ endpoint, keys }: Subscriber, one: ShownNotification) {
+    const seconds = Math.ceil((one.shownAt + usefulMs - clock.now()) / 1000);
+    if (seconds <= 0) return undefined;
+    keepOutOfLogs(endpoint);
+    const { sound = true, importance } = one.channel;
+    const isQuiet = importance === "min" || importance === "low";
+    const title = one.title.slice(0, mostLetters.title);
+    const body = toldBody(one).slice(0, mostLetters.body);
+    const notice = browserNoticeOf({ ...one, title, body }, isQuiet || !sound);
+    const request = await buildPushPayload(
+      {
+        data: JSON.stringify({ ...notice, takenBack: [...this._takenBack] }),
+        options: { ttl: seconds, urgency: isQuiet ? "normal" : "high", topic: topicOf(notice.tag) },
+      },
+      { endpoint, keys, expirationTime: null },
+      { ...(await this._ownKeys()), subject: this._context.config.contact },
+    );
+    const signal = AbortSignal.any([this._ended.signal, AbortSignal.timeout(requestMs)]);
+    // Redirected, it would go wherever a stranger says.
+    const answer = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(failed);
+    if (!answer) return 0;
+    const { status, ok, headers } = answer;
+    const said = (await answer.text().catch(() => "")).slice(0, 300);
+    if (ok) return "taken";
+    if (status === 404 || status === 410) return "gone";
+    log(`push: ${status} ${said}`, "host");
+    const isBusy = status === 429 || status >= 500;
+    return isBusy ? Math.min(Number(headers.get("retry-after")) * 1000 || 0, usefulMs) : "refused";
+  }
+
+  private _ownKeys(): Promise<Keys> {
+    this._keys ??= (async () => {
+      const secure = createSecure(this._context);
+      const stored = await secure.get(keysName);
+      if (stored !== null) return JSON.parse(stored);
+      const fresh = newKeys();
+      await secure.set(keysName, JSON.stringify(fresh));
+      return fresh;
+    })().catch((error) => {
+      this._keys = undefined;
+      throw error;
+    });
+    return this._keys;
+  }
+}
+
+const first = (waiting: Waiting) => waiting.entries().next().value;
+const failed = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
+/** What its push service replaces while the browser is away. Everybody on the way can read it. */
+const topicOf = (tag: string) => createHash("sha256").update(tag).digest("base64url").slice(0, 32);
+
+const pushes = new WeakMap<HostContext, WebPushes>();
+
+/** The one sender of this host. */
+export function webPushOf(context: HostContext): WebPushes {
+  const known = pushes.get(context) ?? new WebPushes(context);
+  pushes.set(context, known);
+  return known;
+}

@@ -1,0 +1,72 @@
+import { createDecipheriv, createECDH, hkdfSync, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import type { IncomingHttpHeaders } from "node:http";
+import { createServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { buffer } from "node:stream/consumers";
+import type { BrowserNotice } from "../src/platform/browser_notice.ts";
+import type { BrowserSubscription } from "../src/platform/web_push.ts";
+import { OwnCertificate } from "./certificate.ts";
+
+export interface Pushed {
+  path: string;
+  headers: IncomingHttpHeaders;
+  /** As it came, for the browser alone. */
+  body: Buffer;
+}
+
+export interface PushServer {
+  /** Whom to trust for it. */
+  certificate: string;
+  url: string;
+  end(): Promise<void>;
+}
+
+/** Where browsers let hosts push to. `answer` says with which status, and may add headers. */
+export async function startPushServer(
+  folder: string,
+  answer: (pushed: Pushed) => [status: number, headers?: Record<string, string>] | Promise<never>,
+): Promise<PushServer> {
+  const certificate = new OwnCertificate(folder);
+  const server = createServer(await certificate.pairFor(["127.0.0.1"]), async (request, response) => {
+    const body = await buffer(request);
+    const [status, headers] = await answer({ path: request.url ?? "", headers: request.headers, body });
+    response.writeHead(status, headers).end();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return {
+    certificate: certificate.root!,
+    url: `https://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    async end() {
+      server.closeAllConnections();
+      await new Promise((done) => server.close(done));
+    },
+  };
+}
+
+/** A browser that subscribed there, and can read what comes. */
+export class Subscribed {
+  readonly subscription: BrowserSubscription;
+  private readonly _keys = createECDH("prime256v1");
+  private readonly _auth = randomBytes(16);
+
+  constructor(endpoint: string) {
+    const p256dh = this._keys.generateKeys("base64url");
+    this.subscription = { endpoint, keys: { p256dh, auth: this._auth.toString("base64url") } };
+  }
+
+  read(body: Buffer): BrowserNotice & { takenBack: string[] } {
+    const end = 21 + body[20]!;
+    const sender = body.subarray(21, end);
+    const derive = (key: Buffer, salt: Buffer, info: Buffer | string, size: number) =>
+      Buffer.from(hkdfSync("sha256", key, salt, info, size));
+    const info = Buffer.concat([Buffer.from("WebPush: info\0"), this._keys.getPublicKey(), sender]);
+    const secret = derive(this._keys.computeSecret(sender), this._auth, info, 32);
+    const part = (name: string, size: number) =>
+      derive(secret, body.subarray(0, 16), `Content-Encoding: ${name}\0`, size);
+    const reader = createDecipheriv("aes-128-gcm", part("aes128gcm", 16), part("nonce", 12));
+    reader.setAuthTag(body.subarray(-16));
+    const text = Buffer.concat([reader.update(body.subarray(end, -16)), reader.final()]);
+    return JSON.parse(text.subarray(0, text.lastIndexOf(2)).toString());
+  }
+}
