@@ -280,10 +280,8 @@ test("an alert is set, follows its event, is cancelled by a tap and goes when th
   const of = (seconds: number) => [[manualPurpose, 107, seconds, "hospital"]];
   // 40 s before the release.
   expect(await planned()).toEqual(of(2960));
-  expect([status.alerts.isPending("hospital"), toasts.at(-1)]).toEqual([
-    true,
-    expect.stringMatching(/^Hospital notification set for /),
-  ]);
+  expect(status.alerts.isPending("hospital")).toBe(true);
+  await vi.waitFor(() => expect(toasts.at(-1)).toMatch(/^Hospital notification set for /));
 
   const release = async (seconds: number) => {
     await control("player", { player: "MaraQuill", hospital: seconds });

@@ -10,6 +10,7 @@ import { clock } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { askForNotices, tellAlertSet } from "./alert_places.ts";
 
 /** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
 const driftMs = 120_000;
@@ -120,6 +121,7 @@ export class Reminders {
 
   /** The player's tap: sets the reminder, or cancels it. */
   toggle(subject: number, kind?: NotificationType): Promise<void> {
+    if (!this.isSet(subject, kind)) askForNotices();
     return this._next(async () => {
       const { name } = await this._source.look(subject);
       try {
@@ -207,7 +209,12 @@ export class Reminders {
     }
     if (kind === "notification") await assessExactAlarmsPermissionsAndroid(the("SettingsProvider"));
     await this._plan(subject, kind, due);
-    showToast({ text: `${name} ${kind} set for ${time}`, about: `${name} ${kind}`, color: toastColors.green });
+    const about = `${name} ${kind}`;
+    const toast = { text: `${about} set for ${time}`, about, color: toastColors.green, seconds: 5 };
+    tellAlertSet(kind, toast, async () => {
+      await this.retrieve();
+      return this.isSet(subject, kind);
+    });
   }
 
   private async _plan(subject: number, kind: NotificationType, due: number) {

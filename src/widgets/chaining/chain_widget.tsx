@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { armedColor } from "../../providers/chain/watch_levels.ts";
+import { askForNotices } from "../../providers/notifications/alert_places.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -138,15 +139,18 @@ const Energy = observer(() => {
 const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7 });
 const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5 });
 
-const screenText = (staysOn: boolean) =>
-  staysOn
+const watchText = (staysOn: boolean) => {
+  const screen = staysOn
     ? "Your phone screen will remain on, consider plugging it in."
     : "Your browser may let the screen turn off: keep this page open and in sight.";
+  return `It warns you only while the app is open.\n\n${screen}`;
+};
 
 async function watch() {
+  askForNotices();
   const chain = the("ChainStatusController");
   const staysOn = await chain.activateWatcher();
-  if (chain.watcherActive) on(`Chain watcher activated!\n\n${screenText(staysOn)}`);
+  if (chain.watcherActive) on(`Chain watcher activated!\n\n${watchText(staysOn)}`);
 }
 
 function stopWatching() {
@@ -161,8 +165,9 @@ async function beginPanicMode() {
     on("Panic mode activated!");
     return;
   }
+  askForNotices();
   const staysOn = await chain.activateWatcher();
-  if (chain.panicModeActive) on(`Chain watcher and panic mode have been activated!\n\n${screenText(staysOn)}`);
+  if (chain.panicModeActive) on(`Chain watcher and panic mode have been activated!\n\n${watchText(staysOn)}`);
 }
 
 function endPanicMode() {

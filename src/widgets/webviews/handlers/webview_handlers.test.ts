@@ -239,7 +239,8 @@ test("a page's notifications: scheduled, found, replaced, cancelled", async () =
     status: "success",
     message: "Notification scheduled successfully with ID 7",
   });
-  expect(toasts[0]?.text).toBe("Notification scheduled for 2026-05-04 12:31:00.000");
+  const said = "Notification scheduled for 2026-05-04 12:31:00.000\nArrives only in the app's tray";
+  await vi.waitFor(() => expect(toasts[0]?.text).toBe(said));
   expect(await platform.notifications.pending()).toMatchObject([
     { id: 887, title: "Race", payload: `${at}##-88-##https://a.test/b`, channel: { id: "Manual webview medium" } },
   ]);

@@ -1,9 +1,10 @@
 import type { Notifications, ScheduledNotification } from "../../../platform/notifications.ts";
 import { platform } from "../../../platform/platform.ts";
+import { tellAlertSet } from "../../../providers/notifications/alert_places.ts";
 import { channelOf, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { toastColors } from "../../../utils/toasts.ts";
 
 export const pageNotifications = "webview";
 /** Stands between the time and the address in a notification's payload. */
@@ -77,10 +78,11 @@ export const WebviewNotificationsHelper = {
     });
     if (wanted.launchNativeToast) {
       const color = wanted.toastColor.toLowerCase();
-      showBrowserToast({
+      tellAlertSet("notification", {
         text: wanted.toastMessage || `Notification scheduled for ${dateTimeText(timestamp)}`,
         color: toastColors[color === "red" || color === "green" ? color : "blue"],
         seconds: wanted.toastDurationSeconds,
+        ofBrowser: true,
       });
     }
     return `Notification scheduled successfully with ID ${id}`;

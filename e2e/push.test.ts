@@ -1,0 +1,105 @@
+import { randomBytes } from "node:crypto";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, inject, onTestFinished, test, vi } from "vitest";
+import { type WebSocket, WebSocketServer } from "ws";
+import { startDesktop } from "../host/desktop/testing.ts";
+import { startPushServer } from "../host/testing_push.ts";
+import { phone, startApp } from "./app.ts";
+import { Firefox, firefox } from "./firefox.ts";
+import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
+
+/** The push service of this Firefox: hosts post to the one end, and the browser listens at the other. */
+async function startPushService(folder: string) {
+  const lines = new Map<string, WebSocket>();
+  const posts = await startPushServer(folder, ({ path, body }) => {
+    const channelID = path.slice(1);
+    const data = body.toString("base64url");
+    const headers = { encoding: "aes128gcm" };
+    const push = { messageType: "notification", channelID, version: randomBytes(8).toString("hex"), data, headers };
+    lines.get(channelID)?.send(JSON.stringify(push));
+    return [201];
+  });
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  server.on("connection", (line) => {
+    line.on("message", (data) => {
+      const { messageType, channelID } = JSON.parse(String(data));
+      const answer = { messageType, status: 200, channelID };
+      const hello = { uaid: randomBytes(16).toString("hex"), use_webpush: true, broadcasts: {} };
+      if (messageType === "register") lines.set(channelID, line);
+      const more = { hello, register: { pushEndpoint: `${posts.url}/${channelID}` } }[String(messageType)];
+      line.send(JSON.stringify({ ...answer, ...more }));
+    });
+  });
+  await new Promise((done) => server.once("listening", done));
+  return {
+    certificate: posts.certificate,
+    preferences: {
+      "dom.push.serverURL": `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+      "dom.push.testing.allowInsecureServerURL": true,
+      // Off in browsers that a program drives.
+      "dom.push.connection.enabled": true,
+      "permissions.default.desktop-notification": 1,
+    },
+    async end() {
+      for (const line of server.clients) line.terminate();
+      server.close();
+      await posts.end();
+    },
+  };
+}
+
+const shows = (text: string) => document.body.textContent.includes(text);
+/** Firefox takes half a minute to find a button among so many by its role. */
+const press = (label: string) => {
+  const button = document.querySelector<HTMLElement>(`[aria-label="${label}"]`);
+  button?.click();
+  return button !== null;
+};
+const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
+
+test.skipIf(!firefox)("an alert reaches a phone whose page is closed, and its tap leads on in the app", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
+  const service = await startPushService(folder);
+  onTestFinished(service.end);
+  writeFileSync(join(folder, "trusted.pem"), service.certificate);
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
+  // The host has no desktop to show the alert on.
+  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  vi.unstubAllEnvs();
+  const address = await app.wayIn();
+  await app.page.close();
+  const screen = await startDesktop(folder);
+  onTestFinished(screen.end);
+  const player = await Firefox.start(firefox!, phone, service.preferences);
+  onTestFinished(() => player.end());
+
+  await player.open(address);
+  await player.tap({ role: "button", name: "Use the local game's key" });
+  await player.until(shows, "ZENDRA API USER LOADED");
+  await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
+  // By then the dashboard looks again.
+  await game(app.folder, "clock", { step: 20 });
+  await player.tap({ role: "button", name: "Menu" });
+  await player.tap({ role: "link", name: "Profile" });
+  await player.until(press, "Tap to activate notification energy");
+  await player.until(shows, "Arrives on this device");
+  await player.closePage();
+
+  await game(app.folder, "clock", { step: 1200 });
+  await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
+  screen.tap("ZENDRA ENERGY");
+  await player.followPage();
+  // The gym is behind the game's login.
+  await player.until(isAt, "Login");
+
+  await app.wayIn("--sign-out");
+  expect(await readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8")).toBe("{}");
+});

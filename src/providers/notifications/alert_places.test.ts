@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { provide } from "../../config/registry.ts";
+import type { DeviceNotices, NoticesState } from "../../platform/device_notices.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
+import { askForNotices, tellAlertSet } from "./alert_places.ts";
+
+let platform: TestPlatform;
+let toasts: ToastRequest[];
+let state: ValueStream<NoticesState>;
+
+beforeEach(async () => {
+  platform = await testPlatform();
+  toasts = [];
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => undefined;
+  });
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await platform.end();
+});
+
+function holds(first: NoticesState, askOnce = async () => undefined as unknown) {
+  state = new ValueStream(first);
+  const isOn = first.is === "on" || first.is === "while open";
+  const device = { state, isOn, askOnce, settled: async () => undefined };
+  provide("DeviceNotices", () => device as unknown as DeviceNotices);
+}
+const reaches = (key: string | null, atComputer: boolean) => {
+  platform.webPush.ways = async () => ({ key, atComputer });
+};
+
+const why = "No push service";
+test.each([
+  ["notification", { is: "on" }, ["key", false], "Arrives on this device", undefined],
+  ["notification", { is: "ask" }, [null, true], "Arrives on this device", undefined],
+  ["notification", { is: "ask" }, ["key", true], "Arrives at your computer", "Allow here"],
+  ["notification", { is: "while open", why }, ["key", true], "Arrives at your computer", "Why not here?"],
+  [
+    "notification",
+    { is: "while open", why },
+    ["key", false],
+    "Arrives here only while the app is open",
+    "Why not here?",
+  ],
+  ["notification", { is: "refused", why }, ["key", false], "Arrives only in the app's tray", "Why not here?"],
+  [
+    "alarm",
+    { is: "on" },
+    ["key", false],
+    "Rings only while the app is open, else a notification on this device",
+    undefined,
+  ],
+] as const)("where a %s arrives: %j, %j", async (kind, is, [key, atComputer], arrival, help) => {
+  holds(is);
+  reaches(key, atComputer);
+  for (const text of ["Energy set", "Nerve set"]) tellAlertSet(kind, { text });
+  await vi.waitFor(() => expect(toasts).toHaveLength(2));
+  expect(toasts.map(({ text }) => text)).toEqual([`Energy set\n${arrival}`, `Nerve set\n${arrival}`]);
+  // What helps is offered once.
+  expect(toasts.map(({ action }) => action?.text)).toEqual([help, undefined]);
+});
+
+test("with the first alert the player is asked to allow them, and then learns where it arrives", async () => {
+  const question = Promise.withResolvers<void>();
+  holds({ is: "ask" }, () => question.promise);
+  reaches("key", false);
+  askForNotices();
+  tellAlertSet("notification", { text: "Energy set" });
+  await new Promise((done) => setTimeout(done, 50));
+  expect(toasts).toEqual([]);
+  state.set({ is: "on" });
+  question.resolve();
+  await vi.waitFor(() => expect(toasts[0]?.text).toBe("Energy set\nArrives on this device"));
+});

@@ -1,0 +1,65 @@
+import { find } from "../../config/registry.ts";
+import type { DeviceNotices } from "../../platform/device_notices.ts";
+import { platform } from "../../platform/platform.ts";
+import type { NotificationType } from "../../services/exact_alarms.ts";
+import { inTime } from "../../utils/in_time.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { showToast, type ToastRequest } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+/** The browser's question may lie there unanswered. */
+const patienceMs = 30_000;
+
+/** Where an alert comes up with no page open. */
+type Place = "device" | "computer" | "tray";
+const waits = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
+
+let asked: Promise<unknown> = Promise.resolve();
+const explained = new WeakSet<DeviceNotices>();
+const late = new Error("Where alerts arrive isn't known");
+const tellLog = (error: unknown) => void log(errorText(error));
+
+/** Call it first thing in the tap that sets an alert: a player who does so for the first time is asked to allow them. */
+export function askForNotices() {
+  asked = Promise.resolve(find("DeviceNotices")?.askOnce()).catch(tellLog);
+}
+
+async function findPlace(device: DeviceNotices | undefined): Promise<Place> {
+  await asked;
+  await device?.settled();
+  const { key, atComputer } = await platform().webPush.ways();
+  if (device?.state.value.is === "on" || key === null) return "device";
+  return atComputer ? "computer" : "tray";
+}
+
+function textOf(kind: NotificationType, place: Place, device: DeviceNotices | undefined): string {
+  if (kind !== "notification") return `Rings only while the app is open, else a notification ${waits[place]}`;
+  if (place !== "tray") return `Arrives ${waits[place]}`;
+  return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
+}
+
+/** What helps where alerts don't come to the device in the player's hand. Offered once. */
+function helpOf(device: DeviceNotices | undefined): ToastRequest["action"] {
+  if (!device || explained.has(device)) return undefined;
+  explained.add(device);
+  if (device.state.value.is === "ask") return { text: "Allow here", run: () => unawaited(device.ask(), "permission") };
+  return { text: "Why not here?", run: () => find("NotificationTray")?.open() };
+}
+
+/**
+ * Says that an alert is set, and where it will reach the player. Nobody waits for it: they may first have to decide
+ * whether this device may show any, and may have cancelled it by then.
+ */
+export function tellAlertSet(kind: NotificationType, toast: ToastRequest, isStillSet = async () => true) {
+  const tell = async () => {
+    const device = find("DeviceNotices");
+    const place = await inTime(findPlace(device), patienceMs, late).catch(tellLog);
+    if (!(await isStillSet())) return;
+    if (!place) showToast(toast);
+    else {
+      const text = `${toast.text}\n${textOf(kind, place, device)}`;
+      showToast({ ...toast, text, action: place === "device" ? undefined : helpOf(device) });
+    }
+  };
+  unawaited(tell(), "toast");
+}
