@@ -8,24 +8,26 @@ import japan from "flag-icons/flags/4x3/jp.svg";
 import caymanIslands from "flag-icons/flags/4x3/ky.svg";
 import mexico from "flag-icons/flags/4x3/mx.svg";
 import southAfrica from "flag-icons/flags/4x3/za.svg";
+import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import hawaii from "./hawaii.svg";
 
-/** By the game's own name of the country. */
-const flags: Record<string, string> = {
-  Argentina: argentina,
-  Canada: canada,
-  "Cayman Islands": caymanIslands,
-  China: china,
-  Hawaii: hawaii,
-  Japan: japan,
-  Mexico: mexico,
-  "South Africa": southAfrica,
-  Switzerland: switzerland,
+const flags: Partial<Record<CountryName, string>> = {
+  ARGENTINA: argentina,
+  CANADA: canada,
+  CAYMAN_ISLANDS: caymanIslands,
+  CHINA: china,
+  HAWAII: hawaii,
+  JAPAN: japan,
+  MEXICO: mexico,
+  SOUTH_AFRICA: southAfrica,
+  SWITZERLAND: switzerland,
   UAE: uae,
-  "United Kingdom": unitedKingdom,
+  UNITED_KINGDOM: unitedKingdom,
 };
+const flagOf = (country: string) => flags[CountryHelper.fromName(country)];
 
 interface Props {
+  /** By any of the game's names for it. */
   country: string;
   /** A round one of that many pixels. */
   ball?: number;
@@ -33,11 +35,11 @@ interface Props {
   width?: number;
 }
 
-export const hasFlag = (country: string): boolean => Object.hasOwn(flags, country);
+export const hasFlag = (country: string): boolean => flagOf(country) !== undefined;
 
 /** The country's flag; nothing for a place without one. */
 export function Flag({ country, ball, width = 40 }: Props) {
-  const src = hasFlag(country) ? flags[country] : undefined;
+  const src = flagOf(country);
   if (!src) return null;
   const style = ball
     ? { width: ball, height: ball, borderRadius: ball / 2, objectFit: "cover" as const }
@@ -52,5 +54,7 @@ export function Flag({ country, ball, width = 40 }: Props) {
 }
 
 /** The country that a flight home comes from, by the status text: "Returning to Zendra from Japan". */
-export const flownFrom = (description: string): string =>
-  Object.keys(flags).find((country) => description.includes(`to Zendra from ${country}`)) ?? "";
+export function flownFrom(description: string): string {
+  const country = /to Zendra from (.+?)\s*$/.exec(description)?.[1] ?? "";
+  return hasFlag(country) ? country : "";
+}

@@ -1,19 +1,18 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
+import { CountryHelper } from "../../models/travel/country_name.ts";
+import { home } from "../../services/places.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
-import { TravelTimes } from "../../services/travel/travel_times.ts";
+import { earliestTrip, type Flight } from "../../services/travel/flights.ts";
+import { useOnClock } from "../common/use_now.ts";
 
-interface Props {
-  destination: string;
-  /** From when the way back counts, in milliseconds since the epoch. */
-  baseTime: number;
-}
-
-/** When the player could be home again at the earliest. */
-export const TravelReturnWidget = observer(({ destination, baseTime }: Props) => {
+/** When the player could be home again at the earliest, from where they are or are flying to. */
+export const TravelReturnWidget = observer(({ flight }: { flight: Flight }) => {
   const { travelTicket, currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  if (destination === "Zendra") return null;
-  const minutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryName: destination });
-  const time = new TimeFormatter(new Date(baseTime + minutes * 60_000), currentTimeFormat, currentTimeZone);
-  return <p className="k-quiet k-t12">(earliest return ~{time.formatHour})</p>;
+  const country = CountryHelper.fromName(flight.destination);
+  const text = useOnClock((now) => {
+    const { back } = earliestTrip(country, flight, travelTicket, now);
+    return new TimeFormatter(new Date(back), currentTimeFormat, currentTimeZone).formatHour;
+  });
+  return flight.destination === home ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;
 });

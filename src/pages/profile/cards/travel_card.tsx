@@ -7,6 +7,7 @@ import { gameUrl } from "../../../services/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
+import { LinkButton } from "../../../widgets/common/link_button.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { ForeignStockButton } from "../../../widgets/travel/foreign_stock_button.tsx";
@@ -14,7 +15,6 @@ import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import { disregard, isDisregarded, ownCrime } from "../organized_crimes.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
-import { LinkButton } from "./link_button.tsx";
 import { DisregardCrimeDialog } from "./organized_crime.tsx";
 import { TravelWidget } from "./travel_widget.tsx";
 
@@ -75,7 +75,6 @@ const ArrivalButton = observer(({ page }: CardProps) => {
 const Abroad = observer(({ page }: CardProps) => {
   const { profile, launchBrowser, updateCallback } = page;
   const destination = profile?.travel?.destination ?? "";
-  const now = useOnClock((time) => Math.floor(time / 60_000) * 60_000);
   return (
     <Card
       title="Travel"
@@ -94,7 +93,7 @@ const Abroad = observer(({ page }: CardProps) => {
         </>
       }
     >
-      <TravelReturnWidget destination={destination} baseTime={now} />
+      {profile?.travel && <TravelReturnWidget flight={profile.travel} />}
     </Card>
   );
 });

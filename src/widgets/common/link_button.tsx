@@ -1,10 +1,9 @@
 import type { ReactNode } from "react";
-import { gameUrl } from "../../../services/open_link.ts";
-import { useLongPress } from "../../../widgets/common/use_long_press.ts";
-import type { ProfilePageState } from "../profile_page_state.ts";
+import { gameUrl } from "../../services/open_link.ts";
+import { useLongPress } from "./use_long_press.ts";
 
 interface Props {
-  launch: ProfilePageState["launchBrowser"];
+  launch(link: { url: string; shortTap: boolean }): void;
   /** Of the game's website. */
   path: string;
   label?: string;

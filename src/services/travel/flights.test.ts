@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
+import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
+import { earliestTrip, partFlown } from "./flights.ts";
+import { TravelTimes } from "./travel_times.ts";
+
+const now = 1_700_000_000;
+const to = (destination: string, seconds: number) => ({ destination, timestamp: now + seconds, departed: now - 600 });
+
+test.each<[string, CountryName, ReturnType<typeof to>, TravelTicket, number[]]>([
+  ["from home", "MEXICO", to("Zendra", -9000), "private", [18, 36]],
+  ["on the flight home", "MEXICO", to("Zendra", 600), "private", [28, 46]],
+  ["on the way to another country", "JAPAN", to("Mexico", 600), "standard", [261, 486]],
+  ["in another country", "JAPAN", to("Mexico", -600), "standard", [251, 476]],
+  ["on the way there", "UNITED_KINGDOM", to("United Kingdom", 600), "wlt", [10, 90]],
+  ["already there", "JAPAN", to("Japan", -600), "business", [-10, 68]],
+])("the earliest trip %s", (_, country, flight, ticket, minutes) => {
+  const { arrival, back } = earliestTrip(country, flight, ticket, now * 1000);
+  expect([arrival, back].map((time) => (time / 1000 - now) / 60)).toEqual(minutes);
+});
+
+test("a flight's name counts, not its code, and the game has two names for one country", () => {
+  const minutes = (countryName: string) =>
+    TravelTimes.travelTimeMinutesOneWay("standard", { countryCode: "MEXICO", countryName });
+  expect(["South Africa", "UK", "United Kingdom", "Zendra", "Atlantis", ""].map(minutes)).toEqual([
+    297, 159, 159, 0, 0, 26,
+  ]);
+  expect(["UK", "United Kingdom", "Zendra", "Atlantis", null].map(CountryHelper.getCodeFromName)).toEqual([
+    "uni",
+    "uni",
+    null,
+    null,
+    null,
+  ]);
+});
+
+test("how far a flight has come goes by the clock, and never beyond its ends", () => {
+  const flight = to("Japan", 1200);
+  const parts = [-1000, 0, 1200, 1300].map((second) => partFlown(flight, (now + second) * 1000));
+  expect(parts).toEqual([0, expect.closeTo(1 / 3), 1, 1]);
+  expect(partFlown({ ...flight, departed: flight.timestamp }, now * 1000)).toBe(0);
+});
