@@ -50,9 +50,9 @@ export function StrengthText({ strength }: { strength: Strength }) {
 }
 
 function OldSpyMark({ months, color }: { months: number; color: string }) {
-  const text = `This spy is ${counted(months, "month")} old: by now they may be stronger`;
-  const tell = () => showToast({ text, seconds: 5 });
-  return <IconButton small size="s" path={mdiHistory} label={text} className={color} onTap={tell} />;
+  const label = `Spy is ${counted(months, "month")} old`;
+  const tell = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
+  return <IconButton small size="s" path={mdiHistory} label={label} className={color} onTap={tell} />;
 }
 
 /** Opens all that is known of how strong somebody is. */
