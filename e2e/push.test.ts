@@ -95,10 +95,15 @@ test.skipIf(!firefox)("an alert reaches a phone whose page is closed, and its ta
 
   await game(app.folder, "clock", { step: 1200 });
   await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
+  // The player was just busy at the desk: whoever taps an alert wants the app there all the same.
+  const desk = await app.context.newPage();
+  await desk.goto(await app.wayIn());
+  await desk.getByRole("button", { name: "Menu", exact: true }).click();
   screen.tap("ZENDRA ENERGY");
   await player.followPage();
   // The gym is behind the game's login.
   await player.until(isAt, "Login");
+  await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
   await app.wayIn("--sign-out");
   expect(await readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8")).toBe("{}");

@@ -84,6 +84,23 @@ test.each([
   expect(reached()).toEqual([...expected].sort());
 });
 
+test("browsers at the computer needn't subscribe where its desktop shows alerts, and others learn of it", async () => {
+  const waysOf = (id: string) => {
+    open(id);
+    return host.webPush.ways();
+  };
+  expect(await waysOf("phone")).toMatchObject({ atComputer: false });
+  await subscribe("computer");
+  const { key } = await waysOf("computer");
+  expect(await waysOf("phone")).toEqual({ key, atComputer: true });
+  desktop = await startDesktop(host.folder);
+  startBackground(host.context, host, () => undefined);
+  expect([await waysOf("phone"), await waysOf("computer")]).toEqual([
+    { key, atComputer: true },
+    { key: null, atComputer: true },
+  ]);
+});
+
 test("only the browser can read it, and one that was away gets no more than the latest of its kind", async () => {
   await subscribe("phone");
   await alert("Energy", { id: 7, body: "x".repeat(5000), payload: "energy" });
