@@ -39,6 +39,7 @@ export const ofThePlayer = {
   kuvo_restocksEnabled: false,
   kuvo_sendbirdSessionToken: "",
   kuvo_sendbirdTimestamp: 0,
+  kuvo_trades: "",
   kuvo_zendraCalendarLastUpdate: 0,
   kuvo_zendraCalendarOwnStart: 0,
   kuvo_zendraStatsChartDateTime: 0,

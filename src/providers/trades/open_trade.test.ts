@@ -28,7 +28,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   clock.reset();
-  vi.unstubAllGlobals();
   vi.useRealTimers();
   return platform.end();
 });
@@ -206,11 +205,8 @@ test("what the market pays is asked once while a trade changes, again after a fa
   trade.dispose();
 });
 
-test("after the app has loaded anew a trade has the same receipt, and the player's prices hold for what comes in", async () => {
+test("after the app was opened anew a trade has the same receipt, and the player's prices hold for what comes in", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
-  const stored = new Map<string, string>();
-  const get = (key: string) => stored.get(key) ?? null;
-  vi.stubGlobal("sessionStorage", { getItem: get, setItem: (key: string, text: string) => stored.set(key, text) });
   let receipts = 0;
   let listed = 100;
   http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {

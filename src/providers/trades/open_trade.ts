@@ -194,16 +194,17 @@ export class OpenTrade {
     if (!site.receipt) throw new Error(`${site.name} gave no receipt.`);
     const receipt = await this._whileChanging(() => site.receipt!(asked, prices));
     this._replacePrices(priced, { ...prices, receipt });
-    this._keep();
+    unawaited(this._keep(), "kept trade");
     return receipt;
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
     const { site, _priced: priced, _asked: asked } = this;
     if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
+    const own = await this._ownPrices(asked);
     this._replacePrices(priced, await this._whileChanging(() => site.edit!(priced.prices, changes)));
-    this._own = { of: asked, prices: new Map([...this._ownPrices(asked), ...changes]) };
-    this._keep();
+    this._own = { of: asked, prices: new Map([...own, ...changes]) };
+    unawaited(this._keep(), "kept trade");
   }
 
   private get _siteName(): TradeSiteName | null {
@@ -248,7 +249,7 @@ export class OpenTrade {
   }
 
   private async _ask(asked: SiteRequest) {
-    const kept = this._hasLoaded ? null : keptPrices(asked);
+    const kept = this._hasLoaded ? null : await keptPrices(asked);
     let news: { _priced: PricedLines } | { sitePriceProblem: string };
     try {
       const site = tradeSites[asked.site];
@@ -260,18 +261,18 @@ export class OpenTrade {
     if (this._asked !== asked) return;
     runInAction(() => Object.assign(this, news));
     // What was kept grows old from when it was told.
-    if (!kept) this._keep();
+    if (!kept) await this._keep();
   }
 
   private async _newPrices(site: TradeSite, asked: SiteRequest) {
     const prices = await site.prices(asked);
-    const own = [...this._ownPrices(asked)].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
+    const own = [...(await this._ownPrices(asked))].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
     return site.edit && own.length > 0 ? site.edit(prices, new Map(own)) : prices;
   }
 
-  private _keep() {
+  private async _keep() {
     const { _asked: asked, _priced: priced } = this;
-    if (asked && priced) keepTrade(asked, priced.prices, [...this._ownPrices(asked)]);
+    if (asked && priced) await keepTrade(asked, priced.prices, [...(await this._ownPrices(asked))]);
   }
 
   /** One answer does for all changes of a trade. Without it only the comparison with the market is missing. */
@@ -289,7 +290,7 @@ export class OpenTrade {
     }
   }
 
-  private _ownPrices(asked: SiteRequest): ReadonlyMap<number, number> {
+  private async _ownPrices(asked: SiteRequest): Promise<ReadonlyMap<number, number>> {
     const { tradeId, playerId, seller } = asked;
     const { of, prices } = this._own ?? {};
     if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return keptOwnPrices(asked);
