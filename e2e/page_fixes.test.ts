@@ -83,6 +83,11 @@ test("money for a trade is fetched from a vault, and the bar's first button lead
   await player.button("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
   await player.sees("Properties");
+  // Also after a look at another page.
+  await player.open("city.php");
+  await player.sees("City");
+  await player.swipeBar(200);
+  await player.sees("Properties");
   await player.button("Back").tap();
   await player.sees("Trade");
   await player.button("Close browser").waitFor();

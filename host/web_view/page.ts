@@ -276,6 +276,7 @@ export class Page {
   lose(didCrash: boolean) {
     if (this.isLost || this.isClosed) return;
     this.isLost = true;
+    clearTimeout(this._arrival);
     this.session.rejectCalls(lost());
     this.documents.forget();
     this.tell({ is: "rendererGone", didCrash });

@@ -50,7 +50,9 @@ const Summary = observer(({ finder }: { finder: CityFinder }) => {
   const { items, count, total, isUnpriced, isHidden, hasGivenUp } = finder;
   // It has its height from the start: the page below doesn't move once the map is there.
   if (!items && !isUnpriced) {
-    return <p className="city-found k-quiet">{hasGivenUp ? "The map doesn't show" : "Looking at the map..."}</p>;
+    // What it shows may still have to be priced.
+    const isBare = hasGivenUp && count === 0;
+    return <p className="city-found k-quiet">{isBare ? "The map doesn't show" : "Looking at the map..."}</p>;
   }
   if (count === 0) return <p className="city-found k-orange">No items found</p>;
   return (
