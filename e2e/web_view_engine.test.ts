@@ -402,6 +402,54 @@ test("cookies and storage can be read and written", async () => {
   expect(await views.cookies(url)).toEqual([]);
 });
 
+/** The browser's own. */
+function processes() {
+  const found: { id: string; command: string; busyMs: number }[] = [];
+  for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, "utf8");
+      if (!command.includes(`--user-data-dir=${platform.folder}/browser`)) continue;
+      const [, , , , , , , , , , , own, system] = readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]!.split(" ");
+      found.push({ id, command, busyMs: 10 * (Number(own) + Number(system)) });
+    } catch {
+      // Gone meanwhile.
+    }
+  }
+  return found;
+}
+
+test("a page that is left while it loads gets there, and costs nothing if it never does", async () => {
+  let send = (_: string) => {};
+  const late = new Promise<string>((done) => {
+    send = done;
+  });
+  site.pages.set("/late.gif", () => late);
+  site.pages.set("/left", `<img src="/late.gif">`);
+  site.pages.set("/never.gif", never);
+  site.pages.set("/stuck", `<img src="/never.gif">`);
+  const ids = [`left${++count}`, `stuck${count}`] as const;
+  const screen = new Screen(platform);
+  for (const id of ids) {
+    await views.create(id, { scripts: [], settings, url: `http://www.game.test/${id === ids[0] ? "left" : "stuck"}` });
+    screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+    await until(id, "document.images.length", 1);
+  }
+  screen.close();
+  await views.pauseAll();
+  send("");
+  await loaded(ids[0]);
+  if (process.platform === "linux") {
+    const busyMs = () => processes().reduce((sum, one) => sum + one.busyMs, 0);
+    await vi.waitFor(async () => {
+      const before = busyMs();
+      await new Promise((done) => setTimeout(done, 1000));
+      expect(busyMs() - before).toBeLessThan(40);
+    });
+  }
+  await views.resumeAll();
+  for (const id of ids) await views.dispose(id);
+});
+
 test("a paused view stands still and still answers", async () => {
   site.pages.set("/ticks", "<p id=p></p><script>window.n = 0; setInterval(() => { p.textContent = n++ }, 20)</script>");
   const id = await open("/ticks");
@@ -818,15 +866,9 @@ describe("on the screen", () => {
 
 /** Ends the browser's processes of this kind. */
 function kill(type: "browser" | "renderer", signal: NodeJS.Signals) {
-  for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
-    let command = "";
-    try {
-      command = readFileSync(`/proc/${id}/cmdline`, "utf8");
-    } catch {
-      // Gone meanwhile.
-    }
+  for (const { id, command } of processes()) {
     const isKind = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
-    if (isKind && command.includes(`--user-data-dir=${platform.folder}/browser`)) process.kill(Number(id), signal);
+    if (isKind) process.kill(Number(id), signal);
   }
 }
 

@@ -32,6 +32,7 @@ export class Chromium {
   private readonly _awaited = new Map<string, (page: Page) => void>();
   private _parking: Page | undefined;
   private _front: Page | undefined;
+  private _window = 0;
   private _size = firstSize;
 
   private constructor(options: ChromiumOptions, launched: Launched, version: string) {
@@ -85,6 +86,8 @@ export class Chromium {
       filter: [{ type: "page", exclude: false }, { exclude: true }],
     });
     this._parking = await this.newPage();
+    this._window = await this._windowOf(this._parking);
+    await this._bringToFront();
   }
 
   /** A page that never shows anything, for what the engine only does in one. */
@@ -132,7 +135,9 @@ export class Chromium {
       if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
     }
     if (width !== old.width || height !== old.height) {
-      const { windowId } = await this.browser.send("Browser.getWindowForTarget", { targetId: page.target });
+      const windowId = await this._windowOf(page);
+      // Minimized, it takes no size.
+      await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
       await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
     }
   }
@@ -161,10 +166,18 @@ export class Chromium {
     if (openerId && this._front) unawaited(this._bringToFront(), "browser");
   }
 
+  private async _windowOf({ target }: Page): Promise<number> {
+    return (await this.browser.send("Browser.getWindowForTarget", { targetId: target })).windowId;
+  }
+
   private async _bringToFront() {
     const page = this._front ?? this._parking;
-    await page?.session.send("Page.bringToFront");
+    if (!page) return;
+    // Even where nobody sees it, a window turns a wheel while one of its pages loads.
+    const windowState = this._front ? "normal" : "minimized";
+    this.browser.post("Browser.setWindowBounds", { windowId: this._window, bounds: { windowState } });
+    await page.session.send("Page.bringToFront");
     // In front, the engine draws it in the size of its own window until it is told again.
-    if (page) this._options.layOut(page);
+    this._options.layOut(page);
   }
 }

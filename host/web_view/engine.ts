@@ -196,7 +196,7 @@ export class Engine {
       views.map(async (view) => {
         const { page } = view;
         const stops = this._stops(view);
-        if (!page || page.isClosed || page.isLost || page.isStopped === stops) return;
+        if (!page || page.isClosed || page.isLost || page.isStopped === stops || (stops && page.isUnderWay)) return;
         page.isStopped = stops;
         await page.session.send("Page.setWebLifecycleState", { state: stops ? "frozen" : "active" });
       }),

@@ -31,6 +31,8 @@ type Patient =
 const hangMs = 5000;
 /** What the player does by these is as good as a tap to the page: it may then open a window or copy. */
 const deeds: readonly (keyof InPage)[] = ["copy", "pastes", "choose", "pick"];
+/** A page that nobody looks at may load for that long before it is stopped half-way. */
+const mostLoadMs = 60_000;
 const leadOutEveryMs = 10_000;
 /** The app keeps addresses; a page can make one as long as it likes. */
 export const longestAddress = 8000;
@@ -72,6 +74,8 @@ export class Page {
   isFresh = true;
   /** Its timers and requests are stopped. */
   isStopped = false;
+  /** It loads, and hasn't done so for too long: stopped now, it would be half there when the player comes back. */
+  isUnderWay = false;
   /** When the player last did something with it, by finger, mouse, key or a move of the app's. */
   touchedAt = 0;
   readonly logins = new Allowance(5, 60_000);
@@ -94,10 +98,11 @@ export class Page {
   onOutside: ((url: string, isMainFrame: boolean) => void) | undefined;
   /** A new document is there. */
   onDocument: (() => void) | undefined;
-  onLoaded: (() => void) | undefined;
   /** It never gets to that address. */
   onHang: ((url: string) => void) | undefined;
   private _arrival: ReturnType<typeof setTimeout> | undefined;
+  /** Also told of one that takes too long. */
+  onLoaded: (() => void) | undefined;
   /** When the player last did something in the document that is there now. */
   private _tappedAt = 0;
   /** What the player did lately that isn't the reason for a file yet. */
@@ -107,6 +112,7 @@ export class Page {
   private readonly _fields: PageFields;
   private _isLoading = false;
   private _hasDocument = false;
+  private _loadLimit: NodeJS.Timeout | undefined;
   private _told: Promise<unknown> = Promise.resolve();
 
   constructor(context: HostContext, target: string, session: Session, opener?: Page, canAccessOpener = false) {
@@ -314,6 +320,7 @@ export class Page {
       this.isReloading = /^reload/.test(navigationType);
       this._isLoading = true;
       this._hasDocument = false;
+      this._setUnderWay(true);
       this.tell({ is: "progress", percent: 10 });
     });
     session.on("Page.frameAttached", ({ frameId }) => void this.frames.set(frameId, "about:blank"));
@@ -337,8 +344,15 @@ export class Page {
       this.tell({ is: "progress", percent: 100 });
       // A download or a move that was refused ends without a new document.
       if (this._hasDocument) this.tell({ is: "loadStop", url: this.url });
-      this.onLoaded?.();
+      this._setUnderWay(false);
     });
+  }
+
+  private _setUnderWay(yes: boolean) {
+    clearTimeout(this._loadLimit);
+    this.isUnderWay = yes;
+    if (yes) this._loadLimit = setTimeout(() => this._setUnderWay(false), mostLoadMs).unref();
+    else this.onLoaded?.();
   }
 
   private _navigated(frame: EventOf<"Page.frameNavigated">["frame"]) {
