@@ -58,7 +58,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       onClose={onClose}
       actions={
         <>
-          {compared && compared !== "asking" && !the("TargetsProvider").importing && (
+          {compared && compared !== "asking" && !the("TargetsProvider").list.importing && (
             <Button onClick={() => setCompared(undefined)}>Back</Button>
           )}
           <Button onClick={onClose}>Close</Button>
@@ -162,7 +162,7 @@ interface DistributionProps {
 }
 
 const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps) => {
-  const { importing } = the("TargetsProvider");
+  const { importing } = the("TargetsProvider").list;
   const [isSending, setIsSending] = useState(false);
   const [isLoading, run] = useToldWork();
   if (importing) {

@@ -1,66 +1,27 @@
 import { mdiDeleteForever, mdiTargetAccount } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { noteColors } from "../../providers/notes/player_note.ts";
-import { isPlayerId } from "../../utils/player_id.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
-import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
+import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 
 async function add(id: string): Promise<ToastRequest> {
   const targets = the("TargetsProvider");
   const added = await targets.addTarget(await targets.getAttacks(), id);
   return added.success
-    ? { text: `Added ${added.targetName} [${added.targetId}]`, color: toastColors.green }
+    ? { text: `Added ${added.name} [${id}]`, color: toastColors.green }
     : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.orange };
 }
 
-export function AddDialog({ onClose }: { onClose(): void }) {
-  const [id, setId] = useState("");
-  const [fault, setFault] = useState("");
-  const [isBusy, run] = useToldWork();
-  const submit = async () => {
-    const trimmed = id.trim();
-    if (!isPlayerId(trimmed)) {
-      setFault(trimmed === "" ? "Cannot be empty!" : `${id} is not a valid ID!`);
-      return;
-    }
-    if (await run(() => add(trimmed))) onClose();
-  };
-  return (
-    <KuvoDialog
-      badge={{ path: mdiTargetAccount }}
-      dismissible={false}
-      onClose={onClose}
-      actions={
-        <>
-          <Button loading={isBusy} onClick={() => unawaited(submit, "new target")}>
-            Add
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-        </>
-      }
-    >
-      <PlayerIdField
-        focused
-        label="Insert player ID"
-        value={id}
-        fault={fault}
-        onChange={(typed) => {
-          setId(typed);
-          setFault("");
-        }}
-        onSubmit={() => !isBusy && unawaited(submit, "new target")}
-      />
-    </KuvoDialog>
-  );
-}
+export const AddDialog = ({ onClose }: { onClose(): void }) => (
+  <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" add={add} onClose={onClose} />
+);
 
 export function WipeDialog({ onClose }: { onClose(): void }) {
   const wipe = () => {
@@ -88,30 +49,9 @@ export function WipeDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-export function remove(target: TargetModel, withNote = false) {
-  const { playerId, name } = target;
-  const id = String(playerId);
-  const notes = the("PlayerNotesController");
-  const note = withNote ? notes.getNoteForPlayer(id) : undefined;
-  const undo = async () => {
-    if (note) await notes.put(note);
-    await the("TargetsProvider").putBack(target);
-  };
-  unawaited(async () => {
-    await the("TargetsProvider").deleteTargetById(id);
-    if (note) await notes.removePlayerNote(id);
-  }, "remove target");
-  showToast({
-    text: `Deleted ${name ?? "target"}!`,
-    color: toastColors.orange,
-    seconds: 5,
-    action: { text: "Undo", run: () => unawaited(undo, "bring target back") },
-  });
-}
-
 export function RemoveDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
   const choose = (withNote: boolean) => () => {
-    remove(target, withNote);
+    removePlayer(the("TargetsProvider").list, target, withNote);
     onClose();
   };
   return (

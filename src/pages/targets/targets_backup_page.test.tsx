@@ -5,9 +5,9 @@ import { register, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { readBackup, writeBackup } from "../../providers/kept_players/players_backup.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
-import { readBackup, writeBackup } from "../../providers/targets/targets_backup.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import TargetsBackupPage from "./targets_backup_page.tsx";
@@ -31,7 +31,7 @@ test("no second import begins while the first one waits for a slow game", async 
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   render(<TargetsBackupPage />);
-  const value = writeBackup([{ id: 7, notes: "", notesColor: "" }]);
+  const value = writeBackup("target_backup", [{ id: 7, notes: "", notesColor: "" }]);
   fireEvent.change(screen.getByLabelText("Exported data"), { target: { value } });
   const begin = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
   fireEvent.click(begin());
@@ -48,5 +48,5 @@ test("where the browser can't share, an export becomes a file", async () => {
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
   await vi.waitFor(() => expect(platform.did.saved).toHaveLength(1));
-  expect(readBackup(String(platform.did.saved[0]!.content))).toMatchObject([{ id: 7 }]);
+  expect(readBackup("target_backup", String(platform.did.saved[0]!.content))).toMatchObject([{ id: 7 }]);
 });

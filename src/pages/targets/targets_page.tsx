@@ -7,9 +7,7 @@ import {
   mdiFilterVariant,
   mdiMagnify,
   mdiPlus,
-  mdiRefresh,
   mdiSortVariant,
-  mdiStop,
   mdiSwapHorizontal,
   mdiTargetAccount,
 } from "@mdi/js";
@@ -20,7 +18,6 @@ import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { areInForce } from "../../providers/targets/target_filters.ts";
 import { clock } from "../../utils/clock.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -31,10 +28,12 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
+import { RefreshAll } from "../../widgets/kept_players/refresh_all.tsx";
+import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { SortSheet } from "./sort_sheet.tsx";
 import { SyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
-import { AddDialog, ColorFilterDialog, RemoveDialog, remove, WipeDialog } from "./target_dialogs.tsx";
+import { AddDialog, ColorFilterDialog, RemoveDialog, WipeDialog } from "./target_dialogs.tsx";
 
 type Opened = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
 
@@ -43,7 +42,7 @@ const openPage = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
 
 /** Whom the player keeps for attacking. */
 const TargetsPage = observer(() => {
-  const { choices, isLoaded } = the("TargetsProvider");
+  const { choices, list } = the("TargetsProvider");
   const [isSearching, setIsSearching] = useState(false);
   const [opened, open] = useState<Opened>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
@@ -53,7 +52,7 @@ const TargetsPage = observer(() => {
   const askToRemove = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
     if (note?.note.trim()) open(target);
-    else remove(target);
+    else removePlayer(list, target);
   };
   const lit = (on: boolean) => (on ? "k-in-force" : "");
   return (
@@ -91,11 +90,11 @@ const TargetsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <div className="t-two">
+        <div className="pc-two">
           <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={() => open("add")}>
             Add
           </Button>
-          <RefreshAll />
+          <RefreshAll list={list} done="updated and sorted" />
         </div>
         <ChainWidget />
         {!isSearching && choices.filterText !== "" && (
@@ -105,7 +104,7 @@ const TargetsPage = observer(() => {
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
       </div>
-      {isLoaded && scroller ? <Roster scroller={scroller} onRemove={askToRemove} /> : <Loading />}
+      {list.isLoaded && scroller ? <Roster scroller={scroller} onRemove={askToRemove} /> : <Loading />}
       <SortSheet open={opened === "sort"} onClose={close} />
       {opened === "add" && <AddDialog onClose={close} />}
       {opened === "sync" && <SyncDialog onClose={close} />}
@@ -120,37 +119,6 @@ export default TargetsPage;
 const Search = observer(({ onEscape }: { onEscape(): void }) => {
   const { filterText, setFilterText } = the("TargetsProvider").choices;
   return <FindField label="search targets" value={filterText} onChange={setFilterText} onEscape={onEscape} />;
-});
-
-async function refreshAll() {
-  const { updated, failed, total, done, isStopped } = await the("TargetsProvider").updateAllTargets();
-  const [text, color] =
-    total === 0
-      ? ["No targets to update!", toastColors.red]
-      : isStopped
-        ? [`Stopped after ${done} of ${total} targets`, toastColors.grey]
-        : failed > 0
-          ? [`Update with errors: ${failed} errors out of ${total} total targets!`, toastColors.red]
-          : [`Successfully updated and sorted ${updated} targets!`, toastColors.green];
-  showToast({ text, color });
-}
-
-/** While it runs it tells how far it is, and a tap ends it. */
-const RefreshAll = observer(() => {
-  const run = the("TargetsProvider").updatingAll;
-  if (run) {
-    return (
-      <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={run.stop} aria-label="Stop refreshing">
-        {run.isHeldUp ? "Waiting for the game: " : ""}
-        {run.done}/{run.total}
-      </Button>
-    );
-  }
-  return (
-    <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refreshAll, "targets")}>
-      Refresh all
-    </Button>
-  );
 });
 
 interface RosterProps {

@@ -9,18 +9,17 @@ import {
 } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { isPlayerId } from "../../utils/player_id.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
+import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
 import { addFaction, failed } from "../../widgets/war/add_faction.ts";
 import { removeFaction } from "../../widgets/war/remove_faction.ts";
@@ -42,18 +41,11 @@ interface AddProps {
 
 /** Which factions are the enemy's. */
 export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: AddProps) => {
-  const [id, setId] = useState("");
-  const [fault, setFault] = useState("");
+  const typed = useTypedId();
   const [isBusy, run] = useToldWork();
   const submit = async () => {
-    const trimmed = id.trim();
-    if (!isPlayerId(trimmed)) {
-      setFault(trimmed === "" ? "Cannot be empty!" : `${id} is not a valid ID!`);
-      return;
-    }
-    const isAdded = await run(() => (byPlayer ? addFactionOf(trimmed) : addFaction(trimmed)));
-    // What the player typed meanwhile stays.
-    if (isAdded) setId((typed) => (typed.trim() === trimmed ? "" : typed));
+    const id = typed.read();
+    if (id !== null && (await run(() => (byPlayer ? addFactionOf(id) : addFaction(id))))) typed.clear(id);
   };
   const { factions } = the("WarController");
   return (
@@ -76,12 +68,7 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
         <PlayerIdField
           focused
           label={byPlayer ? "Insert user ID" : "Insert faction ID"}
-          value={id}
-          fault={fault}
-          onChange={(typed) => {
-            setId(typed);
-            setFault("");
-          }}
+          {...typed.field}
           onSubmit={() => !isBusy && unawaited(submit, "new enemy")}
         />
         <IconButton

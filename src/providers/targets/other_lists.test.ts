@@ -8,11 +8,11 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
+import { readBackup } from "../kept_players/players_backup.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { mergeGameList, readGameList } from "./game_list.ts";
 import { compareWithOvik, sendToOvik } from "./ovik_targets.ts";
-import { readBackup } from "./targets_backup.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
 const made = (json: object) => TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
@@ -105,7 +105,7 @@ test.each([
   ['{"target_backup":[{"id":"7","notes":"","notes_color":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":null,"notes_color":"pink"}]}', 1],
-])("%s holds %d targets", (text, count) => expect(readBackup(text)).toHaveLength(count));
+])("%s holds %d targets", (text, count) => expect(readBackup("target_backup", text)).toHaveLength(count));
 
 const entry = (id: number, faction: number, state = "Okay") => ({
   id,

@@ -29,7 +29,7 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
     setIsAdding(true);
     const added = await targets.addTarget(await targets.getAttacks(), id);
     setIsAdding(false);
-    if (added.success) showToast({ ...told, text: `Added ${added.targetName} [${id}]`, color: toastColors.green });
+    if (added.success) showToast({ ...told, text: `Added ${added.name} [${id}]`, color: toastColors.green });
     else showToast({ ...told, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
   };
   return (

@@ -44,7 +44,7 @@ function targets({ playerId }: ListedPlayer): PlayerList | undefined {
     async add() {
       const answer = await list.addTarget(await list.getAttacks(), String(playerId));
       return answer.success
-        ? added(`Added ${answer.targetName} [${playerId}] to your main targets list in Zendra Kuvo!`)
+        ? added(`Added ${answer.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
         : failed(`Error adding ${playerId}. ${answer.errorReason}`);
     },
     async remove() {

@@ -1,0 +1,321 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { find, the } from "../../config/registry.ts";
+import { LateWriter } from "../../services/late_writer.ts";
+import { readableOf } from "../../services/stored_list.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { isPlayerId } from "../../utils/player_id.ts";
+import { ApiError } from "../api/api_error.ts";
+import { noteColorOf } from "../notes/player_note.ts";
+import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
+
+/** What the game has told of somebody, as their record in the list; `before` is what the list has of them by then. */
+export type Fresh<P> = (before?: P) => P;
+/** Asks the game about one player. */
+export type AskAbout<P> = (playerId: number) => Promise<Fresh<P> | ApiError>;
+
+/** What each list has of its own. */
+export interface ListKind<P> {
+  /** "targets" */
+  name: string;
+  /** Why nobody is added who is there already. */
+  twice: string;
+  idOf(player: P): number | null;
+  read(text: string): P;
+  write(player: P): string;
+  stored(): Promise<string[]>;
+  store(texts: string[]): Promise<void>;
+  /** Begins a refresh of these players: what it needs for all of them is asked for once. */
+  refreshing(playerIds: readonly number[]): AskAbout<P>;
+  /** A refresh of more than these asks about one a second. */
+  mostUnpaced: number;
+  /** The list as it first shows. */
+  first?(players: readonly P[]): Promise<readonly P[]>;
+  /** Its standing order, in which newcomers find their place. Without one they come last. */
+  arranged?(players: readonly P[]): readonly P[];
+}
+
+export type Added =
+  { success: true; id: string; name: string } | { success: false; errorReason: string; error: ApiError | null };
+
+/** Somebody of a backup or another site. */
+export interface Newcomer {
+  id: number;
+  notes: string;
+  notesColor: string;
+}
+
+export interface AddOptions {
+  notes?: string;
+  notesColor?: string;
+  /** Whoever is in the list already is fetched anew and keeps their place. */
+  replaces?: boolean;
+  /** Others follow at once: the list needn't be written for each. */
+  isOneOfMany?: boolean;
+}
+
+interface ImportOptions {
+  /** Those who were there before and aren't among them go at the end, unless nobody came. */
+  replacesAll?: boolean;
+  /** Whoever is in the list already stays as they are. */
+  keepsKnown?: boolean;
+}
+
+/** From so many on, one a second: the game counts the calls of a minute. */
+const mostUnpacedImports = 60;
+const paceOf = (count: number, most: number) => ({ everyMs: count > most ? 1000 : 0 });
+
+const refused = (reason: string | ApiError): Added =>
+  reason instanceof ApiError
+    ? { success: false, errorReason: reason.zendraErrorDetails, error: reason }
+    : { success: false, errorReason: reason, error: null };
+
+/** Other players whom the player keeps, for whatever reason. Each is there once. */
+export class KeptPlayers<P extends { name: string | null }> {
+  /** A change gives another record and another list. */
+  players: readonly P[] = [];
+  isLoaded = false;
+  /** While all are refreshed. */
+  updatingAll: RefreshRun | null = null;
+  /** While many are added. */
+  importing: RefreshRun | null = null;
+  readonly refresh = new PacedRefresh();
+  /** Changes wait for it. */
+  readonly loaded: Promise<void>;
+  private readonly _kind: ListKind<P>;
+  private _import: Promise<RefreshRun | ApiError> | null = null;
+  /** Who was asked about before a wipe doesn't come after it. */
+  private _wipes = 0;
+  private readonly _writer: LateWriter;
+
+  constructor(kind: ListKind<P>) {
+    this._kind = kind;
+    this._writer = new LateWriter(kind.name, () => kind.store(this.players.map(kind.write)));
+    makeAutoObservable<this, "_kind" | "_writer" | "_import" | "_wipes">(
+      this,
+      {
+        players: observableRef,
+        updatingAll: observableRef,
+        importing: observableRef,
+        refresh: false,
+        loaded: false,
+        _kind: false,
+        _import: false,
+        _wipes: false,
+        _writer: false,
+      },
+      { autoBind: true },
+    );
+    this.loaded = this._load();
+  }
+
+  get name(): string {
+    return this._kind.name;
+  }
+
+  get(playerId: number): P | undefined {
+    return this.players.find((player) => this._kind.idOf(player) === playerId);
+  }
+
+  async add(playerId: string, ask: AskAbout<P>, options: AddOptions = {}): Promise<Added> {
+    const { notes = "", notesColor = "", replaces = false, isOneOfMany = false } = options;
+    if (!isPlayerId(playerId)) return refused(`${playerId} is not a valid ID!`);
+    const id = Number(playerId);
+    const isTwice = () => !replaces && this.get(id) !== undefined;
+    const wipes = this._wipes;
+    await this.loaded;
+    if (isTwice()) return refused(this._kind.twice);
+    const fresh = await this._ask(id, ask);
+    if (fresh instanceof ApiError) return refused(fresh);
+    if (wipes !== this._wipes) return refused(`You have wiped your ${this._kind.name} meanwhile`);
+    // Meanwhile they may have come in on another way.
+    if (isTwice()) return refused(this._kind.twice);
+    const name = fresh().name ?? "";
+    try {
+      if (notes !== "" || noteColorOf(notesColor))
+        await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
+      const before = this.get(id);
+      const player = fresh(before);
+      const players = before ? this.players.with(this.players.indexOf(before), player) : [...this.players, player];
+      this._set(this._arranged(players));
+      if (isOneOfMany) this._writer.later();
+      else await this.save();
+    } catch (error) {
+      return refused(errorText(error));
+    }
+    return { success: true, id: playerId, name };
+  }
+
+  /**
+   * Adds many; whoever is in the list already is fetched anew. `begin` says how to ask about them, or that the game tells
+   * nothing now: then all is as it was. One import at a time: who asks meanwhile waits for the same.
+   */
+  importAll(
+    newcomers: readonly Newcomer[],
+    begin: () => Promise<AskAbout<P> | ApiError>,
+    options: ImportOptions = {},
+  ): Promise<RefreshRun | ApiError> {
+    this._import ??= this._importAll(newcomers, begin, options).finally(() => {
+      this._import = null;
+    });
+    return this._import;
+  }
+
+  /** Takes somebody back as they were. */
+  async putBack(player: P, place = this.players.length) {
+    await this.loaded;
+    if (this.get(this._idOf(player))) return;
+    this._set(this._arranged(this.players.toSpliced(place, 0, player)));
+    await this.save();
+  }
+
+  remove(playerId: number): Promise<void> {
+    return this.change((players) => players.filter((player) => this._idOf(player) !== playerId));
+  }
+
+  async wipe() {
+    await this.loaded;
+    this._wipes++;
+    this.stop();
+    await this.change(() => []);
+  }
+
+  /** Gives the new list from the present one. */
+  async change(to: (players: readonly P[]) => readonly P[]) {
+    await this.loaded;
+    this._set(this._eachOnce(to(this.players)));
+    await this.save();
+  }
+
+  /** Puts all into the list's order anew. */
+  async arrange() {
+    await this.loaded;
+    this._set(this._arranged(this.players));
+    await this.save();
+  }
+
+  /** Ends what runs. */
+  stop() {
+    this.updatingAll?.stop();
+    this.importing?.stop();
+  }
+
+  update(playerId: number): Promise<boolean> {
+    return this.refresh.one(playerId, this._refreshing([playerId]));
+  }
+
+  /** One run at a time. It puts the list in order when all went well. */
+  async updateAll(): Promise<RefreshRun> {
+    await this.loaded;
+    if (this.updatingAll) return this.updatingAll;
+    const run = this.updateSome(this.players.map(this._idOf), this._kind.mostUnpaced);
+    runInAction(() => {
+      this.updatingAll = run;
+    });
+    await run.finished;
+    runInAction(() => {
+      this.updatingAll = null;
+    });
+    if (run.failed === 0 && run.updated > 0) await this.arrange();
+    return run;
+  }
+
+  updateSome(playerIds: readonly number[], mostUnpaced: number): RefreshRun {
+    return this.refresh.all(playerIds, this._refreshing(playerIds), paceOf(playerIds.length, mostUnpaced));
+  }
+
+  save(): Promise<void> {
+    return this._writer.now();
+  }
+
+  /** Stored records. What can't be read, or belongs to nobody, is kept in a file of this name. */
+  async read(texts: readonly string[], unreadable: string): Promise<P[]> {
+    const read = (text: string) => {
+      const player = this._kind.read(text);
+      return isPlayerId(String(this._kind.idOf(player))) ? player : undefined;
+    };
+    return this._eachOnce(await readableOf(unreadable, texts, read));
+  }
+
+  private async _importAll(
+    newcomers: readonly Newcomer[],
+    begin: () => Promise<AskAbout<P> | ApiError>,
+    { replacesAll = false, keepsKnown = false }: ImportOptions,
+  ): Promise<RefreshRun | ApiError> {
+    await this.loaded;
+    const wipes = this._wipes;
+    const ask = await begin();
+    if (ask instanceof ApiError) return ask;
+    const before = new Set(this.players.map(this._idOf));
+    const byId = new Map(newcomers.map((one) => [one.id, one]));
+    const ids = [...byId.keys()].filter((id) => !keepsKnown || !before.has(id));
+    const add: RefreshOne = async (id) => {
+      const { notes, notesColor } = byId.get(id)!;
+      const added = await this.add(String(id), ask, { notes, notesColor, replaces: true, isOneOfMany: true });
+      return added.success ? null : (added.error ?? new ApiError({ kuvoErrorDetails: added.errorReason }));
+    };
+    const run = this.refresh.all(ids, add, { ...paceOf(ids.length, mostUnpacedImports), isOwn: true });
+    if (wipes !== this._wipes) run.stop();
+    runInAction(() => {
+      this.importing = run;
+    });
+    await run.finished;
+    runInAction(() => {
+      this.importing = null;
+    });
+    if (replacesAll && !run.isStopped && run.updated > 0)
+      this._set(this.players.filter((player) => byId.has(this._idOf(player)) || !before.has(this._idOf(player))));
+    await this.save();
+    return run;
+  }
+
+  /** The answer goes to wherever the player stands by then; one who was removed stays removed. */
+  private _refreshing(playerIds: readonly number[]): RefreshOne {
+    const ask = this._kind.refreshing(playerIds);
+    return async (playerId) => {
+      const fresh = await this._ask(playerId, ask);
+      if (fresh instanceof ApiError) return fresh;
+      const before = this.get(playerId);
+      if (!before) return null;
+      this._set(this.players.with(this.players.indexOf(before), fresh(before)));
+      this._writer.later();
+      return null;
+    };
+  }
+
+  private async _ask(playerId: number, ask: AskAbout<P>): Promise<Fresh<P> | ApiError> {
+    const fresh = await ask(playerId);
+    if (fresh instanceof ApiError || this._idOf(fresh()) === playerId) return fresh;
+    return new ApiError({ zendraErrorDetails: "the game sent another player" });
+  }
+
+  private _idOf(player: P): number {
+    return this._kind.idOf(player) ?? 0;
+  }
+
+  private _arranged(players: readonly P[]): readonly P[] {
+    return this._kind.arranged?.(players) ?? players;
+  }
+
+  private _eachOnce(players: readonly P[]): P[] {
+    const byId = new Map<number, P>();
+    for (const player of players) if (!byId.has(this._idOf(player))) byId.set(this._idOf(player), player);
+    return [...byId.values()];
+  }
+
+  private _set(players: readonly P[]) {
+    this.players = players;
+  }
+
+  private async _load() {
+    const { name, stored, first } = this._kind;
+    const read = await this.read(await stored(), `${name}_unreadable`);
+    // They may still have to be taken out of these very records.
+    await find("PlayerNotesController")?.loaded;
+    const players = first ? await first(read) : read;
+    runInAction(() => {
+      this.players = players;
+      this.isLoaded = true;
+    });
+    log(`${players.length} ${name}`);
+  }
+}

@@ -1,0 +1,47 @@
+import Button from "@mui/material/Button";
+import type { ToastRequest } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { PlayerIdField, useTypedId } from "../common/player_id_field.tsx";
+import { useToldWork } from "../common/use_told_work.ts";
+
+interface Props {
+  /** Of the list. */
+  icon: string;
+  label: string;
+  /** The toast says how it went. */
+  add(playerId: string): Promise<ToastRequest>;
+  onClose(): void;
+}
+
+/** Puts somebody into a list by their id. */
+export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
+  const typed = useTypedId();
+  const [isBusy, run] = useToldWork();
+  const submit = async () => {
+    const id = typed.read();
+    if (id !== null && (await run(() => add(id)))) onClose();
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: icon }}
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          <Button loading={isBusy} onClick={() => unawaited(submit, "add player")}>
+            Add
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+        </>
+      }
+    >
+      <PlayerIdField
+        focused
+        label={label}
+        {...typed.field}
+        onSubmit={() => !isBusy && unawaited(submit, "add player")}
+      />
+    </KuvoDialog>
+  );
+}

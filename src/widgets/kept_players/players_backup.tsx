@@ -1,0 +1,215 @@
+import "../player_card/player_card.css";
+import { mdiContentCopy, mdiDownload, mdiShareVariant } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef, useState } from "react";
+import { platform } from "../../platform/platform.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import type { KeptPlayers, Newcomer } from "../../providers/kept_players/kept_players.ts";
+import {
+  type BackupKey,
+  exportPlayers,
+  type Noted,
+  type PlayerBackup,
+  readBackup,
+} from "../../providers/kept_players/players_backup.ts";
+import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../common/fill_bar.tsx";
+import { FormSection } from "../common/form.tsx";
+import { Icon } from "../common/icon.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { PageFrame } from "../common/page_frame.tsx";
+
+interface Props<P extends Noted> {
+  list: KeptPlayers<P>;
+  /** Whose backups it knows from those of other lists. */
+  backupKey: BackupKey;
+  /** Fetches them into the list, in the place of everybody else there if they are to replace it. */
+  importAll(newcomers: Newcomer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+}
+
+/** Gives the list to whoever takes it, unless there is none. */
+async function give<P extends Noted>({ list, backupKey }: Props<P>, take: (text: string) => Promise<unknown>) {
+  await list.loaded;
+  if (list.players.length > 0) await take(exportPlayers(backupKey, list));
+  else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
+}
+
+const told = (text: string) => showToast({ text, color: toastColors.green });
+
+const share = <P extends Noted>(props: Props<P>) =>
+  give(props, async (text) => {
+    const { hand } = platform();
+    if ((await hand.shareText(text)) !== "unavailable") return;
+    // Most browsers at the desk can't share.
+    const { name, players } = props.list;
+    if (await hand.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain"))
+      told(`${players.length} ${name} saved to a file!`);
+  });
+
+const copy = <P extends Noted>(props: Props<P>) =>
+  give(props, async (text) => {
+    await platform().hand.copy(text);
+    told(`${props.list.players.length} ${props.list.name} copied to clipboard!`);
+  });
+
+/** How it went, in words. It goes on when the page is left. */
+async function load<P extends Noted>(
+  { list, importAll }: Props<P>,
+  backup: PlayerBackup[],
+  replacesAll: boolean,
+): Promise<string> {
+  const total = backup.length;
+  const newcomers = backup.flatMap(({ id, notes, notesColor }) =>
+    id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
+  );
+  const run = await importAll(newcomers, replacesAll);
+  if (run instanceof ApiError) return `Nothing was imported, your list is as it was: ${run.zendraErrorDetails}`;
+  const { updated, isStopped } = run;
+  if (isStopped) {
+    const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
+    return `Stopped after ${updated} of ${total} ${list.name}.${kept}`;
+  }
+  if (updated === 0)
+    return `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
+  const suffix = replacesAll ? "" : " to the existing list";
+  const failed = total - updated;
+  return failed === 0
+    ? `Imported ${updated} new ${list.name}${suffix}!`
+    : `Imported ${updated} new ${list.name}${suffix}, but ${failed} ${list.name} failed! Probably repeated or incorrect IDs?`;
+}
+
+/** A list of players as a text to keep, and back from it. */
+export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
+  const { list, backupKey } = props;
+  const { importing, name } = list;
+  const [text, setText] = useState("");
+  const [fault, setFault] = useState("");
+  const [outcome, setOutcome] = useState("");
+  const [found, setFound] = useState<PlayerBackup[]>([]);
+  /** Also while the game hasn't answered yet: another text would wait for this one's import and take it for its own. */
+  const [isBusy, setIsBusy] = useState(false);
+  const isHere = useRef(true);
+  useEffect(() => {
+    isHere.current = true;
+    return () => {
+      isHere.current = false;
+    };
+  }, []);
+  const check = () => {
+    if (text.trim() === "") {
+      setFault("Cannot be empty!");
+      return;
+    }
+    const backup = readBackup(backupKey, text);
+    if (backup.length > 0) setFound(backup);
+    else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastColors.red });
+  };
+  const begin = (replacesAll: boolean) => () => {
+    setFound([]);
+    setOutcome("");
+    setIsBusy(true);
+    unawaited(async () => {
+      const outcome = await load(props, found, replacesAll).finally(() => setIsBusy(false));
+      setOutcome(outcome);
+      if (!isHere.current) showToast({ text: outcome, seconds: 5 });
+    }, `import ${name}`);
+  };
+  return (
+    <PageFrame title="Import & Export">
+      <div className="k-form">
+        <FormSection title={`How to export ${name}`}>
+          <p>
+            In order to export & backup your {name}, you can either copy/paste to a text file manually, or share and
+            save it at your desired location. In any case, please keep the text original structure.
+          </p>
+          <div className="pc-two">
+            <Button
+              variant="outlined"
+              startIcon={<Icon path={mdiShareVariant} />}
+              onClick={() => unawaited(share(props), `share ${name}`)}
+            >
+              Export
+            </Button>
+            <Button
+              variant="outlined"
+              startIcon={<Icon path={mdiContentCopy} />}
+              onClick={() => unawaited(copy(props), `copy ${name}`)}
+            >
+              Clipboard
+            </Button>
+          </div>
+        </FormSection>
+        <hr />
+        <FormSection title={`How to import ${name}`}>
+          <p>
+            In order to import {name}, please paste here the string that you exported in the past. You can make changes
+            outside of Zendra Kuvo, but ensure that the main structure is kept!
+          </p>
+          <TextField
+            multiline
+            fullWidth
+            maxRows={6}
+            minRows={3}
+            sx={{ my: 2 }}
+            placeholder="Paste here previously exported data"
+            value={text}
+            error={fault !== ""}
+            helperText={fault}
+            onChange={(event) => {
+              setText(event.target.value);
+              setFault("");
+            }}
+            slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
+          />
+          {importing && (
+            <FillBar part={importing.updated / importing.total} color="#81C784" size="l" label="Import">
+              {importing.updated}/{importing.total}
+            </FillBar>
+          )}
+          {outcome && (
+            <p role="status">
+              <b>{outcome}</b>
+            </p>
+          )}
+          <div className="pc-two">
+            {importing ? (
+              <Button variant="outlined" onClick={importing.stop}>
+                Cancel import
+              </Button>
+            ) : (
+              <Button variant="outlined" loading={isBusy} startIcon={<Icon path={mdiDownload} />} onClick={check}>
+                Import
+              </Button>
+            )}
+          </div>
+        </FormSection>
+      </div>
+      {found.length > 0 && (
+        <KuvoDialog
+          title="How would you like to import?"
+          dismissible={false}
+          onClose={() => setFound([])}
+          actions={
+            <>
+              <Button onClick={() => setFound([])}>Cancel import</Button>
+              <Button onClick={begin(false)}>Add</Button>
+              <Button color="error" onClick={begin(true)}>
+                Replace
+              </Button>
+            </>
+          }
+        >
+          <p>
+            {found.length} new {name} were found, you can either add them to your current list, or replace everything
+            (you'll lose your current {name}!).
+          </p>
+          <p style={{ marginTop: 12 }}>Choose wisely.</p>
+        </KuvoDialog>
+      )}
+    </PageFrame>
+  );
+});
