@@ -24,6 +24,13 @@ export const controlPage = `<!DOCTYPE html>
     <button data-call="fault" data-send='{"on":"api/","seconds":5,"times":5}'>5 seconds slow, 5 calls</button>
     <button data-call="fault" data-send='{"on":"api/","times":0}'>None</button>
   </p>
+  <h2>Faults of the cloud</h2>
+  <p>
+    <button data-call="fault" data-send='{"on":"cloud/","answer":"error","status":403,"times":5}'>Refuses, 5 calls</button>
+    <button data-call="fault" data-send='{"on":"cloud/","answer":"refuse","times":5}'>Away, 5 calls</button>
+    <button data-call="fault" data-send='{"on":"cloud/","seconds":5,"times":5}'>5 seconds slow, 5 calls</button>
+    <button data-call="fault" data-send='{"on":"cloud/","times":0}'>None</button>
+  </p>
   <p><button data-call="reset" data-send="{}">Begin a new world</button></p>
   <p id="answer" role="status"></p>
   <h2>Latest requests</h2>

@@ -46,6 +46,8 @@ test("another player signs in: all that was told about the former one is gone, a
   await Promise.all([chosen.loaded, user.loadPreferences()]);
   const mara = await signIn(app.game.key);
   const marks = [mara.name!, app.game.key];
+  await app.cloud.signInAnonymously();
+  await the("FirestoreHelper").uploadUsersProfileDetail(user.basic!);
   await the("GameCalendar").load();
   await the("OwnStatusController").getOrSetStatus();
   await the("ChainStatusController").getChainStatus();

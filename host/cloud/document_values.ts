@@ -57,3 +57,12 @@ export function leafPaths(fields: CloudFields, before = ""): string[] {
     return isMap(value) && Object.keys(value).length > 0 ? leafPaths(value, `${path}.`) : [path];
   });
 }
+
+/** Without the entries of maps that are null: a path without a value takes out what is there. */
+export const withoutTakenOut = (fields: CloudFields): CloudFields =>
+  Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => [
+      name,
+      isMap(value) ? Object.fromEntries(Object.entries(value).filter(([, entry]) => entry !== null)) : value,
+    ]),
+  );

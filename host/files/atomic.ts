@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { appendFile, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { Turns } from "../turns.ts";
 import { setTrouble } from "./storage_state.ts";
 
 /** Only the player's own account may look into these folders and files. */
@@ -12,26 +13,15 @@ export function makePrivateFolder(path: string) {
   chmodSync(path, privateFolder);
 }
 
-const busy = new Map<string, Promise<unknown>>();
-
-/** Works on one file in call order. */
-function inTurn<T>(path: string, work: () => Promise<T>): Promise<T> {
-  const turn = busy.get(path)?.then(work, work) ?? work();
-  busy.set(path, turn);
-  const leave = () => {
-    if (busy.get(path) === turn) busy.delete(path);
-  };
-  void turn.then(leave, leave);
-  return turn;
-}
+const files = new Turns();
 
 /** Resolves when all files are written, also what a store still had to write after its last write: the process may end. */
 export async function allWritten() {
   storeWaiting();
   do {
-    await Promise.allSettled(busy.values());
+    await files.taken();
     await new Promise((next) => setImmediate(next));
-  } while (busy.size > 0);
+  } while (files.isBusy);
 }
 
 /** Failures that end when the player makes room or gives the folder back. */
@@ -51,10 +41,12 @@ let retry: NodeJS.Timeout | undefined;
 
 function storeWaiting() {
   for (const path of waiting.keys()) {
-    void inTurn(path, async () => {
-      const content = waiting.get(path);
-      if (content !== undefined) await keep(path, content);
-    }).catch(() => undefined);
+    void files
+      .take(path, async () => {
+        const content = waiting.get(path);
+        if (content !== undefined) await keep(path, content);
+      })
+      .catch(() => undefined);
   }
 }
 
@@ -82,28 +74,28 @@ function stopWaiting(path: string) {
  * Without room on the disk the content waits for it here.
  */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  inTurn(path, () => keep(path, content));
+  files.take(path, () => keep(path, content));
 
 /** For a file that says the same in another form: fails without room, and the old one stays. */
 export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  inTurn(path, () => replace(path, content));
+  files.take(path, () => replace(path, content));
 
 /** Fails without room, when perhaps half of it is there, and while what was written before still waits. */
 export const addToFile = (path: string, text: string): Promise<void> =>
-  inTurn(path, async () => {
+  files.take(path, async () => {
     if (waiting.has(path)) throw new Error("The file waits for room");
     await appendFile(path, text, { mode: privateFile });
   });
 
 export const removeFile = (path: string): Promise<void> =>
-  inTurn(path, async () => {
+  files.take(path, async () => {
     stopWaiting(path);
     await rm(path, { force: true });
   });
 
 /** Null: there is no such file. */
 export const readIfThere = (path: string): Promise<Uint8Array | null> =>
-  inTurn(path, async () => {
+  files.take(path, async () => {
     const kept = waiting.get(path);
     if (kept !== undefined) return Buffer.from(kept);
     try {

@@ -1,7 +1,8 @@
 import type { ServerResponse } from "node:http";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { handleCloud } from "../../sandbox/cloud/stand_in.ts";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
-import type { CloudUser } from "../../src/platform/cloud.ts";
+import type { CloudFields, CloudUser } from "../../src/platform/cloud.ts";
 import { type TestOptions, type TestPlatform, testPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
@@ -107,8 +108,34 @@ test("documents keep every kind of value, and each way of writing does what it s
   expect(await read()).toEqual({ ...all, on: true, restocks });
   await device.cloud.writeDocument("players", uid, { restocks: { e: 5 } }, "update");
   expect(await read()).toEqual({ ...all, on: true, restocks: { e: 5 } });
+  const entries = (restocks: CloudFields) =>
+    device.cloud.writeDocument("players", uid, { restocks, on: false }, "entries");
+  await entries({ "jap-Tea (50%)": 6 });
+  await entries({ e: null, none: null });
+  expect(await read()).toEqual({ ...all, on: false, restocks: { "jap-Tea (50%)": 6 } });
   await device.cloud.deleteDocument("players", uid);
   expect(await read()).toBeNull();
+  await expect(entries({ e: 1 })).rejects.toMatchObject({ kind: "missing" });
+});
+
+test("what concerns a document is done in the order of the calls, and before its user leaves", async () => {
+  const { uid } = await device.cloud.signInAnonymously();
+  const write = (level: number) => device.cloud.writeDocument("players", uid, { level }, "merge");
+  const held: (() => void)[] = [];
+  cloud.before = (request, response) => {
+    cloud.before = undefined;
+    held.push(() => void handleCloud(request, response, cloud.state));
+    return true;
+  };
+  const done = Promise.all([write(1), write(2), device.cloud.readDocument("players", uid), write(3)]);
+  const gone = Promise.all([device.cloud.deleteDocument("players", uid), device.cloud.signOut()]);
+  const next = device.cloud.signInAnonymously();
+  await vi.waitFor(() => expect(held).toHaveLength(1));
+  held[0]!();
+  expect((await done)[2]).toEqual({ level: 2 });
+  await gone;
+  expect((await next).uid).not.toBe(uid);
+  expect((await cloud.state.documents.read()).size).toBe(0);
 });
 
 test("nobody reaches another player's document, and no id leads to another place", async () => {

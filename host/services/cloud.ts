@@ -3,9 +3,10 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, toPlain, type Writable } from "../../src/utils/exact_json.ts";
 import { inTime } from "../../src/utils/in_time.ts";
 import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
-import { fromWire, leafPaths, topPaths, toWire } from "../cloud/document_values.ts";
+import { fromWire, leafPaths, topPaths, toWire, withoutTakenOut } from "../cloud/document_values.ts";
 import { bearer, Identity } from "../cloud/identity.ts";
 import type { HostContext } from "../context.ts";
+import { Turns } from "../turns.ts";
 
 const callLimitMs = 60_000;
 const realtimeLimitMs = 4000;
@@ -14,6 +15,8 @@ const realtimeLimitMs = 4000;
 export function createCloud(context: HostContext): Cloud {
   const client = new CloudClient(context);
   const identity = new Identity(context, client);
+  const documents = new Turns();
+  let leaving: Promise<unknown> = Promise.resolve();
 
   /** The address that all documents share, and the full name of this one. */
   const documentAt = (collection: string, id: string) => {
@@ -29,8 +32,8 @@ export function createCloud(context: HostContext): Cloud {
   /** As the player, with the token in the header. */
   const send = (url: string, body: Writable, totalMs?: number) =>
     identity.send((token) => ({ url, body, totalMs, headers: bearer(token) }));
-  const commit = async (url: string, write: Writable) => {
-    await send(`${url}:commit`, { writes: [write] });
+  const commit = async (url: string, name: string, write: Writable) => {
+    await documents.take(name, () => send(`${url}:commit`, { writes: [write] }));
   };
 
   return {
@@ -40,15 +43,19 @@ export function createCloud(context: HostContext): Cloud {
     },
     async currentUser() {
       cloudOf(context);
+      await leaving;
       return identity.current();
     },
     async signInAnonymously() {
       cloudOf(context);
+      await leaving;
       return identity.signIn();
     },
     async signOut() {
       cloudOf(context);
-      await identity.signOut();
+      const left = documents.taken().then(() => identity.signOut());
+      leaving = left.catch(() => undefined);
+      await left;
     },
 
     async call(name, data) {
@@ -61,22 +68,22 @@ export function createCloud(context: HostContext): Cloud {
 
     async readDocument(collection, id) {
       const { url, name } = documentAt(collection, id);
-      const reply = await send(`${url}:batchGet`, { documents: [name] });
+      const reply = await documents.take(name, () => send(`${url}:batchGet`, { documents: [name] }));
       const [answer] = reply.body as JsonObject[];
       const found = answer?.object("found", undefined);
       return found ? fromWire(found.object("fields", undefined)) : null;
     },
     async writeDocument(collection, id, fields, how) {
       const { url, name } = documentAt(collection, id);
-      const update = { name, fields: toWire(fields) };
-      if (how === "set") return commit(url, { update });
-      const fieldPaths = how === "merge" ? leafPaths(fields) : topPaths(fields);
-      const currentDocument = how === "update" ? { exists: true } : undefined;
-      await commit(url, { update, updateMask: { fieldPaths }, currentDocument });
+      const update = { name, fields: toWire(how === "entries" ? withoutTakenOut(fields) : fields) };
+      if (how === "set") return commit(url, name, { update });
+      const fieldPaths = how === "update" ? topPaths(fields) : leafPaths(fields);
+      const currentDocument = how === "merge" ? undefined : { exists: true };
+      await commit(url, name, { update, updateMask: { fieldPaths }, currentDocument });
     },
     async deleteDocument(collection, id) {
       const { url, name } = documentAt(collection, id);
-      await commit(url, { delete: name });
+      await commit(url, name, { delete: name });
     },
 
     async readRealtime(path) {

@@ -5,19 +5,28 @@ export interface CloudUser {
 export type CloudValue = null | boolean | number | string | Date | CloudValue[] | { [key: string]: CloudValue };
 export type CloudFields = { [key: string]: CloudValue };
 
+export type WriteHow = "merge" | "update" | "entries" | "set";
+
 /** The cloud project, or its local stand-in. The event "cloud.user" tells of sign-in and sign-out. */
 export interface Cloud {
   /** May be called again. Rejects with "notConfigured" when the cloud is off. */
   init(): Promise<void>;
   currentUser(): Promise<CloudUser | null>;
   signInAnonymously(): Promise<CloudUser>;
+  /** What was asked of documents before is still done as this user; nobody else is there until then. */
   signOut(): Promise<void>;
   /** Calls the function of that name and gives its result; 60 s. */
   call(name: string, data: unknown): Promise<unknown>;
-  /** Null: there is no such document. `id` is one opaque segment. */
+  /**
+   * Null: there is no such document. `id` is one opaque segment. What concerns one document is done in the order of the
+   * calls, also when the page that made them is gone.
+   */
   readDocument(collection: string, id: string): Promise<CloudFields | null>;
-  /** `merge` keeps other fields, `update` does too but fails with "missing" without a document, `set` replaces all. */
-  writeDocument(collection: string, id: string, fields: CloudFields, how: "merge" | "update" | "set"): Promise<void>;
+  /**
+   * `merge` keeps other fields, `update` does too but fails with "missing" without a document, `set` replaces all.
+   * `entries` is an update that keeps also what else a map holds; null takes an entry out of it.
+   */
+  writeDocument(collection: string, id: string, fields: CloudFields, how: WriteHow): Promise<void>;
   deleteDocument(collection: string, id: string): Promise<void>;
   /** One reading of the realtime database; null where nothing is. 4 s. */
   readRealtime(path: string): Promise<unknown>;

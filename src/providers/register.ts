@@ -1,5 +1,5 @@
 import type { Feature } from "../config/features.ts";
-import { the } from "../config/registry.ts";
+import { findMade, the } from "../config/registry.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
@@ -51,6 +51,7 @@ export const core: Feature = {
     UserController: () => new UserController(),
   },
   started: () => the("GameCalendar").load(),
+  playerChanged: () => findMade("FirestoreHelper")?.forget(),
   keyRemoved: leaveCloud,
   anotherPlayer() {
     the("SettingsProvider").forgetPlayer();

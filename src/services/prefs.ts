@@ -72,6 +72,7 @@ const oddNames = {
   kuvo_statsEventsAchieved: ["getStatsEventsAchieved", "setStatsCumulatedEventsAchieved"],
   kuvo_appwidgetExplanationShown_v2: ["getAppwidgetExplanationShown", "setAppwidgetExplanationShown"],
   kuvo_showMaxCallWarning: ["getShowApiMaxCallWarning", "setShowApiMaxCallWarning"],
+  _local_user_model_snapshot: ["getLocalUserModelSnapshot", "setLocalUserModelSnapshot"],
   kuvo_fcmToken: ["getFCMToken", "setFCMToken"],
   kuvo_sendbirdTimestamp: ["getSendbirdTokenTimestamp", "setSendbirdTokenTimestamp"],
   kuvo_dynamicAppIcons: ["getDynamicAppIcons", null],

@@ -11,6 +11,7 @@ const noTexts: readonly string[] = [];
  * sign-in empties it. Who holds such a value in memory forgets it by the feature's moments (`Feature`).
  */
 export const ofThePlayer = {
+  _local_user_model_snapshot: "",
   kuvo_activeRestocks: "{}",
   kuvo_alternativeFFScouterKey: "",
   kuvo_alternativeOvikKey: "",
@@ -19,6 +20,7 @@ export const ofThePlayer = {
   kuvo_dataStockMarket: "",
   kuvo_eventsLastRetrieved: 0,
   kuvo_eventsSave: noTexts,
+  kuvo_fcmToken: "",
   kuvo_ffScouterEnabledStatus: -1,
   kuvo_ffScouterStatsCache: "",
   kuvo_ffScouterTargetsCache: "",
@@ -115,7 +117,6 @@ export const settings = {
   kuvo_drawerSectionHidden: "",
   kuvo_drawerSectionOrder: "",
   kuvo_dynamicAppIconsManual: "off",
-  kuvo_fcmToken: "",
   kuvo_iosAlarmMetadata: "{}",
   kuvo_onBackButtonAppExit: "stay",
   kuvo_ownDetails: "",

@@ -1,53 +1,234 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
+import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
+import { isFailure } from "../../platform/platform_error.ts";
+import { prefs } from "../../services/prefs.ts";
+import { PrefsDatabase } from "../../services/prefs_database.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJsonObject, toPlain, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 const players = "players";
 
-async function ownId(): Promise<string> {
-  const user = await platform().cloud.currentUser();
-  if (!user) throw new Error("Nobody is signed in to the cloud");
-  return user.uid;
-}
-/** Whoever hasn't chosen wants to hear when the faction needs help. */
-const wantsAssists = (known: CloudFields | null) => known?.factionAssistMessage !== false;
-const change = async (fields: CloudFields) => platform().cloud.writeDocument(players, await ownId(), fields, "update");
+/** What this device keeps of the document. */
+const copies = ["_local_user_model_snapshot", "kuvo_activeRestocks", "kuvo_restocksEnabled", "kuvo_fcmToken"] as const;
 
-/** The player's document in the cloud: whoever sends alerts knows the player and this device by it. */
+/** The document has these from its first moment on; later they are the server's or the player's. */
+const firstFields = [
+  "energyLastCheckFull",
+  "nerveLastCheckFull",
+  "drugsInfluence",
+  "medicalInfluence",
+  "boosterInfluence",
+  "racingSent",
+  "refillsTime",
+  "factionAssistMessage",
+] as const;
+
+/** What a player who lost their identity gets back. */
+const recovered = [
+  "discrete",
+  "vibration",
+  "travelNotification",
+  "foreignRestockNotification",
+  "foreignRestockNotificationOnlyCurrentCountry",
+  "abroadStayNotification",
+  "abroadStayIntervals",
+  "abroadStayIncludeHospital",
+  "energyNotification",
+  "nerveNotification",
+  "lifeNotification",
+  "hospitalNotification",
+  "drugsNotification",
+  "medicalNotification",
+  "boosterNotification",
+  "racingNotification",
+  "messagesNotification",
+  "eventsNotification",
+  "eventsFilter",
+  "refillsNotification",
+  "refillsTime",
+  "refillsRequested",
+  "stockMarketNotification",
+  "stockMarketShares",
+  "factionAssistMessage",
+  "retalsNotification",
+  "retalsNotificationHost",
+  "retalsNotificationDonor",
+  "forumsSubscriptionsNotification",
+  "lootAlerts",
+  "lootRangersNotification",
+  "lootAlertAheadSeconds",
+  "lootRangersAheadSeconds",
+] as const;
+
+interface Change {
+  /** The fields that it writes, by what the document holds until then. */
+  fields(user: FirebaseUserModel): CloudFields;
+  /** `entries`: of a map only those that are named. */
+  how: "update" | "entries";
+}
+
+function changed(user: FirebaseUserModel, { fields, how }: Change): FirebaseUserModel {
+  const fresh = fields(user);
+  if (how === "update") return { ...user, ...fresh };
+  const watched = { ...user.restockActiveAlerts, ...(fresh.restockActiveAlerts as CloudFields) };
+  const left = Object.entries(watched).filter(([, since]) => since !== null);
+  return { ...user, ...fresh, restockActiveAlerts: Object.fromEntries(left) as Record<string, number> };
+}
+
+const timesNow = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, clock.now()]));
+
+async function pushToken(): Promise<string> {
+  try {
+    const token = await platform().push.token();
+    if (!token) return "error";
+    log("Push token obtained");
+    unawaited(prefs.setFCMToken(token), "push token");
+    return token;
+  } catch (error) {
+    log(`TOKEN ERROR! ${errorText(error)}`);
+    return "error";
+  }
+}
+
+/**
+ * The player's alert document in the cloud, by which the alert server knows them, this device and what they want to hear
+ * of. Whoever shows or changes alerts shares `user`. A change shows there at once and leaves at once; one that the cloud
+ * refuses goes back, and the player is told.
+ */
 export class FirestoreHelper {
+  /** The cloud has told what the document holds; until then `user` is what this device knew last. */
+  isRead = false;
+  /** Why the last reading failed. */
+  fault: "off" | "away" | null = null;
+  private _known: FirebaseUserModel | null = null;
+  /** On their way, in the order of the taps: the host keeps it. */
+  private _changes: readonly Change[] = [];
+  private _uid = "";
+  private _making: Promise<unknown> | undefined;
+  /** Another one for each player: what is still under way for a former one changes nothing here. */
+  private _session = {};
+
+  constructor() {
+    makeAutoObservable<this, "_known" | "_changes" | "_uid" | "_making" | "_session">(
+      this,
+      { _known: observableRef, _changes: observableRef, _uid: false, _making: false, _session: false },
+      { autoBind: true },
+    );
+    platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
+    // Known by then, it lets every change leave without a question before it.
+    unawaited(this.ownId(), "cloud user");
+  }
+
+  /** Null: nothing is known yet. */
+  get user(): FirebaseUserModel | null {
+    return this._known && this._changes.reduce(changed, this._known);
+  }
+
+  /** Whose document it is. */
+  setUID(uid: string) {
+    this._uid = uid;
+  }
+
+  async ownId(): Promise<string> {
+    if (this._uid) return this._uid;
+    const user = await platform().cloud.currentUser();
+    if (!user) throw new Error("Nobody is signed in to the cloud");
+    this.setUID(user.uid);
+    return user.uid;
+  }
+
+  /** Another player, or none. */
+  forget() {
+    this._session = {};
+    this._known = null;
+    this._changes = [];
+    this.isRead = false;
+    this.fault = null;
+  }
+
+  /** For whoever shows alerts: first as this device knew them last, then as the cloud has them. It never fails. */
+  async refresh() {
+    const session = this._session;
+    const told = this._read().then(
+      () => null,
+      (error) => {
+        log(`Alerts: ${errorText(error)}`);
+        return isFailure(error, "notConfigured") ? "off" : "away";
+      },
+    );
+    const copy = this._known ?? (await this.loadLocalSnapshot());
+    const set = (values: Partial<Pick<this, "fault">> & { _known?: FirebaseUserModel | null }) => {
+      if (session === this._session) runInAction(() => Object.assign(this, values));
+    };
+    if (!this._known) set({ _known: copy });
+    set({ fault: await told });
+  }
+
+  async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
+    if (!this.isRead || force) await this._read();
+    return this.user ?? FirebaseUserModel.empty();
+  }
+
+  /** Null: there is no document yet. */
+  private async _read(): Promise<CloudFields | null> {
+    const session = this._session;
+    const found = await platform().cloud.readDocument(players, this._uid || (await this.ownId()));
+    const user = found ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty();
+    if (session !== this._session) return found;
+    runInAction(() => {
+      this._known = user;
+      this.isRead = true;
+      this.fault = null;
+    });
+    if (found) this._save();
+    return found;
+  }
+
   /** Who the player is. What else stands in the document stays. */
-  async uploadUsersProfileDetail({ name, level, life, playerId, faction, userApiKey: apiKey }: OwnProfileBasic) {
-    const uid = await ownId();
-    const token = await platform()
-      .push.token()
-      .catch(() => null);
-    const known = await platform().cloud.readDocument(players, uid);
-    const fields = {
-      uid,
-      name,
-      level,
+  async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
+    const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
+    const session = this._session;
+    const token = await pushToken();
+    const found = await this._read();
+    const first = FirebaseUserModel.toMap(found ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty());
+    const own = { name, level, life: life?.current ?? null, playerId };
+    const fields: CloudFields = {
+      uid: this._uid,
+      ...own,
       apiKey,
-      life: life?.current ?? null,
-      playerId,
+      // Those that are there may have changed since they were read.
+      ...Object.fromEntries(firstFields.filter((key) => found?.[key] == null).map((key) => [key, first[key] ?? null])),
       platform: "android",
       version: platform().config.version,
       faction: faction?.factionId ?? 0,
-      factionAssistMessage: wantsAssists(known),
-      token: token ?? "error",
+      token,
       tokenErrors: 0,
     };
     // Removed meanwhile, the key and its document would come back and stay.
-    if (the("UserController").apiKey !== apiKey) return;
-    await platform().cloud.writeDocument(players, uid, fields, "merge");
+    if (the("UserController").apiKey === apiKey) {
+      await platform().cloud.writeDocument(players, this._uid, fields, "merge");
+      runInAction(() => {
+        if (session !== this._session || !this._known) return;
+        this._known = { ...this._known, name, level, playerId, life: { ...this._known.life, current: own.life } };
+        this._save();
+      });
+    }
+    return this.user ?? FirebaseUserModel.empty();
   }
 
   /** False: the alert server doesn't know that the player is still there. */
   async uploadLastActiveTimeAndTokensToFirebase(ms: number): Promise<boolean> {
     const { apiKey } = the("UserController");
     try {
-      await change({ lastActive: ms, active: true, ...(apiKey && { apiKey }) });
+      const fields = { lastActive: ms, active: true, ...(apiKey && { apiKey }) };
+      await platform().cloud.writeDocument(players, this._uid || (await this.ownId()), fields, "update");
       return true;
     } catch (error) {
       log(`Error in uploadLastActiveTime: ${errorText(error)}`);
@@ -55,18 +236,189 @@ export class FirestoreHelper {
     }
   }
 
-  setVibrationPattern(name: string) {
-    return change({ vibration: name });
+  /** The document as this device knew it last. Null: there is none, or it is another player's. */
+  async loadLocalSnapshot(): Promise<FirebaseUserModel | null> {
+    try {
+      const text = await prefs.getLocalUserModelSnapshot();
+      const copy = text === "" ? null : FirebaseUserModel.fromMap(toPlain(readJsonObject(text)) as CloudFields);
+      return copy?.playerId === the("UserController").playerId ? copy : null;
+    } catch (error) {
+      log(`Snapshot load failed: ${errorText(error)}`);
+      return null;
+    }
   }
 
-  async getFactionAssistMessage(): Promise<boolean> {
-    return wantsAssists(await platform().cloud.readDocument(players, await ownId()));
-  }
-  async toggleFactionAssistMessage(factionAssistMessage: boolean) {
-    await platform().cloud.writeDocument(players, await ownId(), { factionAssistMessage }, "merge");
+  private _save() {
+    const { playerId } = the("UserController");
+    if (!this._known || !playerId) return;
+    const { restockActiveAlerts, foreignRestockNotification } = this._known;
+    const kept = platform().settings.putAll([
+      ["_local_user_model_snapshot", writeJson({ playerId, ...FirebaseUserModel.toMap(this._known) } as never)],
+      ["kuvo_activeRestocks", writeJson(restockActiveAlerts)],
+      ["kuvo_restocksEnabled", foreignRestockNotification],
+    ]);
+    unawaited(kept, "Snapshot save failed");
   }
 
+  /** Takes the alerts over from another document, or from `FirebaseUserModel.toMap`. False: there are none in it. */
+  async applyAlertsFromPayload(payload: CloudFields): Promise<boolean> {
+    if (!this._uid || the("UserController").apiKey === "") return false;
+    const fields: CloudFields = Object.fromEntries(
+      recovered.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
+    );
+    const { restockActiveAlerts: watched } = payload;
+    const names = typeof watched === "object" && watched && !Array.isArray(watched) ? Object.keys(watched) : [];
+    if (names.length > 0) fields.restockActiveAlerts = timesNow(names);
+    if (Object.keys(fields).length === 0) return false;
+    await platform().cloud.writeDocument(players, this._uid, fields, "merge");
+    unawaited(this._read(), "recovered alerts");
+    return true;
+  }
+
+  /** The document, and what this device keeps of it. */
   async deleteUserProfile() {
-    await platform().cloud.deleteDocument(players, await ownId());
+    this.forget();
+    for (const key of copies) unawaited(PrefsDatabase.remove(key), key);
+    await platform().cloud.deleteDocument(players, this._uid || (await this.ownId()));
   }
+
+  /** False: it went back, and the player was told. */
+  private _change(fields: CloudFields, how: Change["how"] = "update") {
+    return this._carryOut({ fields: () => fields, how });
+  }
+
+  /** For what is written whole: made from this device's copy, it would undo what the player chose on another one. */
+  private _changeWhole(fields: Change["fields"], how: Change["how"] = "update") {
+    return this._carryOut({ fields, how }, () => this.getUserProfile());
+  }
+
+  private async _carryOut(change: Change, before?: () => Promise<unknown>): Promise<boolean> {
+    const session = this._session;
+    this._changes = [...this._changes, change];
+    let isDone = false;
+    try {
+      if (before && !this.isRead) await before();
+      if (session !== this._session) return false;
+      const earlier = this._changes.slice(0, this._changes.indexOf(change));
+      const fields = change.fields(earlier.reduce(changed, this._known ?? FirebaseUserModel.empty()));
+      change.fields = () => fields;
+      await this._write(fields, change.how);
+      isDone = true;
+    } catch (error) {
+      log(`Alerts: ${errorText(error)}`);
+      if (session === this._session) sayRefused(error);
+    }
+    runInAction(() => {
+      if (session !== this._session) return;
+      this._changes = this._changes.filter((one) => one !== change);
+      if (!isDone) return;
+      this._known = changed(this._known ?? FirebaseUserModel.empty(), change);
+      this._save();
+    });
+    return isDone;
+  }
+
+  private async _write(fields: CloudFields, how: Change["how"]) {
+    const session = this._session;
+    const send = async () => platform().cloud.writeDocument(players, this._uid || (await this.ownId()), fields, how);
+    if (this._making) await this._making;
+    try {
+      await send();
+    } catch (error) {
+      if (!isFailure(error, "missing") || session !== this._session) throw error;
+      // Whoever taps meanwhile waits too, or their newer choice would come first.
+      this._making ??= this._make().finally(() => {
+        this._making = undefined;
+      });
+      await this._making;
+      if (session !== this._session) throw error;
+      await send();
+    }
+  }
+
+  /** The first document of a player whom the cloud didn't know when they signed in. */
+  private async _make() {
+    const { basic, isApiKeyValid } = the("UserController");
+    if (!basic || !isApiKeyValid) throw new Error("Nobody plays");
+    await this.uploadUsersProfileDetail(basic);
+    await this.uploadLastActiveTimeAndTokensToFirebase(clock.now());
+  }
+
+  // What the player switches. Fields that no member of the record is named after are the server's notes.
+
+  toggleDiscreet = (on: boolean) => this._change({ discrete: on });
+  /** Follows a choice that the device keeps, so a failure is no news for the player. */
+  async setVibrationPattern(name: string) {
+    await this._write({ vibration: name }, "update");
+    runInAction(() => {
+      if (this._known) this._known = { ...this._known, vibration: name };
+    });
+  }
+  subscribeToTravelNotification = (on: boolean) => this._change({ travelNotification: on });
+  changeForeignRestockNotificationOnlyCurrentCountry = (on: boolean) =>
+    this._change({ foreignRestockNotificationOnlyCurrentCountry: on });
+  subscribeToAbroadStayNotification = (on: boolean) =>
+    this._change({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
+  /** `choose` gives the minutes from those until now. */
+  setAbroadStayIntervals = (choose: (minutes: readonly number[]) => number[]) =>
+    this._changeWhole(({ abroadStayIntervals }) => ({
+      abroadStayIntervals: choose(abroadStayIntervals).sort((one, other) => one - other),
+      abroadIntervalsSent: [],
+    }));
+  setAbroadStayIncludeHospital = (on: boolean) => this._change({ abroadStayIncludeHospital: on });
+  subscribeToEnergyNotification = (on: boolean) => this._change({ energyNotification: on });
+  subscribeToNerveNotification = (on: boolean) => this._change({ nerveNotification: on, nerveLastCheckFull: true });
+  subscribeToLifeNotification = (on: boolean) => this._change({ lifeNotification: on, lifeLastCheckFull: true });
+  subscribeToHospitalNotification = (on: boolean) => this._change({ hospitalNotification: on });
+  subscribeToDrugsNotification = (on: boolean) => this._change({ drugsNotification: on, drugsInfluence: false });
+  subscribeToMedicalNotification = (on: boolean) => this._change({ medicalNotification: on, medicalInfluence: false });
+  subscribeToBoosterNotification = (on: boolean) => this._change({ boosterNotification: on, boosterInfluence: false });
+  subscribeToRacingNotification = (on: boolean) => this._change({ racingNotification: on, racingSent: true });
+  subscribeToMessagesNotification = (on: boolean) => this._change({ messagesNotification: on });
+  subscribeToEventsNotification = (on: boolean) => this._change({ eventsNotification: on });
+  subscribeToRefillsNotification = (on: boolean) =>
+    this._changeWhole(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
+  setRefillTime = (hour: number) => this._change({ refillsTime: hour });
+  subscribeToStockMarketNotification = (on: boolean) => this._change({ stockMarketNotification: on });
+  toggleFactionAssistMessage = (on: boolean) => this._change({ factionAssistMessage: on });
+  /** `host`: the player's key may read the faction's attacks. */
+  toggleRetaliationNotification = (on: boolean, { host = true } = {}) =>
+    this._change({ retalsNotification: on, retalsNotificationHost: on && host });
+  toggleRetaliationDonor = (on: boolean) => this._change({ retalsNotificationDonor: on });
+  subscribeToForumsSubcriptionsNotification = (on: boolean) =>
+    this._change({ forumsSubscriptionsNotification: on, forumsSubscriptionsNotified: [] });
+  subscribeToLootRangersNotification = (on: boolean) => this._change({ lootRangersNotification: on });
+  setLootAlertAheadSeconds = (seconds: number) => this._change({ lootAlertAheadSeconds: seconds });
+  setLootRangersAheadSeconds = (seconds: number) => this._change({ lootRangersAheadSeconds: seconds });
+
+  addToEventsFilter = (kind: string) =>
+    this._changeWhole(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
+  removeFromEventsFilter = (kind: string) =>
+    this._changeWhole(({ eventsFilter }) => ({ eventsFilter: eventsFilter.filter((one) => one !== kind) }));
+  addToRefillsRequested = (kind: string) =>
+    this._changeWhole(({ refillsRequested }) => ({ refillsRequested: [...new Set([...refillsRequested, kind])] }));
+  removeFromRefillsRequested = (kind: string) =>
+    this._changeWhole(({ refillsRequested }) => ({ refillsRequested: refillsRequested.filter((one) => one !== kind) }));
+  toggleNpcAlert = (on: boolean, id: string, level: number) =>
+    this._changeWhole(({ lootAlerts }) => {
+      const others = lootAlerts.filter((one) => one !== `${id}:${level}`);
+      return { lootAlerts: on ? [...others, `${id}:${level}`] : others };
+    });
+
+  /** From now on: a restock of before is no news. */
+  subscribeToForeignRestockNotification = (on: boolean) =>
+    this._changeWhole(({ restockActiveAlerts }) => {
+      const watched = Object.keys(restockActiveAlerts);
+      return { foreignRestockNotification: on, ...(watched.length > 0 && { restockActiveAlerts: timesNow(watched) }) };
+    }, "entries");
+  /** Watches foreign stocks, "jap-Tea", since that time in ms; null ends it. What isn't named stays as it is. */
+  updateActiveRestockAlerts = (entries: Record<string, number | null>) =>
+    this._change({ restockActiveAlerts: entries }, "entries");
+}
+
+function sayRefused(error: unknown) {
+  const text = isFailure(error, "notConfigured")
+    ? "This can't be changed: the cloud is switched off."
+    : "This can't be changed now, please try again later!";
+  showToast({ text, color: toastColors.orange, about: "alerts" });
 }

@@ -12,10 +12,13 @@ export async function leaveCloud() {
       log(`Removing the key: ${errorText(error)}`);
     }
   };
-  // The key leaves the cloud without waiting: the player may load this page anew, and nobody would go on.
+  const documents = find("FirestoreHelper");
+  // Only then can it be said which document has to go before its user does.
+  await tried(() => documents?.ownId());
+  // All without waiting: the player may load this page anew, and nobody would go on.
   await Promise.all([
-    tried(() => find("FirestoreHelper")?.deleteUserProfile()),
+    tried(() => documents?.deleteUserProfile()),
     tried(() => platform().push.deleteToken()),
+    tried(() => platform().cloud.signOut()),
   ]);
-  await tried(() => platform().cloud.signOut());
 }

@@ -1,0 +1,193 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
+import { the } from "../../config/registry.ts";
+import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import type { CloudFields } from "../../platform/cloud.ts";
+import { prefs } from "../../services/prefs.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
+import type { FirestoreHelper } from "./firestore_helper.ts";
+
+let cloud: TestCloud;
+let device: TestApp;
+let uid: string;
+let alerts: FirestoreHelper;
+let said: string[];
+let stopLog: () => void;
+const key = "KuvoLocalPlayer1";
+const profile = (playerId: number): OwnProfileBasic => ({
+  ...OwnProfileBasic.empty(),
+  playerId,
+  name: "Otter",
+  userApiKey: key,
+  userApiKeyValid: true,
+});
+
+beforeEach(async () => {
+  cloud = await startCloud();
+  device = await testApp({ game: cloud.game });
+  said = [];
+  stopLog = onLog(({ text }) => text.startsWith("Toast: ") && said.push(text));
+  the("UserController").setUserDetails(profile(7));
+  ({ uid } = await device.cloud.signInAnonymously());
+  alerts = the("FirestoreHelper");
+});
+afterEach(async () => {
+  stopLog();
+  await device.end();
+  await cloud.close();
+});
+
+const stored = () => device.cloud.readDocument("players", uid);
+const hold = (fields: CloudFields) => device.cloud.writeDocument("players", uid, fields, "merge");
+const refuse = (_: IncomingMessage, response: ServerResponse) => {
+  response.writeHead(403).end('{"error":{"status":"PERMISSION_DENIED"}}');
+  return true;
+};
+
+test("a first document says who the player is and holds what the server needs; later ones keep what is there", async () => {
+  await alerts.uploadUsersProfileDetail({ ...profile(7), level: 3 });
+  const first = { energyLastCheckFull: true, drugsInfluence: false, refillsTime: 22, factionAssistMessage: true };
+  const token = await prefs.getFCMToken();
+  expect(await stored()).toMatchObject({ uid, name: "Otter", level: 3, playerId: 7, apiKey: key, token, ...first });
+  expect(token).not.toBe("");
+
+  await hold({ energyLastCheckFull: false, refillsTime: 18, energyNotification: true });
+  device.push.token = () => Promise.reject(new Error("no service"));
+  const user = await alerts.uploadUsersProfileDetail({ ...profile(7), level: 4 });
+  expect(user).toMatchObject({ energyNotification: true, refillsTime: 18, level: 4 });
+  expect(await stored()).toMatchObject({ energyLastCheckFull: false, refillsTime: 18, level: 4, token: "error" });
+});
+
+test("of ten quick taps the last one is what the page shows and the document holds", async () => {
+  await hold({ energyNotification: false });
+  await alerts.refresh();
+  const shown: boolean[] = [];
+  const taps = Array.from({ length: 10 }, (_, i) => {
+    const done = alerts.subscribeToEnergyNotification(i % 2 === 1);
+    shown.push(alerts.user!.energyNotification);
+    return done.then(() => alerts.user!.energyNotification);
+  });
+  expect(shown).toEqual([false, true, false, true, false, true, false, true, false, true]);
+  expect(new Set(await Promise.all(taps))).toEqual(new Set([true]));
+  expect(await stored()).toMatchObject({ energyNotification: true });
+});
+
+test("a switch that the cloud refuses goes back and says so, others stay", async () => {
+  await hold({ energyNotification: false });
+  await alerts.refresh();
+  expect(await alerts.subscribeToLifeNotification(true)).toBe(true);
+  cloud.before = refuse;
+  const done = alerts.subscribeToEnergyNotification(true);
+  expect(alerts.user).toMatchObject({ energyNotification: true, lifeNotification: true });
+  expect(await done).toBe(false);
+  expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
+  expect(said).toEqual(["Toast: This can't be changed now, please try again later!"]);
+});
+
+test("what this device knew shows until the cloud answers; a list is changed in the cloud's own", async () => {
+  await hold({ eventsFilter: ["racing"], foreignRestockNotification: true, restockActiveAlerts: { "jap-Tea": 5 } });
+  await alerts.refresh();
+  await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
+  // Another device adds one, and this page loads anew.
+  await hold({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
+  alerts.forget();
+  cloud.before = refuse;
+  await alerts.refresh();
+  expect(alerts).toMatchObject({ fault: "away", isRead: false, user: { eventsFilter: ["racing"] } });
+  expect(await alerts.addToEventsFilter("crimes")).toBe(false);
+  cloud.before = undefined;
+  const done = alerts.addToEventsFilter("crimes");
+  expect(alerts.user!.eventsFilter).toEqual(["racing", "crimes"]);
+  await done;
+  expect(alerts.user!.eventsFilter).toEqual(["racing", "trades", "crimes"]);
+
+  await alerts.updateActiveRestockAlerts({ "jap-Tea": null, "mex-Dahlia": 9 });
+  expect(await stored()).toMatchObject({
+    eventsFilter: ["racing", "trades", "crimes"],
+    restockActiveAlerts: { "uni-Rose": 6, "mex-Dahlia": 9 },
+  });
+  clock.stopAt(1000);
+  await alerts.subscribeToForeignRestockNotification(false);
+  expect(alerts.user!.restockActiveAlerts).toEqual({ "uni-Rose": 1000, "mex-Dahlia": 1000 });
+  expect(await stored()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
+});
+
+test("where there is no document yet, the first switches make it, in their order", async () => {
+  await alerts.refresh();
+  expect(alerts.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
+  const taps = [true, false, true, false].map(alerts.subscribeToEnergyNotification);
+  expect(await Promise.all([...taps, alerts.toggleRetaliationNotification(true)])).not.toContain(false);
+  const now = { energyNotification: false, retalsNotification: true, retalsNotificationHost: true };
+  expect(await stored()).toMatchObject({ ...now, apiKey: key, active: true });
+});
+
+test("with the key go document, identity and this device's copies, though a write still waits", async () => {
+  await hold({ energyNotification: true });
+  await alerts.refresh();
+  await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
+  const waits = alerts.subscribeToLifeNotification(true);
+  await the("UserController").removeKey();
+  await waits;
+  expect((await cloud.state.documents.read()).size).toBe(0);
+  expect([await device.cloud.currentUser(), alerts.user]).toEqual([null, null]);
+  expect(await prefs.getLocalUserModelSnapshot()).toBe("");
+  expect(await alerts.applyAlertsFromPayload({ energyNotification: true })).toBe(false);
+  expect(said).toEqual([]);
+});
+
+test("a copy serves nobody but its player", async () => {
+  await hold({ energyNotification: true });
+  await alerts.refresh();
+  await vi.waitFor(async () => expect((await alerts.loadLocalSnapshot())?.energyNotification).toBe(true));
+  const copy = await prefs.getLocalUserModelSnapshot();
+  await prefs.setLocalUserModelSnapshot(copy.replace('"playerId":7', '"playerId":8'));
+  expect(await alerts.loadLocalSnapshot()).toBeNull();
+});
+
+test("recovered alerts are all that the player chose, and none of another identity", async () => {
+  const chosen = {
+    vibration: "short",
+    abroadStayNotification: true,
+    abroadStayIntervals: [5, 60],
+    abroadStayIncludeHospital: true,
+    retalsNotification: true,
+    retalsNotificationHost: true,
+    lootAlerts: ["4:5"],
+    lootAlertAheadSeconds: null,
+  };
+  const before = { ...chosen, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
+  clock.stopAt(1000);
+  await alerts.ownId();
+  // The same from another document as from the record that a device kept.
+  for (const payload of [before, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(before))]) {
+    await device.cloud.deleteDocument("players", uid);
+    expect(await alerts.applyAlertsFromPayload(payload)).toBe(true);
+    const now = (await stored())!;
+    expect(now).toMatchObject({ ...chosen, restockActiveAlerts: { "jap-Tea": 1000 } });
+    expect(now).not.toHaveProperty("apiKey");
+    expect(now).not.toHaveProperty("name");
+  }
+  expect(await alerts.applyAlertsFromPayload({ name: "Old", restockActiveAlerts: [] })).toBe(false);
+});
+
+test("a read document without fields differs from a new one; a wrong kind of value fails", () => {
+  const server = ["energyLastCheckFull", "nerveLastCheckFull", "lifeLastCheckFull", "racingSent"] as const;
+  const [made, read] = [FirebaseUserModel.empty(), FirebaseUserModel.fromMap({ energyNotification: null })];
+  expect(server.map((name) => [made[name], read[name]])).toEqual(server.map(() => [true, false]));
+  expect(FirebaseUserModel.toMap(FirebaseUserModel.fromMap({ life: 5000 }))).toMatchObject({ life: 5000 });
+  expect(() => FirebaseUserModel.fromMap({ abroadStayIntervals: ["5"] })).toThrow("abroadStayIntervals");
+});
+
+test("restocks abroad are read without what is empty; no answer is none", async () => {
+  await cloud.state.writeFile("realtime", { stocks: { restocks: { jap: { Tea: null, Rose: 5 }, mex: null } } });
+  expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toEqual({ jap: { Tea: null, Rose: 5 } });
+  await cloud.state.writeFile("realtime", { stocks: { restocks: ["jap"] } });
+  expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
+  cloud.before = refuse;
+  expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
+});
