@@ -34,6 +34,8 @@ const cloud = {
   uploadUsersProfileDetail: vi.fn(),
   uploadLastActiveTimeAndTokensToFirebase: vi.fn(),
   deleteUserProfile: vi.fn(),
+  ownId: vi.fn(),
+  forget: vi.fn(),
 };
 
 beforeEach(async () => {
@@ -167,7 +169,7 @@ test("a key that is mistyped while the game is down doesn't cost the player the 
   expect(asked).toEqual([key, "GoodKye123456789", key]);
 });
 
-test("removing the key signs out everywhere, also when one step is slow and fails", async () => {
+test("removing the key signs out everywhere at once; one step that is slow and fails holds up only the next player", async () => {
   addFeatures([core]);
   knownPlayer();
   render(<SettingsPage />);
@@ -179,9 +181,13 @@ test("removing the key signs out everywhere, also when one step is slow and fail
   fireEvent.click(button("Show details"));
   fireEvent.click(button("Remove the key"));
   await waitFor(() => expect(cloud.deleteUserProfile).toHaveBeenCalledOnce());
-  expect(signOut).not.toHaveBeenCalled();
+  expect(signOut).toHaveBeenCalledOnce();
+  const left = vi.fn();
+  void user.left.then(left);
+  await prefs.getOwnDetails();
+  expect(left).not.toHaveBeenCalled();
   push.reject(new Error("no push"));
-  await waitFor(() => expect(signOut).toHaveBeenCalledOnce());
+  await waitFor(() => expect(left).toHaveBeenCalledOnce());
   expect(user.isApiKeyValid).toBe(false);
   expect((screen.getByLabelText("API key") as HTMLInputElement).value).toBe("");
 });
