@@ -107,6 +107,38 @@ test("a new browser gets in although its first request is lost, and all are out 
   await app.page.getByRole("button").first().waitFor();
 });
 
+test("the app on a home screen, where no address can be opened, takes one from another browser that is signed in", async () => {
+  const { page, context } = app;
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.getByRole("button", { name: "Copy address" }).click();
+  await page.getByText("Copied. It works once").waitFor();
+  const way = await page.evaluate(() => navigator.clipboard.readText());
+
+  const other = await context.browser()!.newContext();
+  const home = await other.newPage();
+  await home.goto(app.url);
+  const field = home.getByRole("textbox", { name: "Address or code" });
+  const letIn = home.getByRole("button", { name: "Let me in" });
+  await field.fill(way.slice(0, -1));
+  await letIn.click();
+  await home.getByRole("alert").getByText("This lets nobody in").waitFor();
+  await field.fill(`Zendra Kuvo is ready: ${way}\n`);
+  await letIn.click();
+  await elsewhere(home).getByRole("button", { name: "Use it here" }).click();
+  await home.getByRole("button", { name: "Copy address" }).waitFor();
+  await other.close();
+  await elsewhere().getByRole("button", { name: "Use it here" }).click();
+  await page.getByRole("button", { name: "Copy address" }).waitFor();
+
+  const late = await context.browser()!.newContext();
+  const stranger = await late.newPage();
+  await stranger.goto(app.url);
+  await stranger.getByRole("textbox", { name: "Address or code" }).fill(way);
+  await stranger.getByRole("button", { name: "Let me in" }).click();
+  await stranger.getByRole("alert").getByText("This lets nobody in").waitFor();
+  await late.close();
+});
+
 test("a second page says that the app is in use, and takes it over when asked; a reload isn't asked", async () => {
   const second = await app.context.newPage();
   await second.goto(app.url);

@@ -29,6 +29,8 @@ export interface HostContext {
   pageIsOpen(): boolean;
   /** Where that page is open. */
   browserInUse(): Browser | undefined;
+  /** An address that lets one more browser in. */
+  newWayIn(): string;
   /** False once the player has signed it out. */
   isLetIn(browserId: string): boolean;
   /**

@@ -80,6 +80,7 @@ async function main() {
     ask: (question, args, limitMs, fallback) => link.ask(question, args, limitMs, fallback),
     pageIsOpen: () => link.isOpen,
     browserInUse: () => link.browser,
+    newWayIn: () => ways.make().address,
     isLetIn: (browserId) => access.knows(browserId),
     addSocket: (path, accept) => server.addSocket(path, accept),
     atEnd: (end) => void ends.unshift(end),

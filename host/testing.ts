@@ -77,6 +77,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     },
     pageIsOpen: () => answers.size > 0,
     browserInUse: () => (answers.size > 0 ? browser : undefined),
+    newWayIn: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
     isLetIn: (browserId) => letIn.has(browserId),
     addSocket: (path, accept) => void lines.set(path, accept),
     atEnd: (end) => void ends.unshift(end),

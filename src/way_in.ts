@@ -2,7 +2,9 @@ const tokenKey = "kuvo_token";
 const tabKey = "kuvo_tab";
 const longestMs = 10_000;
 
-const codeInAddress = () => /^#code=([\w-]+)$/.exec(location.hash)?.[1];
+/** The one-time code at the end of a way in, or alone. */
+const codeIn = (way: string) => /(?:^|#code=)([\w-]{32})$/.exec(way.trim())?.[1];
+const codeInAddress = () => codeIn(location.hash);
 
 /** What this browser shows the host. Empty: it has to ask first. */
 export const knownToken = (): string => (codeInAddress() ? "" : (localStorage.getItem(tokenKey) ?? ""));
@@ -10,10 +12,10 @@ export const knownToken = (): string => (codeInAddress() ? "" : (localStorage.ge
 /**
  * Asks the host for the token that counts from now on; null: this browser isn't let in. The address that the host opens
  * or prints carries a one-time code behind "#", which stays there until the token that it is swapped for is stored: an
- * answer that got lost is asked for again.
+ * answer that got lost is asked for again. An app on a phone's home screen has no address bar: the player enters theirs.
  */
-export async function askForToken(): Promise<string | null> {
-  const code = codeInAddress() ?? "";
+export async function askForToken(entered = location.hash): Promise<string | null> {
+  const code = codeIn(entered) ?? "";
   const reply = await fetch("/session", {
     method: "POST",
     body: `${code} ${localStorage.getItem(tokenKey) ?? ""}`,

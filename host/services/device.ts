@@ -56,6 +56,7 @@ export function createDevice(context: HostContext): Device {
       if (zone === process.env.TZ || !takeTimeZone(zone)) return;
       await replaceFile(zoneFile(context), zone);
     },
+    newWayIn: async () => context.newWayIn(),
     async ping() {
       const trips: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {

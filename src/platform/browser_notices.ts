@@ -9,7 +9,7 @@ import type { BrowserSubscription, WebPush } from "./web_push.ts";
 
 const insecure = "Browsers show notifications only for pages from this computer or over https.";
 const unknown =
-  "This browser shows no notifications for pages. On an iPhone or iPad, add Zendra Kuvo to the home screen and open it there.";
+  'This browser shows no notifications for pages. On an iPhone or iPad, add Zendra Kuvo to the home screen and open it there. It asks once for an address, which "Let another browser in" in the settings copies.';
 const refused =
   "Notifications are blocked for this address. You can allow them in your browser's settings for this site.";
 const untrusted = "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";

@@ -16,6 +16,8 @@ export interface Device {
   deviceMemory(): Promise<Record<string, number> | null>;
   /** The page tells its zone (IANA name); background work then means the player's local time. */
   setTimeZone(zone: string): Promise<void>;
+  /** An address that lets one more browser in, within ten minutes. It is for the player's eyes only. */
+  newWayIn(): Promise<string>;
   /** Round trips to the game's API host, at most four, in ms; a lost one is null. */
   ping(): Promise<(number | null)[]>;
 }

@@ -72,8 +72,11 @@ export interface LinkOptions {
   url: string;
   /** What this browser shows the host; empty when it must ask first. */
   token: string;
-  /** Asks the host by a plain request for the token that counts now; null: this browser isn't let in. */
-  askForToken(): Promise<string | null>;
+  /**
+   * Asks the host by a plain request for the token that counts now; null: this browser isn't let in. `entered` is a way in
+   * that the player has for it.
+   */
+  askForToken(entered?: string): Promise<string | null>;
   tab: string;
   /** The player opened this page: it didn't just load again. */
   opened: boolean;
@@ -159,6 +162,15 @@ export class PageLink {
     this.state.set("taking");
     this._askFirst = true;
     this._connect();
+  }
+
+  /** The player has a way in for this browser. False: it lets nobody in, or no longer. */
+  async letIn(entered: string): Promise<boolean> {
+    if ((await this._options.askForToken(entered)) === null) return false;
+    this._openedAt = this._usedAt = Date.now();
+    this.state.set("connecting");
+    this._connect();
+    return true;
   }
 
   /** The player does something on this page: no other one gets the app from it unasked. */

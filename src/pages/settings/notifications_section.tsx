@@ -7,6 +7,7 @@ import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notification
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
+import { WayInRow, wayInLabel } from "./way_in_row.tsx";
 
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
 
@@ -17,6 +18,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
   const showDiscreet = () => unawaited(the("Navigation").ask("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
     { label: deviceNoticesLabel, view: <DeviceNoticesRow /> },
+    { label: wayInLabel, view: <WayInRow /> },
     {
       label: "Discreet local notifications",
       view: (

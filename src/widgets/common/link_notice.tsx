@@ -3,6 +3,7 @@ import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
 import { isTextField } from "../../utils/text_field.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { useOnClock } from "./use_now.ts";
 
 declare module "../../config/registry.ts" {
@@ -46,18 +47,56 @@ export function LinkNotice({ link }: { link: PageLink }) {
           </button>
         </>
       )}
-      {state === "refused" && (
-        <>
-          <h1>This browser isn't let in</h1>
-          <p>
-            Run <code>npm start</code> on your computer, also if the app runs already, and open the address that it
-            prints, or scan its QR code with your phone. It works once, within ten minutes; afterwards this browser is
-            known.
-          </p>
-        </>
-      )}
+      {state === "refused" && <Refused link={link} />}
       {state === "barred" && <Barred />}
     </Cover>
+  );
+}
+
+const faults = {
+  refused: "This lets nobody in: it isn't whole, was used already, or is older than ten minutes.",
+  away: "Your computer doesn't answer. Try again in a moment.",
+};
+
+/** An app on a phone's home screen is a browser of its own, and has nowhere else to enter an address. */
+function Refused({ link }: { link: PageLink }) {
+  const [way, setWay] = useState("");
+  const [state, setState] = useState<keyof typeof faults | "asking" | null>(null);
+  const enter = async () => {
+    setState("asking");
+    const isIn = await link.letIn(way).catch(() => null);
+    if (!isIn) setState(isIn === null ? "away" : "refused");
+  };
+  return (
+    <>
+      <h1>This browser isn't let in</h1>
+      <p>
+        It needs an address that works once, within ten minutes; afterwards this browser is known. Where the app is open
+        already, its settings have one under "Let another browser in". Or run <code>npm start</code> on your computer,
+        also if the app runs, and open what it prints, or scan its QR code with your phone.
+      </p>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          unawaited(enter(), "way in");
+        }}
+      >
+        <input
+          aria-label="Address or code"
+          placeholder="Address or code"
+          autoComplete="off"
+          autoCapitalize="none"
+          autoCorrect="off"
+          spellCheck={false}
+          value={way}
+          onChange={({ target }) => setWay(target.value)}
+        />
+        {state && state !== "asking" && <p role="alert">{faults[state]}</p>}
+        <button type="submit" disabled={state === "asking" || way.trim() === ""}>
+          {state === "asking" ? "Asking your computer..." : "Let me in"}
+        </button>
+      </form>
+    </>
   );
 }
 
