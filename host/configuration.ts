@@ -19,6 +19,7 @@ interface ConfigFile {
   bridge?: { object?: string; readyEvent?: string };
   chromium?: string;
   makers?: number[];
+  author?: { name: string; id: number };
 }
 
 type Shape = "text" | "number" | "numbers" | "address" | "off" | Shape[] | { [name: string]: Shape };
@@ -47,6 +48,7 @@ const shape: Shape = {
   bridge: { object: "text", readyEvent: "text" },
   chromium: "text",
   makers: "numbers",
+  author: { "name!": "text", "id!": "number" },
 };
 
 /** What is wrong with the value, or nothing. */
@@ -158,6 +160,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chat !== undefined },
       makers: file.makers ?? local?.makers ?? [],
+      author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: withoutSlash(game.api), site: withoutSlash(game.site) },

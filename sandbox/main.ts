@@ -13,6 +13,7 @@ import { Control } from "./control.ts";
 import { answerService } from "./services.ts";
 import { answerSite, loggedIn } from "./site/site.ts";
 import { styleSheet } from "./site/static.ts";
+import { restocks, stockHistory } from "./subjects/foreign_stocks.ts";
 import { type GameClock, World } from "./world.ts";
 
 const names = ["api", "www", "services", "cloud", "control"] as const;
@@ -78,7 +79,14 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const world = new World({ clock, file: join(stateFolder, "world.json"), items });
   const api = new Api(world);
   const control = new Control(world);
-  const cloud = new CloudState({ folder: stateFolder, playerOf: (key) => world.playerWithKey(key) });
+  const cloud = new CloudState({
+    folder: stateFolder,
+    playerOf: (key) => world.playerWithKey(key),
+    told: {
+      realtime: () => ({ stocks: { restocks: restocks(world) } }),
+      document: (path) => (path.startsWith("stocks-main/") ? stockHistory(world, path.slice(12)) : undefined),
+    },
+  });
   let site = "";
 
   /** The address as the log shows it: known keys by their player's name, what else may be a secret not at all. */

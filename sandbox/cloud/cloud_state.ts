@@ -4,6 +4,7 @@ import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { replaceFile } from "../../host/files/atomic.ts";
 import { SmallStore } from "../../host/files/small_store.ts";
+import type { CloudFields } from "../../src/platform/cloud.ts";
 import type { CloudDocument } from "./documents.ts";
 import { CloudRefusal } from "./refusal.ts";
 
@@ -33,6 +34,8 @@ export interface CloudOptions {
   folder: string;
   /** The game's player behind an API key; undefined: nobody. */
   playerOf(key: string): KeyOwner | undefined;
+  /** What the project's own server writes and players only read: the realtime database's top, and documents by path. */
+  told?: { realtime(): Record<string, unknown>; document(path: string): CloudFields | undefined };
   /** How long a token of a user is good. */
   tokenSeconds?: number;
 }

@@ -1,6 +1,7 @@
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
+import { toWire } from "../../host/cloud/document_values.ts";
 import { replaceFile } from "../../host/files/atomic.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts";
@@ -72,6 +73,11 @@ function reach(name: string, caller: string | null, writes: boolean): string {
   return `${collection}/${id}`;
 }
 
+function toldOf({ options }: CloudState, path: string, time: string) {
+  const fields = options.told?.document(path);
+  return fields && { fields: toWire(fields), createTime: time, updateTime: time };
+}
+
 const identityKit = "identitytoolkit\\.googleapis\\.com/v1/accounts";
 const remoteConfig = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
@@ -115,7 +121,7 @@ const routes: [method: string, path: RegExp, answer: (call: Call) => Promise<unk
       const all = await call.state.documents.read();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
-        const found = all.get(reach(name, caller, false));
+        const found = all.get(reach(name, caller, false)) ?? toldOf(call.state, reach(name, caller, false), readTime);
         return found ? { found: { name, ...found }, readTime } : { missing: name, readTime };
       });
     },
@@ -224,7 +230,8 @@ const routes: [method: string, path: RegExp, answer: (call: Call) => Promise<unk
     /^(.+)\.json$/,
     async (call) => {
       if ((await callerOf(call)) === null) throw new CloudRefusal(401, "UNAUTHENTICATED");
-      let value: unknown = (await call.state.file("realtime")).content;
+      const { content } = await call.state.file("realtime");
+      let value: unknown = { ...call.state.options.told?.realtime(), ...content };
       for (const key of call.parts[0]!.split("/")) {
         value = typeof value === "object" && value && Object.hasOwn(value, key) ? (value as never)[key] : null;
       }

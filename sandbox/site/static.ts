@@ -55,7 +55,7 @@ summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer
 .crimes-list .member { flex: 1; }
 .crimes-list .level, .crimes-list :is(.stat, .act) { width: 60px; }
 .row___s1, .itemsHeader___s1 { display: flex; align-items: center; gap: 4px; width: 100%; font-size: 13px; }
-:is(.row___s1, .itemsHeader___s1) span { width: 68px; }
+:is(.row___s1, .itemsHeader___s1) > :is(span, div) { width: 68px; }
 :is(.row___s1, .itemsHeader___s1) > :nth-child(2) { flex: 1; }
 .itemsHeader___s1 > :first-child { width: 36px; }
 .itemsHeader___s1 > :last-child { width: 100px; }

@@ -1,12 +1,10 @@
-import { between } from "../chance.ts";
 import { html } from "../site/html.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { dollars } from "../texts.ts";
-import { minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { typed } from "./items.ts";
-import { countries, placeOf, plightOf, statusOf } from "./status.ts";
+import { offersIn } from "./foreign_stocks.ts";
+import { placeOf, plightOf, statusOf } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -17,30 +15,19 @@ declare module "../state.ts" {
 
 const most = 15;
 
-/** What a country sells, and how many of each are left until the next ship comes. */
-function stockOf(world: World, country: string) {
-  const n = countries.findIndex(([name]) => name === country);
-  const round = Math.floor(world.now() / (15 * minute));
-  return ["Plushie", "Flower", "Drug", "Temporary"].map((type) => {
-    const item = world.item(typed(world, type, n % 5))!;
-    const price = Math.round(item.marketValue * 0.4);
-    return { item, price, left: between(0, 400, "abroad", item.id, round) };
-  });
-}
-
 const boughtBy = (world: World, player: Player) =>
   player.souvenirs.departed === plightOf(world, player).flight?.departed ? player.souvenirs.count : 0;
 
 export function shopAbroad(world: World, player: Player) {
   const bought = boughtBy(world, player);
-  const rows = stockOf(world, placeOf(world, player)).map(
+  const rows = offersIn(world, placeOf(world, player)).map(
     ({ item, price, left }) => html`<li>
       <div class="row___s1">
         <button type="button" class="item-picture" aria-label="About it">
-          <img class="zendra-item" src="images/items/${item.id}.svg" alt="" width="32" height="32">
+          <img class="zendra-item" src="images/items/${item.id}/large.png" alt="" width="32" height="32">
         </button>
         <span>${item.name}</span><span>${item.type}</span><span>${dollars(price)}</span>
-        <span class="inlineStock___s1 tabletColC___s1">x${left}</span>
+        <div class="inlineStock___s1 tabletColC___s1"><span>stock:</span> ${left}</div>
         <button type="button" class="basket" aria-label="Buy some">+</button>
       </div>
       <form method="post" class="buyPanel___s1 tabletColE___s1">
@@ -64,7 +51,7 @@ export function shopAbroad(world: World, player: Player) {
 
 export function buyAbroad(world: World, player: Player, sent: URLSearchParams): string {
   if (statusOf(world, player).state !== "Abroad") return "This shop is far away.";
-  const offer = stockOf(world, placeOf(world, player)).find(({ item }) => String(item.id) === sent.get("item"));
+  const offer = offersIn(world, placeOf(world, player)).find(({ item }) => String(item.id) === sent.get("item"));
   const amount = Number(sent.get("amount"));
   const bought = boughtBy(world, player);
   if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";

@@ -8,6 +8,7 @@ import { day } from "../times.ts";
 import type { World } from "../world.ts";
 import { naturalNerve } from "./bars.ts";
 import { membersOf } from "./factions.ts";
+import { ovikTravel } from "./foreign_stocks.ts";
 import { totalOf } from "./gym.ts";
 
 function spy(world: World, sighting: Sighting) {
@@ -79,7 +80,9 @@ function takeTargets(world: World, body: string): ServiceReply {
 }
 
 /** The community site that shares spies and estimates, and keeps lists of targets. */
-function answer({ world, method, path, query, body }: ServiceCall): ServiceReply | undefined {
+function answer(call: ServiceCall): ServiceReply | undefined {
+  const { world, method, path, query, body } = call;
+  if (path.startsWith("/api/v1/travel/")) return ovikTravel(call);
   if (path === "/api/v1/targets/import/" && method === "POST") return takeTargets(world, body);
   const player = world.playerWithKey(query.get("key") ?? "");
   if (path === "/api/v1/targets/export/") return giveTargets(world, player);

@@ -15,6 +15,7 @@ import { events } from "./events.ts";
 import { factions } from "./factions.ts";
 import { ffscouter } from "./ffscouter.ts";
 import { foreignShops } from "./foreign_shops.ts";
+import { foreignStocks } from "./foreign_stocks.ts";
 import { forums } from "./forums.ts";
 import { gym } from "./gym.ts";
 import { housing } from "./housing.ts";
@@ -61,6 +62,7 @@ export const subjects: Subject[] = [
   factions,
   ffscouter,
   foreignShops,
+  foreignStocks,
   forums,
   gym,
   housing,

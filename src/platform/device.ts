@@ -47,4 +47,6 @@ export interface PublicConfig {
   chat: { enabled: boolean };
   /** Players who made the app. */
   makers: readonly number[];
+  /** To whom the sites that collect stocks credit what this app tells them. */
+  author: { name: string; id: number };
 }

@@ -14,6 +14,7 @@ import { bazaarMaxModule } from "../shops/bazaar_max.ts";
 import { cityShopsModule } from "../shops/city_shops.ts";
 import { basketKeyboardModule, foreignDetailsModule, foreignMaxModule } from "../travel/foreign_shop.ts";
 import { gymWarningsModule } from "../travel/gym_warnings.ts";
+import { stockUploadModule } from "../travel/stock_upload.ts";
 import { travelHomeModule } from "../travel/travel_home.tsx";
 import { travelPlaneModule } from "../travel/travel_plane.ts";
 import { travelWarningsModule } from "../travel/travel_warnings.tsx";
@@ -77,4 +78,5 @@ export const pageModules: readonly MakePageModule[] = [
   foreignDetailsModule,
   basketKeyboardModule,
   foreignMaxModule,
+  stockUploadModule,
 ];

@@ -1,0 +1,87 @@
+import { observable, runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { the } from "../../../config/registry.ts";
+import type { HttpRequest } from "../../../platform/http.ts";
+import { type TestApp, testApp } from "../../../testing.ts";
+import { clock } from "../../../utils/clock.ts";
+import { testPage } from "../page/testing.ts";
+import { readForeignShop, type SeenShop, stockUploadModule } from "./stock_upload.ts";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(() => {
+  clock.reset();
+  document.body.innerHTML = "";
+  return app.end();
+});
+
+const row = (id: string, price: string, stock: string) =>
+  `<li><div class="row___x"><img class="zendra-item" src="/images/items/${id}/large.png"><span>Stockings</span>
+    <span>${price}</span><span aria-hidden="true">$9</span>${stock}</div></li>`;
+const shop = (rows: string) => `<div class="titleContainer___x"><h4> South Africa </h4></div><a class="travel-home"></a>
+  <div class="stockTableWrapper___x"><ul>${rows}</ul></div>`;
+
+test.each([
+  ["$1,250", "<div><span>Stock</span>1,204</div>", { id: 7, quantity: 1204, cost: 1250 }],
+  ["$1.5k", "", { id: 7, quantity: 0, cost: 1500 }],
+  ["$2.01m", "<div><span>stock:</span> 0</div>", { id: 7, quantity: 0, cost: 2_010_000 }],
+  ["$1b", "<div><span>in stock</span> 3</div>", { id: 7, quantity: 3, cost: 1e9 }],
+])("reads %s and %s off the shop", (price, stock, item) => {
+  document.body.innerHTML = shop(row("7", price, stock) + row("x", "$5", "") + row("8", "free", ""));
+  expect(readForeignShop()).toMatchObject({ country: "sou", items: [item] });
+});
+
+test("at home there is no shop, and one that isn't drawn yet is waited for", () => {
+  document.body.innerHTML = "<h4>Travel Agency</h4>";
+  expect(readForeignShop()).toBeNull();
+  document.body.innerHTML = shop("");
+  expect(readForeignShop()).toBeUndefined();
+});
+
+test("each load is told to every site that wants it, but not more often than every three seconds", async () => {
+  clock.stopAt(Date.UTC(2026, 4, 4));
+  const sent: HttpRequest[] = [];
+  let body = "";
+  app.http.request = async (request) => {
+    sent.push(request);
+    body = String(request.body);
+    return { status: 500, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+  };
+  const items = [{ id: 7, quantity: 3, cost: 5 }];
+  const shop = observable({ answer: null as SeenShop | null, isTold: true }, {}, { deep: false });
+  const { page } = testPage({ ask: () => shop as never });
+  const { dispose } = stockUploadModule(page);
+  const load = async (loadedAt: number, country = "mex") => {
+    runInAction(() => {
+      shop.answer = { loadedAt, country, items };
+    });
+    await Promise.resolve();
+    return sent.splice(0).map(({ url }) => url);
+  };
+  const both = [
+    expect.stringMatching(/ovik\/api\/v1\/travel\/import\/$/),
+    expect.stringMatching(/prometheus\/api\/travel$/),
+  ];
+  expect(await load(1)).toEqual(both);
+  expect(JSON.parse(body)).toEqual({
+    client: "Zendra Kuvo",
+    version: app.config.version,
+    author_name: app.config.author.name,
+    author_id: app.config.author.id,
+    country: "mex",
+    items,
+  });
+  expect(await load(2)).toEqual([]);
+  clock.step(3000);
+  expect(await load(2)).toEqual([]);
+  expect(await load(3)).toEqual(both);
+  clock.step(3000);
+  expect(await load(4, "atl")).toEqual([]);
+  runInAction(() => {
+    the("SettingsProvider").ovikUploadEnabledRemoteConfig = false;
+  });
+  expect(await load(5)).toEqual(both.slice(1));
+  dispose?.();
+});

@@ -1,0 +1,105 @@
+import { reaction } from "mobx";
+import { the } from "../../../config/registry.ts";
+import { countries } from "../../../models/travel/country_name.ts";
+import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
+import { replyText } from "../../../platform/http.ts";
+import { platform } from "../../../platform/platform.ts";
+import { clock } from "../../../utils/clock.ts";
+import { writeJson } from "../../../utils/exact_json.ts";
+import { errorText, log } from "../../../utils/log.ts";
+import { logToUser } from "../../../utils/log_to_user.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { PageModule, ToolPage } from "../page/page_module.ts";
+
+/** What a country's shops have, as the game's page tells it. */
+export interface SeenShop {
+  /** Another one for each load. */
+  loadedAt: number;
+  /** The first letters of its name. */
+  country: string;
+  items: { id: number; quantity: number; cost: number }[];
+}
+
+/** Runs in the game's travel page. Null: the player isn't abroad. */
+export function readForeignShop(): SeenShop | null | undefined {
+  if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
+  const digitsIn = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
+  /** "$2.01m" is 2,010,000. */
+  const costIn = (text: string) => {
+    const [, digits = "0", unit = ""] = /\$\s*([\d,.]+)\s*([kmb]?)/i.exec(text) ?? [];
+    const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
+    return Math.round(Number(digits.replaceAll(",", "")) * size) || 0;
+  };
+  const rows = [...document.querySelectorAll("div[class*='stockTableWrapper'] div[class*='row___']")];
+  const items = rows.map((row) => {
+    const spans = [...row.querySelectorAll("span")];
+    const price = spans.findLast(
+      (part) => part.textContent.includes("$") && part.getAttribute("aria-hidden") !== "true",
+    );
+    const stock = spans.findLast((part) => /\bstock\b/i.test(part.textContent));
+    const picture = row.querySelector("img.zendra-item")?.getAttribute("src") ?? "";
+    return {
+      id: Number(/\/items\/(\d+)\//.exec(picture)?.[1] ?? 0),
+      quantity: digitsIn(stock?.parentElement?.textContent),
+      cost: costIn(price?.textContent ?? ""),
+    };
+  });
+  const known = items.filter(({ id, cost }) => id > 0 && cost > 0);
+  // The page draws them late.
+  if (known.length === 0) return undefined;
+  const title = document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
+  const country = (title?.textContent ?? "").trim().slice(0, 3).toLowerCase();
+  return { loadedAt: performance.timeOrigin, country, items: known };
+}
+
+const everyMs = 3000;
+const limitMs = 8000;
+
+/** The sites that collect stocks and want them now. */
+function sites() {
+  const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
+  const { ovik, prometheus } = platform().config.services;
+  return [
+    { name: "Ovik", base: ovik, path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
+    { name: "Prometheus", base: prometheus, path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
+  ].filter(({ base, isWanted }) => base !== undefined && isWanted);
+}
+
+async function send({ name, base, path }: ReturnType<typeof sites>[number], body: string) {
+  try {
+    const reply = await platform().http.request({
+      method: "POST",
+      url: `${base}${path}`,
+      headers: { "Content-Type": "application/json; charset=UTF-8" },
+      body,
+      totalMs: limitMs,
+    });
+    const answer = `eplied with status code ${reply.status}. Response: ${replyText(reply)}`;
+    log(`${name} r${answer}`);
+    if (reply.status !== 200) throw new Error(`R${answer}`);
+  } catch (error) {
+    const what = `Error sending Foreign Stocks to ${name}`;
+    logErrorToCrashlytics(what, error);
+    logToUser(`${what}: ${errorText(error)}`);
+  }
+}
+
+/** What the player sees in the shops abroad helps everybody who looks at the foreign market. */
+export function stockUploadModule(page: ToolPage): PageModule {
+  const shop = page.ask({ on: ["travel"], read: readForeignShop, isWanted: () => sites().length > 0 });
+  let sent = 0;
+  let sentMs = Number.NEGATIVE_INFINITY;
+  const upload = (seen: SeenShop | null) => {
+    const isNews = seen !== null && seen.loadedAt !== sent;
+    sent = seen?.loadedAt ?? 0;
+    if (!isNews || clock.since(sentMs) < everyMs) return;
+    // Nobody is helped by stocks of a place that doesn't exist.
+    if (!countries.some(([, code]) => code === seen.country)) return;
+    sentMs = clock.now();
+    const { version, author } = platform().config;
+    const { country, items } = seen;
+    const body = { client: "Zendra Kuvo", version, author_name: author.name, author_id: author.id, country, items };
+    for (const site of sites()) unawaited(send(site, writeJson(body)), "foreign stocks");
+  };
+  return { dispose: reaction(() => shop.answer, upload) };
+}
