@@ -41,6 +41,7 @@ const steps = {
   Chromium: () => node(join(root, "scripts", "chromium.mjs"), "--for-tests"),
   types: checkTypes,
   lint: () => node(tool("@biomejs", "biome", "bin", "biome"), "check"),
+  imports: () => node(join(root, "scripts", "imports.mjs")),
   "unit tests": () => vitest("unit"),
   build,
   "browser tests": () => vitest("browser", "--config", "vitest.e2e.ts"),

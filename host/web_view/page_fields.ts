@@ -1,11 +1,23 @@
 import type { FocusedField, Rect } from "../../src/platform/picture_wire.ts";
 import { inTime } from "../../src/utils/in_time.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type Box, cut, type Place, within } from "./documents.ts";
-import type { Page } from "./page.ts";
-import type { ShownNews, ToldByPage, ToldFields } from "./told_by_page.ts";
+import { type Box, cut, type Documents, type Place, within } from "./documents.ts";
+import type { InPage, ShownNews, ToldByPage, ToldFields } from "./told_by_page.ts";
 
 type Told = Exclude<ToldByPage, { is: "title" | "outside" | "fetched" }>;
+
+/** What the fields need of the page that they are in. */
+interface FieldsPage {
+  readonly target: string;
+  readonly documents: Documents;
+  readonly onInput: ((news: ShownNews, place: Place) => void) | undefined;
+  /** Undefined: the place is gone. */
+  inWorld<N extends keyof InPage>(
+    name: N,
+    args: Parameters<InPage[N]>,
+    place?: Place,
+  ): Promise<ReturnType<InPage[N]> | undefined>;
+}
 
 /** Between two documents the focus is nowhere. A phone's keyboard would close for that moment. */
 const onTheWayMs = 100;
@@ -19,7 +31,7 @@ const mostFields = 200;
  * and one of a stranger never covers what is around it.
  */
 export class PageFields {
-  private readonly _page: Page;
+  private readonly _page: FieldsPage;
   private readonly _told = new Map<Place, ToldFields>();
   private readonly _boxes = new Map<Place, Box>();
   private _turn = 0;
@@ -28,7 +40,7 @@ export class PageFields {
   private _focus = 0;
   private _leaving: NodeJS.Timeout | undefined;
 
-  constructor(page: Page) {
+  constructor(page: FieldsPage) {
     this._page = page;
   }
 

@@ -111,4 +111,8 @@ export class BrowserSettings extends holderOf(rows) {
   toggleHideTabs() {
     this.hideTabs = !this.hideTabs;
   }
+  /** Until the app starts anew, or the player hides them again. */
+  showTabsForNow() {
+    this._hold("hideTabs", false);
+  }
 }

@@ -1,4 +1,4 @@
-import { runInAction, when } from "mobx";
+import { makeAutoObservable, runInAction, when } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
@@ -11,7 +11,7 @@ import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { BrowserSettings } from "./browser_settings.ts";
+import type { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { assessNativeAuth } from "./native_login_check.ts";
 import { newTabOf, savedForm, tabSaveModelFromJson } from "./saved_tabs.ts";
@@ -52,21 +52,50 @@ function newUid(): string {
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
 }
 
+/** What the tabs follow of the browser's settings. */
+type TabSettings = Readonly<
+  Pick<
+    BrowserSettings,
+    | "browserDoNotPauseWebview"
+    | "chatRemovalActiveGlobal"
+    | "onlyLoadTabsWhenUsed"
+    | "removeUnusedTabs"
+    | "removeUnusedTabsIncludesLocked"
+    | "removeUnusedTabsRangeDays"
+  >
+>;
+
+/** The browser that the tabs are in. */
+interface AroundTabs {
+  /** It is in front of the app. */
+  readonly browserShowInForeground: boolean;
+}
+
 /** The tabs: their pages, order, history and saved form. The first one, the main tab, always stays. */
-export class BrowserTabs extends BrowserSettings {
+export class BrowserTabs {
   tabList: TabDetails[] = [];
   private _current: TabDetails | null = null;
   /** False until all tabs are back: a part of them never overwrites the saved ones. */
   tabsRestored = false;
   /** Grows when the screen goes: a restore that was under way then ends. */
   private _session = 0;
-  /** The browser is in front of the app, or beside it. */
-  protected _inFront = false;
   /** Tabs as they were before a step through the history that is still under way. */
   private readonly _beforeStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
   verticalMenuIsOpen = false;
   private _menuTab: TabDetails | null = null;
+  private readonly _settings: TabSettings;
+  private readonly _browser: AroundTabs;
+
+  constructor(settings: TabSettings, browser: AroundTabs) {
+    this._settings = settings;
+    this._browser = browser;
+    makeAutoObservable<BrowserTabs, "_session" | "_settings" | "_browser" | "_beforeStep">(
+      this,
+      { _session: false, _settings: false, _browser: false, _beforeStep: false },
+      { autoBind: true },
+    );
+  }
 
   /** The place of the tab on screen. */
   get currentTab(): number {
@@ -85,7 +114,7 @@ export class BrowserTabs extends BrowserSettings {
   getTabFromKey(key: string): TabDetails | undefined {
     return this.tabList.find((tab) => tab.webViewKey === key);
   }
-  protected get _livePages(): WebViewPage[] {
+  get livePages(): WebViewPage[] {
     return this.tabList.flatMap(({ webView }) => webView ?? []);
   }
 
@@ -95,7 +124,7 @@ export class BrowserTabs extends BrowserSettings {
   addTab(options: NewTab = {}): TabDetails {
     const tab = this._insertTab(this.tabList.length, options);
     if (options.inFront) this.activateTab(this.tabList.indexOf(tab));
-    this._saveTabs();
+    this.saveTabs();
     return tab;
   }
 
@@ -107,7 +136,7 @@ export class BrowserTabs extends BrowserSettings {
       tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : newUid(),
       windowId: sleepTab ? null : (options.windowId ?? null),
       url: options.url ?? gameUrl(""),
-      chatRemovalActive: options.chatRemovalActive ?? this.chatRemovalActiveGlobal,
+      chatRemovalActive: options.chatRemovalActive ?? this._settings.chatRemovalActiveGlobal,
       allowDownloads: options.allowDownloads ?? true,
       key: newUid(),
       isChainingBrowser: options.isChainingBrowser ?? false,
@@ -139,7 +168,7 @@ export class BrowserTabs extends BrowserSettings {
     if (!tab || place <= 0) return;
     if (tab === this._current) this.activateTab(place - 1);
     this._drop((other) => other === tab);
-    this._saveTabs();
+    this.saveTabs();
   }
 
   private _drop(isGone: (tab: TabDetails) => boolean) {
@@ -154,11 +183,11 @@ export class BrowserTabs extends BrowserSettings {
     if (!tab || tab === this._current) return;
     this._putOnScreen(tab);
     tab.lastUsedTime = clock.now();
-    this._saveTabs();
+    this.saveTabs();
   }
 
   private _putOnScreen(tab: TabDetails) {
-    const isWebViewVisible = this._inFront;
+    const isWebViewVisible = this._browser.browserShowInForeground;
     const before = this._current;
     if (before) {
       this._pause(before);
@@ -169,12 +198,15 @@ export class BrowserTabs extends BrowserSettings {
     else if (tab.webViewUnresponsive) this._renewPage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
     unawaited(async () => {
       await tab.webView?.resumeThisWebview({ publish: false });
-      await tab.webView?.publishTabState({ isActiveTab: tab === this._current, isWebViewVisible: this._inFront });
+      await tab.webView?.publishTabState({
+        isActiveTab: tab === this._current,
+        isWebViewVisible: this._browser.browserShowInForeground,
+      });
     }, "tab state");
   }
 
-  protected _pause(tab: TabDetails) {
-    if (!this.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
+  private _pause(tab: TabDetails) {
+    if (!this._settings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
   }
 
   duplicateTab(index: number) {
@@ -207,8 +239,8 @@ export class BrowserTabs extends BrowserSettings {
   }
 
   /** Takes the pages of tabs that weren't used for a day. It ends at the first one that was. */
-  protected _sleepOldTabs() {
-    if (!this.onlyLoadTabsWhenUsed) return;
+  sleepOldTabs() {
+    if (!this._settings.onlyLoadTabsWhenUsed) return;
     for (const tab of this.tabList.slice(1)) {
       const hours = Math.floor((clock.now() - tab.lastUsedTime) / hourMs);
       if (hours < 24) return;
@@ -223,7 +255,7 @@ export class BrowserTabs extends BrowserSettings {
 
   updateLastTabUse() {
     if (this._current) this._current.lastUsedTime = clock.now();
-    this._saveTabs();
+    this.saveTabs();
   }
 
   // Cleaning up.
@@ -241,12 +273,12 @@ export class BrowserTabs extends BrowserSettings {
       tab !== main && (includeLockedTabs || !tab.isLocked) && (timeRange === "any" || tab.lastUsedTime < before);
     if (this._current && isUnused(this._current)) this.activateTab(0);
     this._drop(isUnused);
-    this._saveTabs();
+    this.saveTabs();
   }
 
   /** Once in each run, after the tabs were restored. */
   assessPeriodidTabRemovalOnLaunch() {
-    if (this.removeUnusedTabs) this._registerRemoval(false);
+    if (this._settings.removeUnusedTabs) this._registerRemoval(false);
   }
   /** The player switched the daily removal or changed its terms: it runs at once, or no more. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
@@ -258,12 +290,12 @@ export class BrowserTabs extends BrowserSettings {
   private _registerRemoval(overwrite: boolean) {
     const remove = async () => {
       if (the("SettingsProvider").useTabsFullBrowser) {
-        this._removeUnused(this.removeUnusedTabsIncludesLocked, this.removeUnusedTabsRangeDays);
+        this._removeUnused(this._settings.removeUnusedTabsIncludesLocked, this._settings.removeUnusedTabsRangeDays);
         return;
       }
       // The time that the player does without tabs doesn't count, also not once they are back.
       for (const tab of this.tabList) tab.lastUsedTime = clock.now();
-      this._saveTabs();
+      this.saveTabs();
     };
     unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
   }
@@ -291,14 +323,14 @@ export class BrowserTabs extends BrowserSettings {
     main.isChainingBrowser = true;
     main.webView?.convertToChainingBrowser(payload);
     this.activateTab(0);
-    this._saveTabs();
+    this.saveTabs();
   }
   cancelChainingBrowser() {
     const [main] = this.tabList;
     if (!main) return;
     main.isChainingBrowser = false;
     unawaited(() => main.webView?.cancelChainingBrowser(), "end of chain");
-    this._saveTabs();
+    this.saveTabs();
   }
 
   // Order, locks and names. Locked tabs stand together, right after the main tab.
@@ -313,7 +345,7 @@ export class BrowserTabs extends BrowserSettings {
     }
     tab.isLocked = isLocked;
     tab.isLockFull = isLockFull;
-    this._saveTabs();
+    this.saveTabs();
   }
 
   /** The player dragged a tab to another place. */
@@ -327,12 +359,12 @@ export class BrowserTabs extends BrowserSettings {
       return;
     }
     this.tabList = this.tabList.toSpliced(from, 1).toSpliced(to, 0, tab);
-    this._saveTabs();
+    this.saveTabs();
   }
 
   setTabCustomName(tab: TabDetails, name: string, inTitle: boolean, inTab: boolean) {
     Object.assign(tab, { customName: name, customNameInTitle: inTitle, customNameInTab: inTab });
-    this._saveTabs();
+    this.saveTabs();
   }
 
   /** The tab whose quick menu is meant; −1: the menu of the browser itself. */
@@ -365,7 +397,7 @@ export class BrowserTabs extends BrowserSettings {
     }
     tab.initialLoadDone = true;
     tab.url = url;
-    this._saveTabs();
+    this.saveTabs();
   }
 
   /** Where a step through the history has led: a redirect may end elsewhere than it was meant to. */
@@ -375,7 +407,7 @@ export class BrowserTabs extends BrowserSettings {
     this._beforeStep.delete(tab);
     tab.initialLoadDone = true;
     tab.url = url;
-    this._saveTabs();
+    this.saveTabs();
   }
 
   /** The page asked whether the player wants to leave it, and they stay: the step is taken back. */
@@ -384,7 +416,7 @@ export class BrowserTabs extends BrowserSettings {
     if (!tab) return;
     Object.assign(tab, this._beforeStep.get(tab));
     this._beforeStep.delete(tab);
-    this._saveTabs();
+    this.saveTabs();
   }
 
   reportTabPageTitle(key: string, title: string) {
@@ -392,7 +424,7 @@ export class BrowserTabs extends BrowserSettings {
     if (!tab) return;
     tab.pageTitle = title;
     if (tab !== this._current) this._pause(tab);
-    this._saveTabs();
+    this.saveTabs();
   }
 
   returnBackPagesNumber(): number {
@@ -427,7 +459,7 @@ export class BrowserTabs extends BrowserSettings {
     tab[list].pop();
     tab.url = url;
     tab.webView?.loadFromExterior(true, url);
-    this._saveTabs();
+    this.saveTabs();
     showBrowserToast({ text: word, seconds: 1 });
     return true;
   }
@@ -456,7 +488,7 @@ export class BrowserTabs extends BrowserSettings {
 
   // Saved tabs.
 
-  protected _saveTabs() {
+  saveTabs() {
     const [main, ...others] = this.tabList;
     if (!this.tabsRestored || !main) return;
     const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = main;
@@ -471,7 +503,7 @@ export class BrowserTabs extends BrowserSettings {
   }
 
   /** Resolves once there is a main tab; the browser's screen makes it. */
-  protected async _mainTab(): Promise<TabDetails> {
+  async mainTab(): Promise<TabDetails> {
     await when(() => this.tabList.length > 0);
     return this.tabList[0]!;
   }
@@ -502,11 +534,11 @@ export class BrowserTabs extends BrowserSettings {
     const session = this._session;
     const saved = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
     const lastActive = await prefs.getWebViewLastActiveTab();
-    await this._mainTab();
+    await this.mainTab();
     if (session !== this._session || this.tabsRestored) return;
     runInAction(() => {
       // Tabs that aren't in use sleep until they are.
-      const sleepTab = !options.useTabsFullBrowser || this.onlyLoadTabsWhenUsed;
+      const sleepTab = !options.useTabsFullBrowser || this._settings.onlyLoadTabsWhenUsed;
       // Right after the main tab: others may have been opened since.
       const restored = saved.map((entry, place) => this._insertTab(place + 1, { ...newTabOf(entry), sleepTab }));
       const last = restored[lastActive - 1];
@@ -514,7 +546,7 @@ export class BrowserTabs extends BrowserSettings {
         this._putOnScreen(last);
       }
       this.tabsRestored = true;
-      this._saveTabs();
+      this.saveTabs();
     });
   }
 

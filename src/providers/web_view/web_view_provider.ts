@@ -1,4 +1,4 @@
-import { makeObservable, observableRef, runInAction, when } from "mobx";
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
@@ -9,12 +9,13 @@ import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
+import { answerFor, type Members } from "../../utils/answer_for.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import type { WebViewSplitPosition } from "./browser_settings.ts";
+import { BrowserSettings, type WebViewSplitPosition } from "./browser_settings.ts";
 import { BrowserTabs } from "./browser_tabs.ts";
 import { hideChats, showChats } from "./chat_scripts.ts";
 import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";
@@ -56,11 +57,16 @@ const fullScreenSettings = {
   quickItem: "fullScreenByQuickItemTap",
 } as const satisfies Record<BrowserTapType, string>;
 
-/** The browser on the game's website: what opens in it, how it stands to the app, and (below) its tabs and settings. */
-export class WebViewProvider extends BrowserTabs {
+/** Whoever uses the browser finds its tabs and settings here, too. */
+export interface WebViewProvider extends Members<BrowserTabs>, Members<BrowserSettings> {}
+
+/** The browser on the game's website: what opens in it, and how it stands to the app. */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
+export class WebViewProvider {
   /** Null until the browser is first brought forward. */
   stackView: BrowserScreen | null = null;
   currentUiMode: UiMode = "window";
+  private _inFront = false;
   private _split = false;
   /** The player is back in the app: what they did in the game may have changed what it shows. */
   readonly browserHasClosedStream = new Broadcast<true>();
@@ -80,15 +86,16 @@ export class WebViewProvider extends BrowserTabs {
   private _lastBrowserOpenRequest: number | null = null;
   private _lastEnergyWarning: number | null = null;
 
+  private readonly _settings = new BrowserSettings();
+  private readonly _tabs = new BrowserTabs(this._settings, this);
+
   constructor() {
-    super();
-    // What `makeAutoObservable` does, which refuses classes with a superclass.
-    const levels = [this, BrowserTabs.prototype, WebViewProvider.prototype];
-    const members = new Set(levels.flatMap(Reflect.ownKeys));
-    for (const plain of ["constructor", "_values", "_rows", "_changed", "_session", "browserHasClosedStream"])
-      members.delete(plain);
-    const annotations = Object.fromEntries([...members].map((name) => [name, true]));
-    makeObservable(this, { ...annotations, stackView: observableRef }, { autoBind: true });
+    makeAutoObservable<WebViewProvider, "_settings" | "_tabs">(
+      this,
+      { stackView: observableRef, browserHasClosedStream: false, _settings: false, _tabs: false },
+      { autoBind: true },
+    );
+    answerFor(this, this._settings, this._tabs);
   }
 
   /** The app's shell tells its theme whenever it changed; the first time there is nothing to follow yet. */
@@ -126,7 +133,7 @@ export class WebViewProvider extends BrowserTabs {
 
   private async _openInApp(url: string, options: OpenOptions, inNewTab: boolean) {
     const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
-    const isEmpty = this.tabList.length === 0;
+    const isEmpty = this._tabs.tabList.length === 0;
     const isFirst = isEmpty && this.stackView === null;
     if (isFirst) {
       const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
@@ -138,15 +145,15 @@ export class WebViewProvider extends BrowserTabs {
     if (isEmpty) {
       // The screen makes the main tab; meanwhile the player sees it load.
       this.browserShowInForeground = true;
-      await this._mainTab();
+      await this._tabs.mainTab();
     }
     if (inNewTab) {
-      this.addTab({ url, inFront: true });
+      this._tabs.addTab({ url, inFront: true });
     } else if (!isFirst) {
-      this.loadMainTabUrl(url);
+      this._tabs.loadMainTabUrl(url);
     }
     const isAsAsked = isFirst && !recallLastSession;
-    if (isChainingBrowser && chainingPayload && !isAsAsked) this.convertToChainingBrowser(chainingPayload);
+    if (isChainingBrowser && chainingPayload && !isAsAsked) this._tabs.convertToChainingBrowser(chainingPayload);
     if (!isEmpty) this.browserShowInForeground = true;
   }
 
@@ -163,8 +170,8 @@ export class WebViewProvider extends BrowserTabs {
   }
 
   async assessLoginErrorsFromKuvoIcon() {
-    await when(() => this.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
-    await this.currentPage?.assessErrorCases?.();
+    await when(() => this._tabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
+    await this._tabs.currentPage?.assessErrorCases?.();
   }
 
   // In front, behind or beside the app.
@@ -198,19 +205,19 @@ export class WebViewProvider extends BrowserTabs {
   }
 
   private _hide() {
-    if (this.dismissKeyboardOnBrowserClose) platform().hand.closeKeyboard();
+    if (this._settings.dismissKeyboardOnBrowserClose) platform().hand.closeKeyboard();
     this._inFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.add(true);
     this.pauseAllWebviews();
-    this._sleepOldTabs();
+    this._tabs.sleepOldTabs();
   }
 
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
     platform().hand.fillScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
-    if (mode === "fullScreen") this._hold("hideTabs", false);
+    if (mode === "fullScreen") this._settings.showTabsForNow();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
@@ -222,9 +229,9 @@ export class WebViewProvider extends BrowserTabs {
 
   /** The player's choice. "Off" leaves the app alone on the screen. */
   chooseSplitScreen(position: WebViewSplitPosition) {
-    const side = position === "off" ? this.splitScreenPosition : position;
-    if (side !== "off") this.splitScreenSide = side;
-    this.splitScreenPosition = position;
+    const side = position === "off" ? this._settings.splitScreenPosition : position;
+    if (side !== "off") this._settings.splitScreenSide = side;
+    this._settings.splitScreenPosition = position;
     if (position !== "off") return;
     this.setCurrentUiMode("window");
     // While it lasts the browser can't be hidden, and would then cover the app.
@@ -233,14 +240,14 @@ export class WebViewProvider extends BrowserTabs {
   }
 
   splitScreenAndBrowserLeft(): boolean {
-    return this.webViewSplitActive && this.splitScreenPosition === "left";
+    return this.webViewSplitActive && this._settings.splitScreenPosition === "left";
   }
 
   /** The player wants that all pages run, or no longer: they do so from now on. */
   keepPagesRunning(always: boolean) {
-    this.browserDoNotPauseWebview = always;
+    this._settings.browserDoNotPauseWebview = always;
     if (always) {
-      const waiting = this.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
+      const waiting = this._tabs.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
       for (const { webView } of waiting) unawaited(() => webView?.resumeThisWebview({ publish: false }), "resume");
     }
     if (always || this.isOnScreen) this.resumeAllWebviews();
@@ -249,10 +256,10 @@ export class WebViewProvider extends BrowserTabs {
 
   /** Only the page on screen runs. */
   resumeAllWebviews() {
-    if (this.tabList.length === 0) return;
-    const others = this.tabList.filter((_, place) => place !== this.currentTab);
+    if (this._tabs.tabList.length === 0) return;
+    const others = this._tabs.tabList.filter((_, place) => place !== this._tabs.currentTab);
     const done = [platform().webViews.resumeAll()];
-    if (!this.browserDoNotPauseWebview) {
+    if (!this._settings.browserDoNotPauseWebview) {
       done.push(...others.map(async ({ webView }) => webView?.pauseThisWebview()));
       log(`Resuming webviews (re-paused ${others.length})!`);
     }
@@ -260,7 +267,7 @@ export class WebViewProvider extends BrowserTabs {
   }
 
   pauseAllWebviews() {
-    if (this.tabList.length === 0 || this.browserDoNotPauseWebview) return;
+    if (this._tabs.tabList.length === 0 || this._settings.browserDoNotPauseWebview) return;
     platform()
       .webViews.pauseAll()
       .catch((error) => reportCrash("Pausing", error));
@@ -269,7 +276,7 @@ export class WebViewProvider extends BrowserTabs {
   /** Tells the page on screen that it is, and whether the player sees it. */
   async broadcastTabState() {
     try {
-      await this.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._inFront });
+      await this._tabs.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._inFront });
     } catch (error) {
       log(`WebView provider: broadcast tab state error: ${errorText(error)}`);
     }
@@ -278,10 +285,10 @@ export class WebViewProvider extends BrowserTabs {
   // The game's chat.
 
   reportChatRemovalChange(hidden: boolean, asDefault: boolean) {
-    const tab = this.tabList[this.currentTab];
+    const tab = this._tabs.tabList[this._tabs.currentTab];
     if (tab) tab.chatRemovalActive = hidden;
-    if (asDefault) this.chatRemovalActiveGlobal = hidden;
-    this._saveTabs();
+    if (asDefault) this._settings.chatRemovalActiveGlobal = hidden;
+    this._tabs.saveTabs();
   }
 
   private _hideChatsInFullScreen() {
@@ -292,16 +299,16 @@ export class WebViewProvider extends BrowserTabs {
 
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
-    for (const page of this._livePages) {
+    for (const page of this._tabs.livePages) {
       page.chatRemovalWhileFullScreen = page.chatRemovalActive;
       unawaited(page.runScript(hideChats), "chats");
     }
   }
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
-    for (const page of this._livePages) {
+    for (const page of this._tabs.livePages) {
       page.chatRemovalActive = page.chatRemovalWhileFullScreen;
-      const staysHidden = this.chatRemovalEnabledGlobal && page.chatRemovalActive;
+      const staysHidden = this._settings.chatRemovalEnabledGlobal && page.chatRemovalActive;
       if (!staysHidden) unawaited(page.runScript(showChats), "chats");
     }
   }
@@ -309,30 +316,30 @@ export class WebViewProvider extends BrowserTabs {
   // What others ask of the page on screen.
 
   closeWebViewFromOutside() {
-    unawaited(() => this.currentPage?.closeBrowserFromOutside(), "close browser");
+    unawaited(() => this._tabs.currentPage?.closeBrowserFromOutside(), "close browser");
   }
   reloadFromOutside() {
-    unawaited(() => this.currentPage?.reloadFromOutside(), "reload");
+    unawaited(() => this._tabs.currentPage?.reloadFromOutside(), "reload");
   }
   passHealingChoiceFromOutside(page: HealingPages) {
-    this.currentPage?.openHealingPage(page);
+    this._tabs.currentPage?.openHealingPage(page);
   }
   passOpenCloseChainWidgetFromOutside() {
-    this.currentPage?.openCloseChainWidgetFromOutside();
+    this._tabs.currentPage?.openCloseChainWidgetFromOutside();
   }
   passNextChainAttackFromOutside() {
-    this.currentPage?.nextChainAttack();
+    this._tabs.currentPage?.nextChainAttack();
   }
   openUrlDialog() {
-    this.currentPage?.openUrlDialog();
+    this._tabs.currentPage?.openUrlDialog();
   }
   updatePullToRefresh(method: BrowserRefreshSetting) {
-    for (const page of this._livePages) page.updatePullToRefresh(method);
+    for (const page of this._tabs.livePages) page.updatePullToRefresh(method);
   }
 
   /** One at a time, and only for a page that is still there. */
   showEnergyWarningMessage(text: string, key: string) {
-    if (!this.getTabFromKey(key)?.webView || isWithin(energyWarningMs, this._lastEnergyWarning)) return;
+    if (!this._tabs.getTabFromKey(key)?.webView || isWithin(energyWarningMs, this._lastEnergyWarning)) return;
     this._lastEnergyWarning = clock.now();
     showBrowserToast({ text, color: toastColors.blue });
   }

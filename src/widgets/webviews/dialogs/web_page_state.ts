@@ -1,13 +1,12 @@
 import { makeAutoObservable, runInAction } from "mobx";
-import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
-import { WebviewConfig } from "../../../services/webview_config.ts";
 import { Allowance } from "../../../utils/allowance.ts";
 import { errorText } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { viewSettings } from "../page/engine_view.ts";
 import { playerAnswers } from "../page/player_answers.ts";
 
 interface Options {
@@ -69,7 +68,6 @@ export class WebPageState {
   }
 
   private async _create(url: string) {
-    const settings = the("SettingsProvider");
     try {
       const missing = await platform().webViews.missing();
       if (missing !== null) throw new Error(missing);
@@ -78,14 +76,7 @@ export class WebPageState {
         url: secureAddress(url),
         isApart: true,
         scripts: [],
-        settings: {
-          cache: true,
-          agentSuffix: WebviewConfig.agentSuffix,
-          textZoom: settings.androidBrowserTextZoom,
-          initialScale: settings.androidBrowserScale,
-          background: the("ThemeProvider").canvasColor,
-          allowDownloads: false,
-        },
+        settings: { ...viewSettings({ allowDownloads: false }), cache: true },
       });
     } catch (error) {
       runInAction(() => {

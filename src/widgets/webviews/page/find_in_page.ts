@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { ToolPage } from "./page_module.ts";
 
 /** Searching for a text in a page; meanwhile the bar shows its field. */
 export class FindInPage {
@@ -12,9 +12,9 @@ export class FindInPage {
   /** What was looked for isn't there. */
   foundNone = false;
   private _startedInFullScreen = false;
-  private readonly _page: WebViewFullState;
+  private readonly _page: Pick<ToolPage, "controller">;
 
-  constructor(page: WebViewFullState) {
+  constructor(page: Pick<ToolPage, "controller">) {
     this._page = page;
     makeAutoObservable<FindInPage, "_page">(this, { _page: false }, { autoBind: true });
   }

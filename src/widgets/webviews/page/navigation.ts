@@ -1,4 +1,5 @@
 import { find, the } from "../../../config/registry.ts";
+import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
@@ -7,19 +8,28 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { playerAnswers } from "./player_answers.ts";
 import { askForPage } from "./unasked.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
+import type { Visits } from "./visits.ts";
 
 const overrideMs = 2000;
 const warnEveryMs = 3000;
 const newTabEveryMs = 3000;
 
+/** A page as it moves. */
+interface MovingPage extends Pick<WebViewPage, "widget" | "currentUrl" | "load"> {
+  readonly visits: Visits;
+  /** At least one page has loaded; a tab's lock holds only from then on. */
+  readonly firstLoadStopped: boolean;
+  /** It may take long until it is there, or never come. */
+  setsOutFor(url: string): void;
+}
+
 /** Where a page may go. */
 export class PageNavigation {
-  private readonly _page: WebViewFullState;
+  private readonly _page: MovingPage;
   private _lockOverride = false;
   private _lastLockedNewTabMs = -newTabEveryMs;
 
-  constructor(page: WebViewFullState) {
+  constructor(page: MovingPage) {
     this._page = page;
   }
 

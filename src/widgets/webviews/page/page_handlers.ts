@@ -5,7 +5,6 @@ import { assessExactAlarmsPermissionsAndroid } from "../../../services/exact_ala
 import { log } from "../../../utils/log.ts";
 import { WebviewHandlers } from "../handlers/webview_handlers.ts";
 import { addMiniProfileHandler } from "./mini_profile.ts";
-import type { WebViewFullState } from "./web_view_full_state.ts";
 
 function exitFullScreen() {
   const browser = the("WebViewProvider");
@@ -14,10 +13,10 @@ function exitFullScreen() {
 }
 
 /** What pages and the player's scripts may call, in the order in which it is offered. */
-export function addPageHandlers(page: WebViewFullState, controller: WebViewController) {
+export function addPageHandlers(tabUid: string, controller: WebViewController) {
   const settings = the("SettingsProvider");
   const assessPermissions = () => assessExactAlarmsPermissionsAndroid(settings);
-  WebviewHandlers.addTabStateHandler(page.widget.tabUid, the("WebViewProvider"), controller);
+  WebviewHandlers.addTabStateHandler(tabUid, the("WebViewProvider"), controller);
   WebviewHandlers.addZendraKuvoCheckHandler(controller);
   WebviewHandlers.addCopyToClipboardHandler(controller);
   WebviewHandlers.addPageReloadHandler(controller);

@@ -61,14 +61,14 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
 
 const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [drawn, setDrawn] = useState(false);
-  if (page.missing !== null) {
+  if (page.engine.missing !== null) {
     return (
       <Empty icon={mdiWebOff} text="The browser can't run here yet">
-        <span style={{ whiteSpace: "pre-line" }}>{page.missing}</span>
+        <span style={{ whiteSpace: "pre-line" }}>{page.engine.missing}</span>
       </Empty>
     );
   }
-  if (page.isBroken) {
+  if (page.engine.isBroken) {
     return (
       <Empty icon={mdiWebOff} text="This page crashes each time it loads">
         <TryAgain run={page.reloadFromOutside} what="reload" />
@@ -82,9 +82,9 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
           <Loading />
         </div>
       )}
-      {page.viewId !== null && (
+      {page.engine.id !== null && (
         <PictureView
-          id={page.viewId}
+          id={page.engine.id}
           shown={shown}
           pullToRefresh={page.pullToRefresh}
           onDrawn={() => setDrawn(true)}

@@ -11,6 +11,7 @@ import { forgetControllers } from "../../../providers/web_view/web_view_controll
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { pageModules } from "./page_modules.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 import { TabPages } from "./web_view_pages.ts";
 
@@ -54,7 +55,7 @@ beforeEach(async () => {
   provide("VaultProvider", () => new VaultProvider());
   provide("WebViewPages", () => ({
     create(widget) {
-      page = new WebViewFullState(widget);
+      page = new WebViewFullState(widget, pageModules);
       return page;
     },
   }));
@@ -68,7 +69,7 @@ afterEach(async () => {
 });
 
 const tell = (is: "loadStart" | "loadStop", path: string) =>
-  platform.context.emit("webView", { view: page.viewId!, is, url: gameUrl(path) });
+  platform.context.emit("webView", { view: page.engine.id!, is, url: gameUrl(path) });
 const settled = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -98,7 +99,7 @@ test("a page that the engine lost is loaded anew when the player comes back to i
 });
 
 test("a tab that rested when the app was loaded anew runs again once the player opens it", async () => {
-  const taken = new WebViewFullState(page.widget, Promise.resolve("a view of before"));
+  const taken = new WebViewFullState(page.widget, pageModules, Promise.resolve("a view of before"));
   // The tab comes to the front while its page is still on the way.
   await taken.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
@@ -111,7 +112,7 @@ test("a tab that is opened long after the app was loaded anew gets a new page: t
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
   const late = pages.create({ ...page.widget, tabUid: "late", key: "now" });
-  await expect.poll(() => late.viewId).toBe("late.now");
+  await expect.poll(() => late.engine.id).toBe("late.now");
   late.dispose();
 });
 
@@ -120,7 +121,7 @@ test("a tab without an engine tries again when it is reloaded, and with the next
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gym))]) {
     webViews.missing.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
-    await expect.poll(() => page.missing).toBe("Install one");
+    await expect.poll(() => page.engine.missing).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
@@ -130,17 +131,17 @@ test("a tab without an engine tries again when it is reloaded, and with the next
 test("a page that crashes at each load is loaded again twice, then waits for the player", async () => {
   const crash = async () => {
     const crashed = page;
-    platform.context.emit("webView", { view: page.viewId!, is: "rendererGone", didCrash: true });
+    platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
     await settled();
     return page !== crashed;
   };
   expect([await crash(), await crash(), await crash()]).toEqual([true, true, false]);
-  expect(page.isBroken).toBe(true);
+  expect(page.engine.isBroken).toBe(true);
   // The player comes back to its tab.
   await page.resumeThisWebview();
   expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
-  expect(page.isBroken).toBe(false);
+  expect(page.engine.isBroken).toBe(false);
 });
 
 test("a search that began in full screen ends there, without the game's chat", () => {
@@ -164,7 +165,7 @@ test("a reload keeps the player's place in that page only, and waits for none th
   expect(webViews.scrollTo).not.toHaveBeenCalled();
   await page.reloadFromOutside();
   await arrive(gym);
-  expect(webViews.scrollTo).toHaveBeenCalledWith(page.viewId, 0, 500);
+  expect(webViews.scrollTo).toHaveBeenCalledWith(page.engine.id, 0, 500);
 
   // A page that hangs says nothing.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
@@ -174,7 +175,7 @@ test("a reload keeps the player's place in that page only, and waits for none th
   // Until the next one answers, the page says nothing.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
   page.load(gameUrl(city));
-  platform.context.emit("webView", { view: page.viewId!, is: "progress", percent: 10 });
+  platform.context.emit("webView", { view: page.engine.id!, is: "progress", percent: 10 });
   await settled();
   unawaited(page.reloadFromOutside(), "reload");
   await settled();

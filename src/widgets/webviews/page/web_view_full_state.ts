@@ -1,44 +1,35 @@
-import { compareStructural, makeAutoObservable, reaction } from "mobx";
+import { makeAutoObservable, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../../models/browser/browser_refresh_setting.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
-import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
 import { platform } from "../../../platform/platform.ts";
-import { PlatformError } from "../../../platform/platform_error.ts";
-import type { HitResult, ViewSettings, WebViewEvent } from "../../../platform/web_views.ts";
-import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gamePageOf } from "../../../services/game_page.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
-import { WebviewConfig } from "../../../services/webview_config.ts";
 import { inTime } from "../../../utils/in_time.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { logToUser } from "../../../utils/log_to_user.ts";
-import { pageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { AttackWalk } from "../chaining/attack_walk.ts";
 import { addGameHandler } from "../handlers/page_rights.ts";
-import { tabContext } from "../page_scripts/tab_context.ts";
+import { EngineView } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginErrors } from "./login_errors.ts";
 import { heldThing } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { addPageHandlers } from "./page_handlers.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
-import { pageModules } from "./page_modules.ts";
+import type { MakePageModule, PageModule, ToolPage } from "./page_module.ts";
 import type { Answer, Question } from "./page_question.ts";
 import { PageReader } from "./page_reader.ts";
 import { pageTitleOf, readTitleScript } from "./page_title.ts";
 import { Visits } from "./visits.ts";
 
-const createdWithinMs = 2500;
-const mostRebuilds = 2;
 const answerMs = 500;
 /** The progress of a page that hasn't answered yet. */
 const onItsWay = 0.1;
-const [green700, green900] = [0xff388e3c, 0xff1b5e20];
 
 /**
  * True once in each document: when the app was loaded anew, its pages still have all that it put into them. One that
@@ -52,18 +43,11 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-type Private =
-  "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestoreAt" | "_awaited" | "_disposed" | "_watchdog";
+type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestoreAt" | "_awaited" | "_disposed";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
 export class WebViewFullState implements ToolPage {
   readonly widget: WebViewFull;
-  /** None until the engine has the view; whoever needs it does nothing until then. */
-  controller: WebViewController | null = null;
-  /** What keeps the browser from working here, in words for the player. */
-  missing: string | null = null;
-  /** It broke down each time that it was loaded, and waits for the player. */
-  isBroken = false;
   currentUrl = "";
   /** 0 to 1. */
   progress = 0;
@@ -94,6 +78,7 @@ export class WebViewFullState implements ToolPage {
     },
   });
   readonly visits: Visits;
+  readonly engine: EngineView;
   private readonly _reader: PageReader;
   private readonly _modules: readonly PageModule[];
   private readonly _stops: readonly (() => void)[];
@@ -106,9 +91,8 @@ export class WebViewFullState implements ToolPage {
   /** What the page last set out for and hasn't reached; empty: not known. */
   private _awaited = "";
   private _disposed = false;
-  private _watchdog: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(widget: WebViewFull, takeOver?: Promise<string | undefined>) {
+  constructor(widget: WebViewFull, modules: readonly MakePageModule[], takeOver?: Promise<string | undefined>) {
     this.widget = widget;
     this.visits = new Visits(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
@@ -119,6 +103,7 @@ export class WebViewFullState implements ToolPage {
       {
         widget: false,
         controller: false,
+        engine: false,
         find: false,
         tabTools: false,
         navigation: false,
@@ -133,12 +118,12 @@ export class WebViewFullState implements ToolPage {
         _scrollRestoreAt: false,
         _awaited: false,
         _disposed: false,
-        _watchdog: false,
       },
       { autoBind: true },
     );
+    this.engine = new EngineView(this);
     this._reader = new PageReader(this);
-    this._modules = pageModules.map((make) => make(this));
+    this._modules = modules.map((make) => make(this));
     const browser = the("WebViewProvider");
     this._stops = [
       reaction(
@@ -149,13 +134,8 @@ export class WebViewFullState implements ToolPage {
         () => browser.currentUiMode === "fullScreen",
         (isFull) => isFull && this._each((module) => module.onFullScreen?.()),
       ),
-      reaction(
-        () => this._engineSettings(),
-        (settings) => unawaited(() => this.controller?.view.setSettings(settings), "page settings"),
-        { equals: compareStructural },
-      ),
     ];
-    unawaited(this._start(takeOver), "web view");
+    unawaited(this.engine.start(takeOver), "web view");
   }
 
   /** What the modules show on the page at hand, each with its place among all. */
@@ -169,6 +149,9 @@ export class WebViewFullState implements ToolPage {
 
   get pageTitle(): string {
     return this.walk.title ?? this._title;
+  }
+  get controller() {
+    return this.engine.controller;
   }
   get isMounted() {
     return !this._disposed;
@@ -184,90 +167,19 @@ export class WebViewFullState implements ToolPage {
   get game() {
     return gamePageOf(this.currentUrl, this._heading);
   }
-  private get _tab() {
-    return the("WebViewProvider").getTabByUid(this.widget.tabUid);
-  }
 
-  // Creation
+  // Coming and going
 
-  /** A view that an earlier page of the app left in the host goes on as it was, with what the player typed into it. */
-  private async _start(takeOver?: Promise<string | undefined>) {
-    const { webViews } = platform();
-    try {
-      const started = webViews.prewarm();
-      started.catch(ignored);
-      this._setMissing(await webViews.missing());
-      if (this.missing === null) await started;
-    } catch (error) {
-      this._setMissing(errorText(error));
-    }
-    if (this.missing !== null) return;
-    if (this._disposed) return;
-    this._watchdog = setTimeout(() => this._neverCreated(), createdWithinMs);
-
-    const left = await takeOver;
-    // One that goes on as it was has been looked at.
-    if (left === undefined && !this._disposed) this.walk.begin();
-    const controller = new WebViewController(left ?? `${this.widget.tabUid}.${this.widget.key}`);
-    controller.onEvent = (event) => this._onEvent(event);
+  listenTo(controller: WebViewController) {
+    controller.onEvent = this._onEvent;
     controller.answers = this.navigation.answers;
-    addPageHandlers(this, controller);
+    addPageHandlers(this.widget.tabUid, controller);
     for (const { handlers = {} } of this._modules) {
       for (const [name, handler] of Object.entries(handlers)) addGameHandler(controller, name, handler);
     }
-    // It may have rested in the background, and nobody could wake it before now. Asleep it gives no picture.
-    if (left !== undefined) unawaited(controller.view.resume(), "resume");
-    this._setViewId(controller.id);
-    try {
-      if (left === undefined) {
-        this.setsOutFor(secureAddress(this.widget.url));
-        await controller.create({
-          url: this.widget.windowId === null ? secureAddress(this.widget.url) : undefined,
-          windowId: this.widget.windowId ?? undefined,
-          scripts: [{ name: "tab", source: pageScript(tabContext, this.widget.tabUid), at: "start" }],
-          settings: this._engineSettings(),
-        });
-      }
-    } catch (error) {
-      clearTimeout(this._watchdog);
-      controller.dispose();
-      this._setViewId(null);
-      if (error instanceof PlatformError && error.kind === "unsupported") this._setMissing(error.message);
-      else this._neverCreated();
-      return;
-    }
-    if (this._disposed) {
-      controller.dispose();
-      return;
-    }
-    this._created(controller);
-    if (left !== undefined) await this._takeUp(controller);
   }
 
-  private _setMissing(missing: string | null) {
-    this.missing = missing;
-  }
-
-  private _created(controller: WebViewController) {
-    clearTimeout(this._watchdog);
-    this.controller = controller;
-    const tab = this._tab;
-    if (tab && tab.recoveryRebuilds > 0) {
-      logToUser(`✅ Webview recovered after ${tab.recoveryRebuilds} rebuilds`, green700, green900, 6);
-      tab.recoveryRebuilds = 0;
-    }
-    // Who has the cache off wants nothing of it on the disk either.
-    if (!this._engineSettings().cache) unawaited(platform().webViews.clearCache(), "cache");
-    unawaited(this.publishTabState(), "tab state");
-  }
-
-  /** Known before the engine has the view: the first picture then comes without another way there and back. */
-  viewId: string | null = null;
-  private _setViewId(id: string | null) {
-    this.viewId = id;
-  }
-
-  private async _takeUp(controller: WebViewController) {
+  async takeUp(controller: WebViewController) {
     const url = await controller.view.url();
     if (url === null || (this.widget.url !== "" && !this._isSamePage(url, this.widget.url))) {
       await this._loadUrl(this.widget.url);
@@ -282,59 +194,14 @@ export class WebViewFullState implements ToolPage {
     return the("WebViewProvider").areUrlsEquivalent(one, other);
   }
 
-  private _engineSettings(): ViewSettings {
-    const settings = the("SettingsProvider");
-    const remote = settings.webviewCacheEnabledRemoteConfig;
-    return {
-      cache: remote === "on" || (remote === "user" && settings.webviewCacheEnabled),
-      agentSuffix: WebviewConfig.agentSuffix,
-      textZoom: settings.androidBrowserTextZoom,
-      initialScale: settings.androidBrowserScale,
-      background: the("ThemeProvider").canvasColor,
-      allowDownloads: this.widget.allowDownloads,
-    };
-  }
-
-  /** The engine has the view neither refused nor made: the tab gets a new page, twice at most. */
-  private _neverCreated() {
-    clearTimeout(this._watchdog);
-    if (this._disposed || this.controller) return;
-    const browser = the("WebViewProvider");
-    const tab = this._tab;
-    const retries = tab?.recoveryRebuilds ?? 0;
-    logErrorToCrashlytics(
-      "Web view not created",
-      `WebViewNeverCreated: no view within 2.5 s; tabs=${browser.tabList.length} retries=${retries}`,
-    );
-    const again =
-      the("SettingsProvider").browserWebViewRecoveryRemoteConfigAllowed &&
-      tab !== undefined &&
-      browser.isTabUidActive(this.widget.tabUid) &&
-      retries < mostRebuilds;
-    const how = again ? `rebuilding (try ${retries + 1}/${mostRebuilds})` : `NOT rebuilding (retries=${retries})`;
-    logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
-    if (!again) return;
-    tab.recoveryRebuilds = retries + 1;
-    this._renew();
-  }
-
-  /** Gives the tab another page in place of this one. */
-  private _renew() {
-    const { tabUid } = this.widget;
-    the("WebViewProvider").rebuildUnresponsiveWebView(this.walk.rest, this.walk.series !== null, { tabUid });
-    return this._tab?.webView;
-  }
-
   dispose() {
     if (this._disposed) return;
     this._disposed = true;
-    clearTimeout(this._watchdog);
     this.visits.dispose();
     for (const stop of this._stops) stop();
     for (const module of this._modules) module.dispose?.();
     this._reader.dispose();
-    this.controller?.dispose();
-    this.controller = null;
+    this.engine.dispose();
   }
 
   // Events of the engine
@@ -348,7 +215,7 @@ export class WebViewFullState implements ToolPage {
     else if (event.is === "fetched") this._reader.look();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._readTitle(), "title");
-    else if (event.is === "rendererGone") this._onRendererGone(event.didCrash);
+    else if (event.is === "rendererGone") this.engine.onRendererGone(event.didCrash);
     else if (event.is === "closeWindow") {
       setTimeout(() => {
         const browser = the("WebViewProvider");
@@ -449,33 +316,13 @@ export class WebViewFullState implements ToolPage {
     if (text === "" || noise.test(text)) return;
     if (text.includes("GM already defined")) log("GM already present, skipping re-injection");
     else log(`ZENDRA KUVO CONSOLE: ${level === "error" ? "error: " : ""}${text.slice(0, 2000)}`);
-  }
-
-  private _onRendererGone(didCrash: boolean) {
-    const browser = the("WebViewProvider");
-    const tab = this._tab;
-    const isWanted = didCrash || browser.isTabUidActive(this.widget.tabUid);
-    const rebuild = isWanted && tab?.rebuilds.take() === true;
-    logErrorToCrashlytics(
-      "Web view renderer gone",
-      `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
-    );
-    const how = rebuild ? "rebuilding this tab" : isWanted ? "once too often" : "marked, will reload on focus";
-    logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
-    if (rebuild) this._renew();
-    else if (isWanted) this.isBroken = true;
-    else if (tab) tab.webViewUnresponsive = true;
+    this._each((module) => module.onConsole?.(text, level === "error"));
   }
 
   // Loading
 
-  /** Only a new page helps: by then there may be what kept the browser from working. */
-  private get _isStuck() {
-    return this.missing !== null || this.isBroken;
-  }
-
   loadFromExterior(omitHistory: boolean, url: string) {
-    if (this._isStuck && !this._disposed) this._renew()?.loadFromExterior(omitHistory, url);
+    if (this.engine.isStuck && !this._disposed) this.engine.renew()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -499,7 +346,7 @@ export class WebViewFullState implements ToolPage {
 
   /** An address that comes while the engine still makes the view is not lost. */
   private _loadWhenCreated(address: string, isStep: boolean) {
-    if (this._disposed || this.missing !== null || address === "" || address === this.widget.url) return;
+    if (this._disposed || this.engine.missing !== null || address === "" || address === this.widget.url) return;
     setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
@@ -516,8 +363,8 @@ export class WebViewFullState implements ToolPage {
   }
 
   async reloadFromOutside() {
-    if (this._isStuck) {
-      this._renew();
+    if (this.engine.isStuck) {
+      this.engine.renew();
       return;
     }
     const { controller } = this;
@@ -555,7 +402,7 @@ export class WebViewFullState implements ToolPage {
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
-    if (!controller || this.isBroken) return;
+    if (!controller || this.engine.isBroken) return;
     await controller.view.resume().catch(ignored);
     // Without an answer the page may be well, with something half written in it.
     const url = await controller.view.url().catch(ignored);

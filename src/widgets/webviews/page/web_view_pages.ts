@@ -3,6 +3,7 @@ import { platform } from "../../../platform/platform.ts";
 import { isInUse } from "../../../providers/web_view/web_view_controller.ts";
 import { log } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { pageModules } from "./page_modules.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 /** By then every tab that wants its old view has it. */
@@ -28,7 +29,7 @@ export class TabPages implements WebViewPages {
   }
 
   create(widget: WebViewFull) {
-    return new WebViewFullState(widget, this._take(widget.tabUid));
+    return new WebViewFullState(widget, pageModules, this._take(widget.tabUid));
   }
 
   private async _take(tabUid: string): Promise<string | undefined> {

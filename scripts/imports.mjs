@@ -1,0 +1,80 @@
+// Holds the structure that docs/architecture.md describes: who may import whom. Part of `npm run check`.
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
+import { root } from "./set_up.mjs";
+
+/** From the bottom up: each may import from its own layer and from those before it. */
+const layers = ["utils", "platform", "models", "config", "services", "providers", "widgets", "pages"].map(
+  (name) => `src/${name}/`,
+);
+/** Where files may know each other by their types, and why. */
+const knowEachOther = {
+  "sandbox/": "each subject plays on the world, and the world is made of what the subjects hold",
+};
+/** What is drawn, and what draws it, is for the page alone. */
+const forThePage = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
+/** What background work is made of: all of it loads in Node. */
+const runsInHost = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
+/** Runs in the game's pages, or beside the code in tests. */
+const isFree = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
+
+const files = ["src", "host", "sandbox"].flatMap((folder) =>
+  readdirSync(join(root, folder), { recursive: true })
+    .map((name) => join(folder, name).replaceAll("\\", "/"))
+    .filter((name) => /\.tsx?$/.test(name) && !isFree(name)),
+);
+
+/** What a file imports: other files by their path from the root, packages by their name. */
+function importsOf(file) {
+  const text = readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, "");
+  const found = text.matchAll(
+    /^(?:import|export)\b(\s+type\b)?[^"'`;]*?["']([^"']+)["'];|\bimport\(\s*["']([^"']+)["']/gm,
+  );
+  return Array.from(found, ([, type, fixed, lazy]) => {
+    const name = fixed ?? lazy;
+    const to = name.startsWith(".") ? relative(root, join(root, dirname(file), name)).replaceAll("\\", "/") : name;
+    return { to, isType: type !== undefined, isLazy: lazy !== undefined };
+  });
+}
+
+const imports = new Map(files.map((file) => [file, importsOf(file)]));
+const faults = [];
+
+for (const [file, all] of imports) {
+  const layer = layers.findIndex((folder) => file.startsWith(folder));
+  const feature = /^src\/pages\/[^/]+\//.exec(file)?.[0];
+  for (const { to, isType, isLazy } of all) {
+    const fault = (why) => faults.push(`${file} imports ${to}: ${why}`);
+    const above = layers.findIndex((folder) => to.startsWith(folder));
+    if (layer >= 0 && above > layer && !isLazy) fault("imports run downwards only");
+    if (file.startsWith("src/") && /^(host|sandbox)\//.test(to)) fault("the page knows nothing of the host's inside");
+    if (runsInHost.test(file) && forThePage.test(to) && !isType && !isLazy) fault("this runs in the host, too");
+    const other = /^src\/pages\/[^/]+\//.exec(to)?.[0];
+    if (feature && other && feature !== other && !isLazy) fault("what features share lies below them");
+  }
+}
+
+/** Circles, also those of types alone: whoever reads one file of them has to read all. */
+const places = new Map();
+const open = [];
+function visit(file) {
+  const place = { index: places.size, low: places.size, isOpen: true };
+  places.set(file, place);
+  open.push(file);
+  const isMeant = Object.keys(knowEachOther).some((folder) => file.startsWith(folder));
+  for (const { to, isType, isLazy } of imports.get(file)) {
+    if (isLazy || !imports.has(to) || (isType && isMeant)) continue;
+    const next = places.get(to) ?? visit(to);
+    if (next.isOpen) place.low = Math.min(place.low, next.low);
+  }
+  if (place.low === place.index) {
+    const circle = open.splice(open.indexOf(file));
+    for (const one of circle) places.get(one).isOpen = false;
+    if (circle.length > 1) faults.push(`These import each other in a circle: ${circle.join(", ")}`);
+  }
+  return place;
+}
+for (const file of files) if (!places.has(file)) visit(file);
+
+for (const fault of faults) process.stderr.write(`${fault}\n`);
+process.exitCode = faults.length > 0 ? 1 : 0;
