@@ -1,4 +1,4 @@
-import { between } from "./chance.ts";
+import { between, chance } from "./chance.ts";
 
 export interface Item {
   id: number;
@@ -156,7 +156,10 @@ const kinds: [string, number, string[]][] = [
     ["Lockpicks", "Stethoscope", "Crowbar", "Glass Cutter", "Label Printer", "Cracked Laptop", "Glowworm Program"],
   ],
   ["Unused", 10, ["Bent Coin", "Yesterday's Newspaper", "Expired Voucher"]],
+  // The game has added it since the app was made.
+  ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
+const names = kinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
 
 const weapons: Record<string, string[]> = {
   Melee: ["Clubbing", "Slashing"],
@@ -166,8 +169,7 @@ const weapons: Record<string, string[]> = {
 const places = ["Full Body", "Heart", "Stomach", "Chest", "Arm", "Leg", "Groin", "Hand", "Foot", "Head", "Throat"];
 
 /** The catalogue, numbered from 1. Beyond the hand-made items come further editions of them. */
-export function makeItems(count = 150): Item[] {
-  const names = kinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
+export function makeItems(count = names.length): Item[] {
   return Array.from({ length: count }, (_, n) => {
     const { type, price, name } = names[n % names.length]!;
     const edition = Math.floor(n / names.length);
@@ -185,7 +187,8 @@ export function makeItems(count = 150): Item[] {
       buyPrice: type === "Artifact" || type === "Special" ? 0 : Math.round(value * 1.1),
       sellPrice: Math.round(value * 0.7),
       marketValue: value,
-      circulation: between(40, 9_000_000, "circulation", id),
+      // From one of a kind to millions; of what has no use there is none left.
+      circulation: type === "Unused" ? 0 : Math.floor(10 ** (chance("circulation", id) * 7)),
       coverage:
         type === "Defensive"
           ? Object.fromEntries(places.map((place, i) => [`${place} Coverage`, between(0, 4, id, i) * 25 * 0.97]))

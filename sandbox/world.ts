@@ -22,7 +22,7 @@ function complete<Owner extends object>(owner: Owner, firstValues: FirstValues<O
 /** What has a time in it needs no ticking: the world is read off the clock. */
 export class World {
   readonly clock: GameClock;
-  readonly items: Item[];
+  items: readonly Item[];
   readonly subjects = subjects;
   state!: State;
   /** Selections that version 2 gives in their old form when a request doesn't say. */
@@ -76,6 +76,9 @@ export class World {
     this._begin({ ...this._newState(), port: this.state.port });
   }
 
+  stock(count: number) {
+    this.items = makeItems(count);
+  }
   /** Until so many live here. */
   settle(count: number) {
     const { players } = this.state;

@@ -1,5 +1,6 @@
 import type { Writable } from "../../src/utils/exact_json.ts";
 import { type Item, uses } from "../catalogue.ts";
+import { number } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import { button, form, type View } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -242,6 +243,8 @@ export const items: Subject = {
     reissue({ items }, player) {
       for (const { id, type } of items) if (type === "Temporary") player.newIds[id] = (player.newIds[id] ?? 0) + 1;
     },
+    /** So many kinds of things there are in the game, until it starts again. */
+    catalogue: (world, _, count) => world.stock(number(count, "catalogue")),
   },
   map: [["Getting by", "item.php", "Items"]],
 };

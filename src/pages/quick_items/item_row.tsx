@@ -1,50 +1,16 @@
-import {
-  mdiArchiveOutline,
-  mdiBagPersonal,
-  mdiBomb,
-  mdiBottleSodaClassic,
-  mdiCandy,
-  mdiGlassMugVariant,
-  mdiLightningBoltCircle,
-  mdiMedicalBag,
-  mdiMinusCircleOutline,
-  mdiPackageVariant,
-  mdiPencil,
-  mdiPill,
-  mdiPistol,
-  mdiRocketLaunch,
-  mdiShield,
-  mdiStarCircle,
-  mdiSword,
-} from "@mdi/js";
+import { mdiBagPersonal, mdiLightningBoltCircle, mdiMinusCircleOutline, mdiPencil } from "@mdi/js";
 import type { ReactNode } from "react";
-import type { ItemType } from "../../models/items/item_type.ts";
 import type { QuickItem } from "../../models/items/quick_item.ts";
 import { isEquipped, isRefill, keyOf } from "../../providers/quick_items/quick_item_lists.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
-
-const icons: Partial<Record<ItemType, string>> = {
-  ALCOHOL: mdiGlassMugVariant,
-  BOOSTER: mdiRocketLaunch,
-  CANDY: mdiCandy,
-  DEFENSIVE: mdiShield,
-  DRUG: mdiPill,
-  ENERGY_DRINK: mdiBottleSodaClassic,
-  MEDICAL: mdiMedicalBag,
-  MELEE: mdiSword,
-  PRIMARY: mdiPistol,
-  SECONDARY: mdiPistol,
-  SPECIAL: mdiStarCircle,
-  SUPPLY_PACK: mdiPackageVariant,
-  TEMPORARY: mdiBomb,
-};
+import { itemIcon } from "../../widgets/items/item_icon.ts";
 
 function iconOf(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
   if (isRefill(item)) return mdiLightningBoltCircle;
-  return (item.itemType && icons[item.itemType]) ?? mdiArchiveOutline;
+  return itemIcon(item.itemType);
 }
 
 /** What tells one piece from another of the same name. */

@@ -11,6 +11,8 @@ const keptMs = 3_600_000;
 
 /** All items of the game, with their market values. It is asked for once, however many want it. */
 export class ItemCatalogue {
+  /** Why the last question had no answer; what is known is older then. */
+  fault: ApiError | null = null;
   private _items: Items | null = null;
   private _readMs = 0;
   private _asking: Promise<Items | ApiError> | null = null;
@@ -22,6 +24,7 @@ export class ItemCatalogue {
       this._asking = null;
     });
     const items = await this._asking;
+    this.fault = items instanceof ApiError ? items : null;
     return items instanceof ApiError ? (this._items ?? items) : items;
   }
 

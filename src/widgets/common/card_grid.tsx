@@ -1,14 +1,21 @@
 import "./card_grid.css";
-import { type ReactNode, useCallback, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import {
+  type ReactNode,
+  useCallback,
+  useDeferredValue,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from "react";
 import { pixelsInRem } from "../../utils/rem.ts";
-import { type CardPlace, CardPlaces, commonShift, mostCommon } from "./card_places.ts";
+import { CardPlaces, lineId, mostCommon, shiftOf } from "./card_places.ts";
 
 /** How far around the screen cards are drawn, and after which way it is looked again. */
 const beyond = 400;
 const step = 200;
 const glideMs = 200;
-/** The line's place among those of the cards. */
-const line = "line";
 
 interface Props<T> {
   scroller: HTMLElement;
@@ -28,31 +35,37 @@ interface Props<T> {
 export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, children }: Props<T>) {
   const box = useRef<HTMLDivElement>(null);
   const watch = useRef<ResizeObserver>(null);
-  const [sizes] = useState(() => new Sizes());
+  const [sizes] = useState(() => new DrawnSizes(scroller));
   const [readings, placeAnew] = useReducer((count: number) => count + 1, 0);
   /** The list's own height at which the screen begins, roughly for drawing and exactly for what has to stay there. */
   const [near, setNear] = useState({ from: 0, to: step });
   const view = useRef(0);
-  const before = useRef<Layout>({ ids: [], places: null, cards: new Map() });
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its id
   const ids = useMemo(() => items.map((item) => String(idOf(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading may have found other sizes
   const places = useMemo(() => {
-    const { width, rem } = sizes;
-    const lanes = { width, leastWidth: leastWidth * rem };
-    return new CardPlaces(
-      ids.map(sizes.heightOf),
-      lanes,
-      apart && { count: apart.count, height: sizes.heightOf(line) },
-    );
+    const { width, rem, heightOf } = sizes;
+    return new CardPlaces(ids, { width, leastWidth: leastWidth * rem, heightOf }, apart?.count);
   }, [ids, apart?.count, sizes, readings, leastWidth]);
+  const before = useRef<CardPlaces>(null);
+
+  // What the player sees comes first; what they may scroll to is drawn after it, unless it is there already.
+  const isFirstPicture = useDeferredValue(places, null) !== places;
+  const drawn = useRef<ReadonlySet<string>>(new Set());
+  let cards = places.between(near.from - beyond, near.to + beyond);
+  if (isFirstPicture) {
+    // The very first card shows how many there is room for.
+    const height = sizes.areKnown ? scroller.clientHeight : 1;
+    const seen = new Set(places.between(view.current, view.current + height));
+    cards = cards.filter((index) => seen.has(index) || drawn.current.has(ids[index]!));
+  }
 
   const look = useCallback(() => {
     // Another page is in front.
     if (scroller.clientHeight === 0) return;
     view.current = scroller.getBoundingClientRect().top - box.current!.getBoundingClientRect().top;
     const from = Math.floor(view.current / step) * step;
-    const to = from + Math.ceil(scroller.clientHeight / step + 1) * step;
+    const to = Math.ceil((view.current + scroller.clientHeight) / step) * step;
     setNear((now) => (now.from === from && now.to === to ? now : { from, to }));
   }, [scroller]);
 
@@ -76,53 +89,57 @@ export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, chi
   useLayoutEffect(() => {
     const list = box.current!;
     for (const card of list.children) watch.current?.observe(card);
+    drawn.current = new Set(cardsIn(list).map(({ dataset }) => dataset.id!));
     if (sizes.read(list)) {
       // Nobody has seen the cards yet where they don't belong.
       placeAnew();
       return;
     }
     const former = before.current;
-    if (former.places === places) return;
-    const now = new Map(ids.map((id, index) => [id, places.of(index)]));
-    if (apart) now.set(line, { top: places.divider, left: 0 });
-    before.current = { ids, places, cards: now };
-    const shift = shiftOf(former, before.current, view.current, scroller.clientHeight);
+    before.current = places;
+    if (!former || former === places) return;
+    const shift = shiftOf(former, places, view.current, scroller.clientHeight);
     if (shift !== 0) {
       const top = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
       scroller.scrollTop += view.current + shift - top;
       look();
     }
-    glide(list, former.cards, now, shift);
+    glide(list, former, places, shift);
   });
 
   return (
     <div ref={box} className="k-lanes" style={{ height: places.total }}>
       {apart && (
-        <div data-id={line} style={{ top: places.divider }}>
+        <div data-id={lineId} style={{ top: places.line! }}>
           {apart.line}
         </div>
       )}
-      {items.map((item, index) => {
-        if (!places.isBetween(index, near.from - beyond, near.to + beyond)) return null;
-        const id = ids[index]!;
-        return (
-          <div key={id} data-id={id} style={{ ...places.of(index), width: places.width }}>
-            {children(item, index)}
-          </div>
-        );
-      })}
+      {cards.map((index) => (
+        <div key={ids[index]} data-id={ids[index]} style={{ ...places.at(index), width: places.width }}>
+          {children(items[index]!, index)}
+        </div>
+      ))}
     </div>
   );
 }
 
+const cardsIn = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
+
 /** How wide the list and how high its cards turned out to be. */
-class Sizes {
-  width = 0;
+class DrawnSizes {
+  width: number;
   rem = 16;
   /** What most have, for cards that were never drawn. */
   private _usual = 134;
   private readonly _heights = new Map<string, number>();
 
+  constructor(scroller: HTMLElement) {
+    this.width = scroller.clientWidth;
+  }
+
+  get areKnown() {
+    return this._heights.size > 0;
+  }
   readonly heightOf = (id: string) => this._heights.get(id) ?? this._usual;
 
   /** Looks at what is drawn. True: the cards were placed for other sizes. */
@@ -138,7 +155,7 @@ class Sizes {
       return true;
     }
     let isOther = false;
-    for (const card of list.children as HTMLCollectionOf<HTMLElement>) {
+    for (const card of cardsIn(list)) {
       const id = card.dataset.id!;
       const height = card.offsetHeight;
       if (height !== this.heightOf(id)) isOther = true;
@@ -149,40 +166,19 @@ class Sizes {
   }
 }
 
-type Cards = ReadonlyMap<string, CardPlace>;
-
-interface Layout {
-  ids: readonly string[];
-  places: CardPlaces | null;
-  cards: Cards;
-}
-
-/** By how much the list goes on under the screen, so that what the player looks at stays there. */
-function shiftOf(former: Layout, now: Layout, view: number, height: number): number {
-  // Who looks at the beginning wants to see who is first.
-  if (view <= 0) return 0;
-  const common = (ids: Iterable<string>) =>
-    commonShift(
-      [...ids].filter((id) => now.cards.has(id)).map((id) => now.cards.get(id)!.top - former.cards.get(id)!.top),
-    );
-  if (former.ids === now.ids) {
-    // One that opens stays, and so does what stands above it.
-    const atEdge = new Map<number, string>();
-    for (const [id, { top, left }] of former.cards) if (top <= view) atEdge.set(left, id);
-    return common(atEdge.values());
-  }
-  const seen = [...former.cards].filter(([, { top }]) => top >= view && top < view + height).map(([id]) => id);
-  return common(seen.includes(line) ? [line] : seen);
-}
-
-function glide(box: HTMLElement, before: Cards, now: Cards, shift: number) {
+function glide(list: HTMLElement, before: CardPlaces, now: CardPlaces, shift: number) {
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
-  for (const card of box.children as HTMLCollectionOf<HTMLElement>) {
-    const [from, to] = [before.get(card.dataset.id!), now.get(card.dataset.id!)];
-    if (!from || !to) continue;
-    const [x, y] = [from.left - to.left, from.top + shift - to.top];
+  const cards = cardsIn(list);
+  const ways = cards.flatMap((card) => {
+    const [from, to] = [before, now].map((places) => places.of(card.dataset.id!));
     // Who comes from afar is simply there.
-    if ((x === 0 && y === 0) || Math.abs(y) > window.innerHeight) continue;
+    if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
+    return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];
+  });
+  // A search has found others: there is nobody to follow with the eye.
+  if (ways.length * 2 < cards.length) return;
+  for (const { card, x, y } of ways) {
+    if (x === 0 && y === 0) continue;
     const way = [{ transform: `translate(${x}px, ${y}px)` }, { transform: "none" }];
     card.animate?.(way, { duration: glideMs, easing: "ease-out" });
   }

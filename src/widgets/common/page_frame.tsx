@@ -16,6 +16,8 @@ interface Props {
   bar?: ReactNode;
   /** Between bar and content; it doesn't scroll. */
   fixed?: ReactNode;
+  /** At the page's lower edge: a `FilterBar`. */
+  foot?: ReactNode;
   /** What "back" does instead of closing the page. */
   onBack?(): void;
   scrollRef?: Ref<HTMLDivElement>;
@@ -29,7 +31,7 @@ interface Props {
  * has the menu button, a page over a section the way back.
  */
 export const PageFrame = observer((props: Props) => {
-  const { title, actions, bar, fixed, onBack, scrollRef, scrolls = true, children } = props;
+  const { title, actions, bar, fixed, foot, onBack, scrollRef, scrolls = true, children } = props;
   const settings = the("SettingsProvider");
   const { id, close } = useOpenPage();
   const back = onBack ?? close;
@@ -69,6 +71,7 @@ export const PageFrame = observer((props: Props) => {
           {children}
         </main>
       )}
+      {foot && <footer className="k-foot">{foot}</footer>}
     </div>
   );
 });

@@ -7,10 +7,11 @@ interface Props {
   placeholder: string;
   value: string;
   onChange(value: string): void;
+  mostLetters?: number;
 }
 
 /** Looks through the list below it. */
-export function SearchField({ placeholder, value, onChange }: Props) {
+export function SearchField({ placeholder, value, onChange, mostLetters }: Props) {
   return (
     <p className="k-search">
       <Icon path={mdiMagnify} />
@@ -21,6 +22,7 @@ export function SearchField({ placeholder, value, onChange }: Props) {
         spellCheck={false}
         placeholder={placeholder}
         aria-label={placeholder}
+        maxLength={mostLetters}
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />

@@ -7,6 +7,8 @@ interface Props {
   onClose(): void;
   /** Of the window's height; absent: as high as its content. */
   height?: string;
+  /** It stands on the page's filter bar; the list above it stays in use. */
+  onBar?: boolean;
   label: string;
   children: ReactNode;
 }
@@ -21,24 +23,29 @@ const below = {
   borderBottom: 0,
   borderRadius: "16px 16px 0 0",
 };
+const onTheBar = { ...below, position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
 const beside = { top: 50, height: "auto", bottom: 0, width: 400, borderRadius: "16px 0 0 0", pointerEvents: "auto" };
+/** What it moves in, cut off at the bar, behind which it goes down. */
+const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "hidden", pointerEvents: "none" };
 
 /** A sheet from the bottom edge, or at the right where there is room. `SheetTabs` go first in it. */
-export function Sheet({ open, onClose, height, label, children }: Props) {
+export function Sheet({ open, onClose, height, onBar = false, label, children }: Props) {
   const stands = useMediaQuery(standsFrom);
+  const isOfPage = stands || onBar;
   // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
   const [isGone, setIsGone] = useState(!open);
   const place = useRef<HTMLDivElement>(null);
+  const look = stands ? beside : onBar ? onTheBar : below;
   return (
     <div ref={place} className="k-sheet" data-stands={(stands && open) || undefined}>
       <SwipeableDrawer
         anchor={stands ? "right" : "bottom"}
-        hideBackdrop={stands}
+        hideBackdrop={isOfPage}
         disableScrollLock
-        disableEnforceFocus={stands}
+        disableEnforceFocus={isOfPage}
         // Beside the list it belongs to its page: it goes with that one, and the list stays in reach of every reader.
-        ModalProps={{ container: stands ? () => place.current : undefined }}
-        sx={stands ? { pointerEvents: "none" } : undefined}
+        ModalProps={{ container: isOfPage ? () => place.current : undefined }}
+        sx={stands ? { pointerEvents: "none" } : onBar ? aboveBar : undefined}
         open={open}
         onOpen={() => undefined}
         onClose={onClose}
@@ -47,7 +54,7 @@ export function Sheet({ open, onClose, height, label, children }: Props) {
           transition: { onEnter: () => setIsGone(false), onExited: () => setIsGone(true) },
           paper: {
             "aria-label": label,
-            sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...(stands ? beside : below) },
+            sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...look },
           },
         }}
       >

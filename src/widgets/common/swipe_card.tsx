@@ -43,7 +43,7 @@ function Pane({ actions }: { actions: readonly CardAction[] }) {
     run();
   };
   return (
-    <div className="k-pane">
+    <div className={actions.length === 1 ? "k-pane k-narrow" : "k-pane"}>
       {actions.map(({ path, label, color, run }) => (
         <button
           key={path}
@@ -64,7 +64,8 @@ function Pane({ actions }: { actions: readonly CardAction[] }) {
 /** What can be done with the card, where there is no finger to swipe with. */
 export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
   const [first, ...others] = actions;
-  if (!first) return null;
+  // Long lists are drawn the faster.
+  if (!first || !window.matchMedia("(any-hover: hover)").matches) return null;
   return (
     <span className="k-card-menu">
       {others.length === 0 ? (

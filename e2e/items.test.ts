@@ -1,0 +1,47 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { Fingers } from "./fingers.ts";
+import { patience } from "./patience.ts";
+import { toursSeen } from "./player.ts";
+
+test("among the items a card is pinned for good, another one opens in place with the market's offers and leads there", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "items" };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  page.setDefaultTimeout(patience);
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).tap();
+  const card = (name: string) => page.getByRole("article", { name, exact: true });
+  const topOf = async (name: string) => Math.round((await card(name).boundingBox())?.y ?? Number.NaN);
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await page.reload();
+
+  const { x, y } = (await card("Ball of String").boundingBox())!;
+  await (await Fingers.on(page)).swipe({ x: x + 320, y: y + 30 }, { x: x + 60, y: y + 30 });
+  const pin = page.locator(".k-swipe", { has: card("Ball of String") }).getByText("Pin");
+  await expect.poll(async () => (await pin.boundingBox())?.x, { timeout: patience }).toBeLessThan(400);
+  await pin.tap();
+  await page.getByText("PINNED ITEMS").waitFor();
+  await page.reload();
+  await page.getByText("PINNED ITEMS").waitFor();
+  await expect.poll(() => page.getByRole("article").first().getAttribute("aria-label")).toBe("Ball of String");
+
+  await page.locator("main").evaluate((list) => list.scrollTo({ top: 3000 }));
+  const seen = () =>
+    page
+      .getByRole("article")
+      .evaluateAll((cards) =>
+        cards.filter((one) => one.getBoundingClientRect().top > 200).map((one) => one.getAttribute("aria-label")!),
+      );
+  await expect.poll(seen).not.toContain("Bag of Rivets");
+  const [above, opened, below] = (await seen()) as [string, string, string];
+  const before = [await topOf(above), await topOf(opened), await topOf(below)];
+  await tap(`Details of ${opened}`);
+  await card(opened).getByText("Market").waitFor();
+  await expect.poll(() => topOf(below)).toBeGreaterThan(before[2]! + 50);
+  expect([await topOf(above), await topOf(opened)]).toEqual(before.slice(0, 2));
+
+  await tap(`Item market: ${opened}`);
+  await page.locator(".k-web:visible .k-title").waitFor();
+});

@@ -1,0 +1,107 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { MarketItemMarketResponse } from "../../models/api_v2/market_replies.ts";
+import { Coverage, Item } from "../../models/items/items_model.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import ItemsPage from "./items_page.tsx";
+
+type Answer = MarketItemMarketResponse | ApiError;
+
+let app: TestApp;
+/** Answers to what was asked of the market, in the order of asking. */
+let answers: ((answer: Answer) => void)[];
+beforeEach(async () => {
+  app = await testApp();
+  clock.stopAt(Date.UTC(2026, 0, 5, 14, 28));
+  answers = [];
+  vi.spyOn(ApiCallsV2, "getMarketItemApi_v2").mockImplementation(() => new Promise((tell) => answers.push(tell)));
+  the("DrawerPageState").openSection("items");
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await app.end();
+});
+
+const market = (...prices: number[]) =>
+  MarketItemMarketResponse.fromJson(
+    readJsonObject(
+      `{"itemmarket":{"item":{"id":7,"name":"","type":"","average_price":1},"cache_timestamp":1,"listings":${JSON.stringify(
+        prices.map((price) => ({ price, amount: 1200 })),
+      )}},"_metadata":{"links":{}}}`,
+    ),
+  );
+const answer = (place: number, given: Answer) => act(async () => answers[place]!(given));
+const tap = () => act(async () => fireEvent.click(screen.getByRole("button", { name: "Details of Cup" })));
+const told = () => document.querySelector(".k-opening-body")?.textContent ?? "";
+
+async function show(values: Partial<Item> = {}) {
+  const item = { ...Item.empty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
+  standIn("ItemCatalogue", { get: async () => new Map([["7", item]]), fault: null });
+  render(<ItemsPage />);
+  await screen.findByRole("article", { name: "Cup" });
+}
+
+test("an open card shows the first offers, the newest answer counts, and a failure says how old they are", async () => {
+  await show();
+  expect(answers).toHaveLength(0);
+  await tap();
+  await tap();
+  await tap();
+  await answer(1, market(1250, 1300, 1400, 1500));
+  await answer(0, market(9));
+  expect(told()).toBe("Market1,200x @ $1,2501,200x @ $1,3001,200x @ $1,400A cup.");
+  await tap();
+  await tap();
+  await answer(2, new ApiError());
+  expect(told()).toMatch(/^MarketAs of 14:28 LT: no connection1,200x/);
+});
+
+test("without any answer it says so, and asks again when the player comes back to it", async () => {
+  await show({ effect: "Fills." });
+  await tap();
+  await answer(0, new ApiError({ errorId: 2 }));
+  expect(told()).toBe("ERROR: could not contact API to retrieve details!incorrect KeyA cup.");
+  await act(async () => the("DrawerPageState").openSection("about"));
+  clock.step(3_600_000);
+  expect(answers).toHaveLength(1);
+  await act(async () => the("DrawerPageState").openSection("items"));
+  await answer(1, market());
+  expect(told()).toBe("A cup.Effect: Fills.");
+});
+
+test.each<[string, Partial<Item>, string]>([
+  [
+    "what it does and needs",
+    { effect: "Cheers &amp; warms.", requirement: "Tea" },
+    "Effect: Cheers & warms.Requirement: Tea",
+  ],
+  ["a weapon's kind before its effect", { weaponType: "Clubbing", effect: "Slow" }, "Weapon type: Clubbing"],
+  [
+    "what it covers before all else",
+    { weaponType: "x", coverage: { ...Coverage.empty(), "Head Coverage": 24.25 } as never },
+    "Full body coverage: 0.0Head coverage: 24.25Throat coverage: 0.0",
+  ],
+])("a card tells %s, and of what can't be traded the market isn't asked", async (_, values, text) => {
+  await show({ tradeable: false, description: "Anna\u00e2\u0080\u0099s", ...values });
+  await tap();
+  expect(told()).toContain(`non-tradeableAnna's${text}`);
+  expect(answers).toHaveLength(0);
+});
+
+test.each([
+  [0, ""],
+  [1, "One of a kind"],
+  [99, "Extremely rare"],
+  [100, "Very rare"],
+  [499_999, "Common"],
+  [500_000, "Very common"],
+])("of %i in the game it says %o", async (circulation, label) => {
+  await show({ circulation });
+  expect(document.querySelector(".it-rarity")?.textContent?.trim() ?? "").toBe(label);
+});

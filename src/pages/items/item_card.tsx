@@ -1,0 +1,93 @@
+import { mdiBasketOutline, mdiPin, mdiPinOff } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { dollars, formatBigNumbers } from "../../utils/numbers.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { OpeningCard } from "../../widgets/common/opening_card.tsx";
+import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { itemIcon } from "../../widgets/items/item_icon.ts";
+import { ItemDetails } from "./item_details.tsx";
+import type { Entry, ItemsState } from "./items_state.ts";
+import { rarityOf } from "./rarity.ts";
+
+interface Props {
+  state: ItemsState;
+  entry: Entry;
+  isPinned: boolean;
+}
+
+export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
+  const { id, name } = entry;
+  const pin = isPinned
+    ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpin(id) }
+    : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pin(id) };
+  return (
+    <SwipeCard end={[pin]}>
+      <OpeningCard
+        name={name}
+        isOpen={state.isOpen(id)}
+        onToggle={() => state.toggle(entry)}
+        className={isPinned ? "it-card it-pinned" : "it-card"}
+        head={
+          <>
+            <Head entry={entry} />
+            <span className="it-actions">
+              <CardMenu name={name} actions={[pin]} />
+              {entry.item.tradeable && <MarketButton entry={entry} />}
+            </span>
+          </>
+        }
+      >
+        <ItemDetails state={state} entry={entry} />
+      </OpeningCard>
+    </SwipeCard>
+  );
+});
+
+function Head({ entry: { id, name, type, item } }: { entry: Entry }) {
+  const { marketValue, sellPrice, circulation } = item;
+  return (
+    <>
+      <span className="it-picture">
+        <Icon path={itemIcon(type)} size="l" />
+        <small>[ID {id}]</small>
+      </span>
+      <div className="k-grow it-facts">
+        <h3 className="k-cut">{name}</h3>
+        <p>
+          Value: <b>{dollars(marketValue ?? 0)}</b>{" "}
+          {sellPrice !== null && sellPrice > 0 && <small>(Sell @ {dollars(sellPrice)})</small>}
+        </p>
+        <p>
+          Circulation: <span>{formatBigNumbers(circulation ?? 0)}</span> <RarityMark circulation={circulation ?? 0} />
+        </p>
+      </div>
+    </>
+  );
+}
+
+function RarityMark({ circulation }: { circulation: number }) {
+  const rarity = rarityOf(circulation);
+  if (!rarity) return null;
+  const { label, icon } = rarity;
+  return (
+    <button type="button" className="k-tap it-rarity" onClick={() => showToast({ text: label, seconds: 1 })}>
+      <Icon path={icon} /> {label}
+    </button>
+  );
+}
+
+function MarketButton({ entry: { id, name, item } }: { entry: Entry }) {
+  const url = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
+  return (
+    <IconButton
+      path={mdiBasketOutline}
+      label={`Item market: ${name}`}
+      className={item.circulation === 0 ? "k-red" : ""}
+      onTap={() => openLink(url)}
+      onLongPress={() => openLink(url, "long")}
+    />
+  );
+}

@@ -1,0 +1,126 @@
+import "./items.css";
+import { mdiFilterVariant, mdiMagnify, mdiSortVariant } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { ItemsSort, itemsSortTypes } from "../../models/items/items_sort.ts";
+import { analytics } from "../../services/analytics.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SearchField } from "../../widgets/common/search_field.tsx";
+import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
+import { Pick } from "../../widgets/list_sheet/pick.tsx";
+import { ItemCard } from "./item_card.tsx";
+import { ItemsState } from "./items_state.ts";
+
+/** All that can be owned in the game, and what it is worth. */
+const ItemsPage = observer(() => {
+  const [state] = useState(() => new ItemsState());
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const isSeen = useIsSeen("items");
+  useEffect(() => {
+    if (!isSeen) return;
+    analytics.screen("items");
+    unawaited(state.load(), "items");
+  }, [isSeen, state]);
+  const { isLoaded, fault } = state;
+  return (
+    <PageFrame
+      title="Items"
+      scrollRef={setScroller}
+      actions={isLoaded && <SortMenu state={state} />}
+      fixed={isLoaded && fault && <Stale text={`The values may be older: ${fault.zendraErrorDetails}`} />}
+      foot={isLoaded && <Filter state={state} />}
+    >
+      {isLoaded ? (
+        scroller && <List state={state} scroller={scroller} />
+      ) : fault ? (
+        <Problem text={`There was an error: ${fault.zendraErrorDetails}`}>
+          <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
+          <TryAgain run={state.load} what="items" />
+        </Problem>
+      ) : (
+        <Loading />
+      )}
+    </PageFrame>
+  );
+});
+export default ItemsPage;
+
+interface Props {
+  state: ItemsState;
+}
+
+const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
+  <MenuButton
+    path={mdiSortVariant}
+    label="Sort items"
+    actions={itemsSortTypes.map((type) => ({
+      label: new ItemsSort(type).description,
+      more: type.startsWith("totalValue") && "Of all that are in circulation",
+      isChosen: type === sort,
+      run: () => sortBy(type),
+    }))}
+  />
+));
+
+const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+  const { pinned, found } = state;
+  return (
+    <>
+      {pinned.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
+      <CardGrid
+        scroller={scroller}
+        items={[...pinned, ...found]}
+        idOf={({ id }) => id}
+        apart={{ count: pinned.length, line: <Search state={state} /> }}
+      >
+        {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinned.length} />}
+      </CardGrid>
+      {found.length === 0 && <NoneFound state={state} />}
+    </>
+  );
+});
+
+const Search = observer(({ state: { search, searchFor } }: Props) => (
+  <div className="it-search">
+    <SearchField placeholder="Search name or id" value={search} onChange={searchFor} mostLetters={30} />
+  </div>
+));
+
+const NoneFound = observer(({ state: { search, hidden, categories, showAll } }: Props) => {
+  const word = search.trim();
+  if (hidden.length === 0) return <Empty icon={mdiMagnify} text={`No other item has "${word}" in its name or id.`} />;
+  const text = word
+    ? `Nothing in the categories that you show has "${word}" in its name or id.`
+    : hidden.length < categories.size
+      ? "There is nothing else in the categories that you show."
+      : "You have hidden all categories.";
+  return (
+    <Empty icon={mdiFilterVariant} text={text}>
+      <Button onClick={() => showAll(true)}>Show all</Button>
+    </Empty>
+  );
+});
+
+/** "Supply pack" */
+const categoryName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
+
+const Filter = observer(({ state: { hidden, categories, showAll, showCategory } }: Props) => (
+  <FilterBar label="Categories" isFiltering={hidden.length > 0}>
+    <div className="ls-picks">
+      <Pick isOn={hidden.length === 0} onChange={showAll}>
+        ALL
+      </Pick>
+      {[...categories].map(([type, count]) => (
+        <Pick key={type} isOn={!hidden.includes(type)} onChange={(isShown) => showCategory(type, isShown)}>
+          {categoryName(type)} ({count})
+        </Pick>
+      ))}
+    </div>
+  </FilterBar>
+));

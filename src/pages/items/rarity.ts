@@ -1,0 +1,30 @@
+import {
+  mdiCircleOutline,
+  mdiCircleSlice2,
+  mdiCircleSlice4,
+  mdiDiamond,
+  mdiDiamondStone,
+  mdiStarFourPoints,
+  mdiStarFourPointsOutline,
+} from "@mdi/js";
+
+interface Rarity {
+  label: string;
+  icon: string;
+}
+
+/** From so many on that there are in the game. */
+const rarities: readonly [from: number, rarity: Rarity][] = [
+  [500_000, { label: "Very common", icon: mdiCircleOutline }],
+  [5_000, { label: "Common", icon: mdiCircleOutline }],
+  [2_500, { label: "Uncommon", icon: mdiCircleSlice2 }],
+  [1_000, { label: "Limited", icon: mdiCircleSlice4 }],
+  [500, { label: "Rare", icon: mdiDiamondStone }],
+  [100, { label: "Very rare", icon: mdiDiamond }],
+  [2, { label: "Extremely rare", icon: mdiStarFourPointsOutline }],
+  [1, { label: "One of a kind", icon: mdiStarFourPoints }],
+];
+
+/** None for what nobody has. */
+export const rarityOf = (circulation: number): Rarity | undefined =>
+  rarities.find(([from]) => circulation >= from)?.[1];
