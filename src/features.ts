@@ -1,6 +1,7 @@
 /** Every feature of the app, one a line. Two branches that each add one merge by themselves. */
 export { chaining } from "./pages/chaining/register.ts";
 export { ffscouter } from "./pages/ffscouter/register.ts";
+export { friends } from "./pages/friends/register.ts";
 export { items } from "./pages/items/register.ts";
 export { panic } from "./pages/panic/register.ts";
 export { profile } from "./pages/profile/register.ts";

@@ -9,11 +9,15 @@ interface Criterion<P> {
   group?(player: P): number;
 }
 
-export interface Criteria<P> {
+interface Criteria<P> {
   /** By the name of an order without its "Asc" or "Des". */
   by: Readonly<Record<string, Criterion<P>>>;
   name(player: P): string | null;
-  /** Free to attack: the hospital orders have a place of its own for them. */
+}
+
+/** For lists with the hospital orders. */
+interface HospitalCriteria<P> extends Criteria<P> {
+  /** Free to attack: those orders have a place of its own for them. */
   isOkay(player: P): boolean;
   okayAtTop: boolean;
   okayOrder: string;
@@ -56,7 +60,7 @@ function rankBy<P>(sort: string, { by, name }: Criteria<P>, block = 0): (player:
   });
 }
 
-function hospitalRank<P>(sort: string, criteria: Criteria<P>): (player: P) => Rank {
+function hospitalRank<P>(sort: string, criteria: HospitalCriteria<P>): (player: P) => Rank {
   const { okayAtTop, okayOrder, isOkay } = criteria;
   const byTime = rankBy(sort, criteria, 1);
   if (sort === "hospitalDes" && !okayAtTop) return byTime;
@@ -65,8 +69,8 @@ function hospitalRank<P>(sort: string, criteria: Criteria<P>): (player: P) => Ra
 }
 
 /** Equal ones stand by their names. */
-export function inOrder<P>(players: readonly P[], sort: string, criteria: Criteria<P>): P[] {
-  const rank = (isHospitalSort(sort) ? hospitalRank : rankBy)(sort, criteria);
+export function inOrder<P>(players: readonly P[], sort: string, criteria: Criteria<P> | HospitalCriteria<P>): P[] {
+  const rank = "isOkay" in criteria && isHospitalSort(sort) ? hospitalRank(sort, criteria) : rankBy(sort, criteria);
   return players
     .map((player) => ({ player, rank: rank(player) }))
     .sort((one, other) => compareRanks(one.rank, other.rank))

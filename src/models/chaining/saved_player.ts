@@ -15,21 +15,7 @@ import {
   States,
   Status,
 } from "../profile/shared_blocks.ts";
-import {
-  asIs,
-  asText,
-  bool,
-  dateTime,
-  type Field,
-  int,
-  maybe,
-  notStored,
-  or,
-  real,
-  record,
-  text,
-  tolerant,
-} from "../record.ts";
+import { asIs, asText, bool, dateTime, type Field, int, maybe, or, real, record, text, tolerant } from "../record.ts";
 import { reported } from "../reported.ts";
 
 /** Now when it is missing or can't be read. */
@@ -83,11 +69,4 @@ export const profileFields = {
   last_action: maybe(LastAction),
   discord: maybe(Discord),
   competition: maybe(reportedCompetition),
-};
-
-/** While the player is fetched again, and for a while after. */
-export const refreshFlags = {
-  isUpdating: notStored(() => false),
-  justUpdatedWithSuccess: notStored(() => false),
-  justUpdatedWithError: notStored(() => false),
 };

@@ -1,11 +1,9 @@
 import "./targets.css";
 import {
-  mdiClose,
   mdiCog,
   mdiContentSaveOutline,
   mdiDeleteForeverOutline,
   mdiFilterVariant,
-  mdiMagnify,
   mdiPlus,
   mdiSortVariant,
   mdiSwapHorizontal,
@@ -13,7 +11,7 @@ import {
 } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { areInForce } from "../../providers/targets/target_filters.ts";
@@ -21,7 +19,6 @@ import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
-import { FindField } from "../../widgets/common/find_field.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -30,6 +27,7 @@ import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { RefreshAll } from "../../widgets/kept_players/refresh_all.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
 import { SyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
@@ -43,11 +41,9 @@ const openPage = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
 /** Whom the player keeps for attacking. */
 const TargetsPage = observer(() => {
   const { choices, list } = the("TargetsProvider");
-  const [isSearching, setIsSearching] = useState(false);
+  const search = useNameSearch("Targets", choices);
   const [opened, open] = useState<Opened>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  // What was typed on an earlier visit stands in no field any more.
-  useEffect(() => choices.setFilterText(""), [choices]);
   const close = () => open("");
   const askToRemove = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
@@ -57,16 +53,11 @@ const TargetsPage = observer(() => {
   const lit = (on: boolean) => (on ? "k-in-force" : "");
   return (
     <PageFrame
-      title={isSearching ? <Search onEscape={() => setIsSearching(false)} /> : "Targets"}
+      title={search.title}
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton
-            path={isSearching ? mdiClose : mdiMagnify}
-            label={isSearching ? "Close the search field" : "Search"}
-            className={lit(choices.filterText !== "")}
-            onTap={() => setIsSearching(!isSearching)}
-          />
+          {search.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
             <IconButton path={mdiSwapHorizontal} label="Sync targets" onTap={() => open("sync")} />
           )}
@@ -97,9 +88,7 @@ const TargetsPage = observer(() => {
           <RefreshAll list={list} done="updated and sorted" />
         </div>
         <ChainWidget />
-        {!isSearching && choices.filterText !== "" && (
-          <p className="pc-note k-orange">Only names with "{choices.filterText}" are shown</p>
-        )}
+        {search.note}
         {choices.colorFilterOut.length > 0 && (
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
@@ -115,11 +104,6 @@ const TargetsPage = observer(() => {
   );
 });
 export default TargetsPage;
-
-const Search = observer(({ onEscape }: { onEscape(): void }) => {
-  const { filterText, setFilterText } = the("TargetsProvider").choices;
-  return <FindField label="search targets" value={filterText} onChange={setFilterText} onEscape={onEscape} />;
-});
 
 interface RosterProps {
   scroller: HTMLElement;

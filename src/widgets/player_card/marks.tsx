@@ -1,6 +1,7 @@
 import {
   mdiAccountGroup,
   mdiAdjust,
+  mdiBriefcase,
   mdiBullseyeArrow,
   mdiCircle,
   mdiGavel,
@@ -14,7 +15,7 @@ import {
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
-import type { LastAction, SavedFaction } from "../../models/profile/shared_blocks.ts";
+import type { Job, LastAction, SavedFaction, Status } from "../../models/profile/shared_blocks.ts";
 import { noteColorOf } from "../../providers/notes/player_note.ts";
 import { lostTo } from "../../services/places.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -80,6 +81,35 @@ export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
     </button>
   );
 });
+
+/** Only for who works in the player's own company; a tap says as what. */
+export const CompanyMark = observer(({ name, job }: { name: string; job: Job | null }) => {
+  if (!job?.companyId || job.companyId !== the("UserController").companyId) return null;
+  const text = HtmlParser.fix(`${name} belongs to your same company (${job.companyName}) as ${job.job}`);
+  return (
+    <button
+      type="button"
+      className="k-tap k-ib"
+      aria-label={`Company of ${name}`}
+      onClick={() => showToast({ text, color: toastColors.green, seconds: 5 })}
+    >
+      <span className="pc-faction pc-colleague">
+        <Icon path={mdiBriefcase} size="s" />
+      </span>
+    </button>
+  );
+});
+
+const stateColors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
+
+/** "Hospital", "Traveling", with the game's colour for it. */
+export const StateMark = ({ status }: { status: Status | null }) =>
+  status?.state ? (
+    <span className="k-line pc-state">
+      {status.state}
+      <i className="k-dot" style={{ background: stateColors[status.color ?? ""] }} />
+    </span>
+  ) : null;
 
 interface FactionNameProps {
   name: string;
@@ -158,13 +188,24 @@ export function PresenceMark({ status, children }: { status: string; children: R
 /** "5 m" of "5 minutes ago" */
 const briefly = (age: string) => age.replace(/ (\w)\w* ago$/, " $1");
 
+interface LastActionProps {
+  lastAction: LastAction | null;
+  isBrief?: boolean;
+  /** "Action:" */
+  label?: string;
+}
+
 /** When somebody last did anything, as of the last reading. Briefly, who is online has only their sign. */
-export function LastActionMark({ lastAction, isBrief }: { lastAction: LastAction | null; isBrief?: boolean }) {
+export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) {
   if (!lastAction) return null;
   const { status } = lastAction;
   const relative = lastAction.relative ?? "";
   const age = relative === "0 minutes ago" ? "now" : relative.replaceAll(" ago", "");
-  return <PresenceMark status={status ?? ""}>{isBrief ? status !== "Online" && briefly(relative) : age}</PresenceMark>;
+  return (
+    <PresenceMark status={status ?? ""}>
+      {label} {isBrief ? status !== "Online" && briefly(relative) : age}
+    </PresenceMark>
+  );
 }
 
 const oldMinutes = 120;
@@ -177,9 +218,18 @@ function ageText(minutes: number): string {
   return `${hours < 24 ? counted(hours, "hour") : counted(Math.floor(hours / 24), "day")} ago`;
 }
 
+const useMinutesSince = (at: Date) => useOnClock((now) => Math.floor((now - at.getTime()) / 60_000));
+
+/** How old the card's figures are, where they may well be. */
+export const PlainAge = ({ at }: { at: Date }) => (
+  <span className="pc-small k-quiet" title="When this was read">
+    {ageText(useMinutesSince(at))}
+  </span>
+);
+
 /** How old the card's figures are. */
 export function ReadingAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
-  const minutes = useOnClock((now) => Math.floor((now - at.getTime()) / 60_000));
+  const minutes = useMinutesSince(at);
   const isOld = minutes > oldMinutes;
   const age = isBrief ? briefly(ageText(minutes)) : ageText(minutes);
   return (

@@ -1,7 +1,7 @@
 import "./player_card.css";
 import { mdiContentCopy } from "@mdi/js";
 import type { ReactNode } from "react";
-import type { TargetModel } from "../../models/chaining/target_model.ts";
+import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { platform } from "../../platform/platform.ts";
 import { hospitalEndOf } from "../../providers/player_order.ts";
 import { UserHelper } from "../../services/user_helper.ts";
@@ -10,7 +10,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
-import { PresenceMark } from "./marks.tsx";
+import { PresenceMark, StateMark } from "./marks.tsx";
 
 function copy(text: string, what: string) {
   unawaited(async () => {
@@ -41,10 +41,15 @@ function Lines({ title, lines }: { title?: string; lines: readonly Line[] }) {
 }
 
 const plain = (html: string | null | undefined) => HtmlParser.fix(html ?? "");
-const colors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
+
+interface Props {
+  player: FriendModel;
+  /** What they are to the player. */
+  who?: "target" | "friend";
+}
 
 /** All that the game tells of another player. */
-export function PlayerDetails({ player }: { player: TargetModel }) {
+export function PlayerDetails({ player, who = "target" }: Props) {
   const { playerId, life, status, lastAction, faction, job, discord, competition } = player;
   const discordId = discord?.discordID;
   return (
@@ -56,7 +61,7 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
         <IconButton
           path={mdiContentCopy}
           label="Copy the ID"
-          onTap={() => copy(String(playerId), `Your target's ID [${playerId}]`)}
+          onTap={() => copy(String(playerId), `Your ${who}'s ID [${playerId}]`)}
         />
       </h2>
       <p className="k-quiet">{player.rank}</p>
@@ -65,15 +70,7 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
       </div>
       <Lines
         lines={[
-          [
-            "Status:",
-            status?.state && (
-              <>
-                {status.state}
-                <i className="k-dot" style={{ background: colors[status.color ?? ""] }} />
-              </>
-            ),
-          ],
+          ["Status:", status?.state && <StateMark status={status} />],
           [
             "Last action:",
             lastAction && (
@@ -117,7 +114,7 @@ export function PlayerDetails({ player }: { player: TargetModel }) {
           <IconButton
             path={mdiContentCopy}
             label="Copy the Discord ID"
-            onTap={() => copy(discordId, `Your target's Discord ID (${discordId})`)}
+            onTap={() => copy(discordId, `Your ${who}'s Discord ID (${discordId})`)}
           />
         </section>
       )}

@@ -81,7 +81,7 @@ export class ProfileCheck {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     const reader = the("UserController").playerId;
-    const reading = await the("ProfileReadings").get(playerId);
+    const [reading] = await Promise.all([the("ProfileReadings").get(playerId), find("FriendsProvider")?.list.loaded]);
     if (playerId !== this.playerId || reader !== the("UserController").playerId) return;
     if (!(reading instanceof ApiError) || this._known === null) this._know({ playerId, reading });
   }

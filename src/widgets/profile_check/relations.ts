@@ -1,5 +1,5 @@
 import { mdiAccountGroup, mdiAccountMultiple, mdiBriefcase, mdiBullseyeArrow, mdiHeart } from "@mdi/js";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
@@ -43,6 +43,10 @@ export function relationsTo(profile: OtherProfileKuvo): Relation[] {
       text: `This is your lovely ${word}!`,
       caution: `CAUTION: this is your ${word}! Are you really that mad${tail}?`,
     });
+  }
+  if (find("FriendsProvider")?.list.get(profile.playerId)) {
+    const [text, caution] = ["This is a friend of yours!", "CAUTION: this is a friend of yours!"];
+    relations.push({ icon: mdiAccountMultiple, tone: "green", text, caution });
   }
   if (isSelf) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
   else relations.push(...factionOf(profile));

@@ -1,0 +1,60 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { game } from "./game.ts";
+import { patience } from "./patience.ts";
+import { Player } from "./player.ts";
+
+test("a faction becomes friends, outlives a crash and a wipe by its backup, and its profiles tell that they are friends", async () => {
+  const player = await Player.start({ browser: inject("browser") });
+  onTestFinished(() => player.end());
+  const { page, app } = player;
+  const tap = (name: string | RegExp) => player.button(name).locator("visible=true").first().tap();
+  const cards = page.getByRole("article");
+  const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")).sort());
+  const toFriends = async () => {
+    await tap("Menu");
+    await page.getByRole("link", { name: "Friends" }).tap();
+  };
+  await tap("Close browser");
+  await tap("Use the local game's key");
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await toFriends();
+
+  await tap("Add");
+  await game(app.folder, "fault", { on: "discord", answer: "error", code: 5, times: 1 });
+  await page.getByLabel("Insert faction ID").fill("27010");
+  await tap("Import");
+  await page.getByText("API Limit: Waiting... (Retry 1)").waitFor();
+  await page.getByText("Imported 4 members into Friends").waitFor();
+  await tap("Close");
+  await expect.poll(names, { timeout: patience }).toHaveLength(4);
+  const friends = await names();
+  const [friend] = friends as string[];
+  await tap(new RegExp(`^Notes on ${friend}`));
+  await page.getByLabel("Insert note").fill("Flies with me");
+  await tap("Save");
+  await tap(`Notes on ${friend}: Flies with me`);
+  await tap("Cancel");
+
+  await tap("Backup");
+  await tap("Clipboard");
+  await page.getByText("4 friends copied to clipboard!").waitFor();
+  const backup = await page.evaluate(() => navigator.clipboard.readText());
+  await tap("Back");
+  await player.startAgain();
+  await toFriends();
+  await expect.poll(names, { timeout: patience }).toEqual(friends);
+  await tap("Wipe");
+  await page.getByRole("dialog").getByRole("button", { name: "Wipe" }).tap();
+  await page.getByText("Your friends list is empty.").waitFor();
+  await tap("Backup");
+  await page.getByLabel("Exported data").fill(backup);
+  await tap("Import");
+  await page.getByRole("dialog").getByRole("button", { name: "Add" }).tap();
+  await page.getByText("Imported 4 new friends to the existing list!").waitFor();
+  await tap("Back");
+  await expect.poll(names, { timeout: patience }).toEqual(friends);
+
+  await tap(`Profile of ${friend}`);
+  await player.sees(`${friend}'s Profile`);
+  await page.getByText("This is a friend of yours!").waitFor();
+});

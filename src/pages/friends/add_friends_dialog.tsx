@@ -1,0 +1,129 @@
+import "./friends.css";
+import { mdiAccount, mdiAccountGroup, mdiAccountMultiplePlus } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { FactionImport } from "../../providers/friends/faction_import.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FillBar } from "../../widgets/common/fill_bar.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
+import { useToldWork } from "../../widgets/common/use_told_work.ts";
+
+/** Puts one player into the friends list, or a whole faction. */
+export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
+  const running = the("FriendsProvider").factionImport;
+  const faction = useTypedId();
+  const [byPlayer, setByPlayer] = useState(false);
+  const submit = async () => {
+    const id = faction.read();
+    if (id === null) return;
+    faction.clear(id);
+    await importFaction(byPlayer, id);
+  };
+  const begin = () => unawaited(submit, "import faction");
+  const close = () => {
+    running?.cancel();
+    onClose();
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiAccountMultiplePlus }}
+      title={running ? "Importing friends" : "Add to Friends"}
+      dismissible={false}
+      onClose={close}
+      actions={
+        <>
+          {running ? (
+            <Button disabled={running.isCancelled} onClick={running.cancel}>
+              {running.isCancelled ? "Cancelling..." : "Cancel"}
+            </Button>
+          ) : (
+            <Button onClick={begin}>Import</Button>
+          )}
+          <Button onClick={close}>Close</Button>
+        </>
+      }
+    >
+      {running ? (
+        <Progress of={running} />
+      ) : (
+        <div className="fr-add">
+          <AddOne />
+          <hr />
+          <b>From faction</b>
+          <div className="k-line fr-field">
+            <PlayerIdField
+              label={byPlayer ? "Insert user ID" : "Insert faction ID"}
+              {...faction.field}
+              onSubmit={begin}
+            />
+            <IconButton
+              path={byPlayer ? mdiAccountGroup : mdiAccount}
+              label={byPlayer ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
+              onTap={() => setByPlayer(!byPlayer)}
+            />
+          </div>
+          <p className="k-help">Press the icon to the right to switch between faction ID or player ID input</p>
+        </div>
+      )}
+    </KuvoDialog>
+  );
+});
+
+function AddOne() {
+  const typed = useTypedId();
+  const [isBusy, run] = useToldWork();
+  const submit = async () => {
+    const id = typed.read();
+    if (id !== null && (await run(() => addFriend(id)))) typed.clear(id);
+  };
+  const add = () => !isBusy && unawaited(submit, "new friend");
+  return (
+    <>
+      <b>Individual</b>
+      <div className="k-line fr-field">
+        <PlayerIdField label="Insert friend ID" {...typed.field} onSubmit={add} />
+        <Button variant="contained" loading={isBusy} onClick={add}>
+          Add
+        </Button>
+      </div>
+    </>
+  );
+}
+
+async function addFriend(id: string): Promise<ToastRequest> {
+  const added = await the("FriendsProvider").addFriend(id);
+  return added.success
+    ? { text: `Added ${added.name} [${id}]`, color: toastColors.green }
+    : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red };
+}
+
+/** It goes on when the dialog is gone, and tells how it went. */
+async function importFaction(byPlayer: boolean, id: string) {
+  const outcome = await the("FriendsProvider").addFriendsFromFaction(byPlayer, id);
+  const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = outcome;
+  if (!success) {
+    showToast({ text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 });
+    return;
+  }
+  const counts = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
+  showToast({
+    text: `${counts}\n\n${HtmlParser.fix(factionName)} [${factionId}]`,
+    color: errorCount === 0 ? toastColors.green : toastColors.orange,
+    seconds: 5,
+  });
+}
+
+const Progress = observer(({ of: { message, current, total } }: { of: FactionImport }) => (
+  <div className="fr-progress" role="status">
+    <FillBar part={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
+      {total > 0 && `${current} / ${total}`}
+    </FillBar>
+    <p className="k-cut">{message}</p>
+  </div>
+));

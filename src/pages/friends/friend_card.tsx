@@ -1,0 +1,110 @@
+import "./friends.css";
+import { mdiDelete, mdiEmailOutline, mdiEyeOutline, mdiInformationOutline, mdiSwapHorizontal } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { FriendModel } from "../../models/friends/friend_model.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { useLongPress } from "../../widgets/common/use_long_press.ts";
+import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import {
+  CompanyMark,
+  FactionMark,
+  LastActionMark,
+  NoteLine,
+  PlainAge,
+  RefreshButton,
+  StateMark,
+} from "../../widgets/player_card/marks.tsx";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+
+/** Opens a page of the game; held, it opens as the player likes long taps to. */
+const leadsTo = (path: string) => ({
+  onTap: () => openLink(gameUrl(path)),
+  onLongPress: () => openLink(gameUrl(path), "long"),
+});
+
+export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
+  const { list } = the("FriendsProvider");
+  const playerId = friend.playerId!;
+  const name = friend.name ?? `[${playerId}]`;
+  const { hasFaction, faction } = friend;
+  const mark = list.refresh.markOf(playerId);
+  const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
+  const refresh = async () => {
+    if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
+  };
+  return (
+    <SwipeCard start={[remove]}>
+      <PlayerCard name={name} mark={mark}>
+        <CardRow place="first">
+          <ProfileName name={name} {...leadsTo(`profiles.php?XID=${playerId}`)} />
+          <span className="pc-end pc-tight">
+            <IconButton
+              path={mdiInformationOutline}
+              label={`Details of ${name}`}
+              onTap={() => unawaited(the("Navigation").open("FriendDetailsPage", { playerId }), "friend")}
+            />
+            <IconButton
+              path={mdiSwapHorizontal}
+              label={`Trade with ${name}`}
+              {...leadsTo(`trade.php#step=start&userID=${playerId}`)}
+            />
+            <IconButton
+              path={mdiEmailOutline}
+              label={`Write to ${name}`}
+              {...leadsTo(`messages.php#/p=compose&XID=${playerId}`)}
+            />
+          </span>
+        </CardRow>
+        <CardRow>
+          <span className="pc-row k-grow fr-low">
+            Lvl {friend.level}
+            {hasFaction && faction && (
+              <>
+                <FactionMark name={name} faction={faction} />
+                <span className="k-cut k-t11">{HtmlParser.fix(faction.factionName ?? "")}</span>
+              </>
+            )}
+            <CompanyMark name={name} job={friend.job} />
+          </span>
+          <span className="pc-end">
+            <StateMark status={friend.status} />
+          </span>
+        </CardRow>
+        <CardRow>
+          <LastActionMark lastAction={friend.lastAction} label="Action:" />
+          <span className="pc-end fr-low">
+            <PlainAge at={friend.lastUpdated} />
+            <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "friend")} />
+          </span>
+        </CardRow>
+        <CardRow place="last">
+          <NoteLine playerId={playerId} name={name} />
+          <CardMenu name={name} actions={[remove]} />
+        </CardRow>
+      </PlayerCard>
+    </SwipeCard>
+  );
+});
+
+interface ProfileNameProps {
+  name: string;
+  onTap(): void;
+  onLongPress(): void;
+}
+
+function ProfileName({ name, onTap, onLongPress }: ProfileNameProps) {
+  const hold = useLongPress(onLongPress);
+  return (
+    <button type="button" className="k-tap pc-name" onClick={onTap} {...hold}>
+      <Icon path={mdiEyeOutline} label="Profile of" />
+      <span className="k-cut">{name}</span>
+    </button>
+  );
+}

@@ -1,0 +1,108 @@
+import {
+  mdiAccountMultiple,
+  mdiContentSaveOutline,
+  mdiDeleteOutline,
+  mdiMagnify,
+  mdiPlus,
+  mdiSortVariant,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { friendSorts } from "../../providers/friends/friend_order.ts";
+import { analytics } from "../../services/analytics.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { RefreshAll } from "../../widgets/kept_players/refresh_all.tsx";
+import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
+import { AddFriendsDialog } from "./add_friends_dialog.tsx";
+import { FriendCard } from "./friend_card.tsx";
+
+/** Whom the player trades and flies with. */
+const FriendsPage = observer(() => {
+  const friends = the("FriendsProvider");
+  const { list, currentSort, sortTargets } = friends;
+  const search = useNameSearch("Friends", friends);
+  const [opened, open] = useState<"" | "add" | "wipe">("");
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useEffect(() => analytics.screen("friends"), []);
+  const close = () => open("");
+  const wipe = async () => {
+    close();
+    await list.wipe();
+    showToast({ text: "Friends list wiped", color: toastColors.orange });
+  };
+  return (
+    <PageFrame
+      title={search.title}
+      scrollRef={setScroller}
+      actions={
+        <>
+          {search.button}
+          <MenuButton
+            path={mdiSortVariant}
+            label="Sort"
+            actions={friendSorts.map(([sort, label]) => ({
+              label,
+              isChosen: sort === currentSort,
+              run: () => unawaited(sortTargets(sort), "sort friends"),
+            }))}
+          />
+          <IconButton path={mdiDeleteOutline} label="Wipe" onTap={() => open("wipe")} />
+          <IconButton
+            path={mdiContentSaveOutline}
+            label="Backup"
+            onTap={() => unawaited(the("Navigation").open("FriendsBackupPage", {}), "friends backup")}
+          />
+        </>
+      }
+    >
+      <div className="pc-head">
+        <div className="pc-two">
+          <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={() => open("add")}>
+            Add
+          </Button>
+          <RefreshAll list={list} done="updated" />
+        </div>
+        {search.note}
+      </div>
+      {list.isLoaded && scroller ? <Roster scroller={scroller} /> : <Loading />}
+      {opened === "add" && <AddFriendsDialog onClose={close} />}
+      {opened === "wipe" && (
+        <Asks
+          title="Wipe friends list"
+          yes="Wipe"
+          no="Cancel"
+          destroys
+          closes
+          onYes={() => unawaited(wipe, "wipe friends")}
+          onNo={close}
+        >
+          <p>This will remove all friends. Are you sure?</p>
+        </Asks>
+      )}
+    </PageFrame>
+  );
+});
+export default FriendsPage;
+
+const Roster = observer(({ scroller }: { scroller: HTMLElement }) => {
+  const { list, shown } = the("FriendsProvider");
+  if (list.players.length === 0) return <Empty icon={mdiAccountMultiple} text="Your friends list is empty." />;
+  if (shown.length === 0) {
+    return <Empty icon={mdiMagnify} text={`None of your ${list.players.length} friends has such a name.`} />;
+  }
+  return (
+    <CardGrid scroller={scroller} items={shown} idOf={({ playerId }) => playerId!}>
+      {(friend) => <FriendCard friend={friend} />}
+    </CardGrid>
+  );
+});

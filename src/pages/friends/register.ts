@@ -1,0 +1,27 @@
+import type { Feature } from "../../config/features.ts";
+import { findMade } from "../../config/registry.ts";
+import { FriendsProvider } from "../../providers/friends/friends_provider.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    FriendsProvider: FriendsProvider;
+  }
+}
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    FriendDetailsPage: { playerId: number };
+    FriendsBackupPage: object;
+  }
+}
+
+/** Whom the player trades and flies with. */
+export const friends: Feature = {
+  pages: {
+    "section:friends": () => import("./friends_page.tsx"),
+    FriendDetailsPage: () => import("./friend_details_page.tsx"),
+    FriendsBackupPage: () => import("./friends_backup_page.tsx"),
+  },
+  providers: { FriendsProvider: () => new FriendsProvider() },
+  playerChanged: () => findMade("FriendsProvider")?.stop(),
+};

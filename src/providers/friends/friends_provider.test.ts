@@ -1,0 +1,208 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { targetModelFromJson } from "../../models/chaining/target_model.ts";
+import { FactionModel } from "../../models/faction/faction_model.ts";
+import { FriendModel } from "../../models/friends/friend_model.ts";
+import { prefs } from "../../services/prefs.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { exportPlayers, readBackup } from "../kept_players/players_backup.ts";
+import type { AddFriendsFromFactionResult } from "./faction_import.ts";
+
+const made = (id: number, more: Record<string, Writable> = {}) =>
+  FriendModel.fromJson(readJsonObject(writeJson({ player_id: id, name: `P${id}`, level: id, faction: {}, ...more })));
+const stored = (id: number, more = {}) => writeJson(FriendModel.toJson(made(id, more)));
+const refusal = new ApiError({ errorId: 5 });
+
+let app: TestApp;
+const getFriends = vi.spyOn(ApiCallsV1, "getFriends");
+const getFaction = vi.spyOn(ApiCallsV1, "getFaction");
+const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
+beforeEach(async () => {
+  app = await testApp();
+  getFriends.mockReset().mockImplementation(async (id) => made(Number(id)));
+  getFaction.mockReset();
+});
+afterEach(async () => {
+  clock.reset();
+  await app.end();
+});
+
+async function start(...texts: string[]) {
+  await prefs.setFriendsList(texts);
+  const friends = the("FriendsProvider");
+  await friends.list.loaded;
+  return friends;
+}
+const keptIds = async () => (await prefs.getFriendsList()).map((text) => JSON.parse(text).player_id);
+const factionOf = (members: number) => {
+  const one = { status: {}, last_action: {} };
+  const all = Object.fromEntries(Array.from({ length: members }, (_, n) => [String(n + 1), one]));
+  return FactionModel.fromJson(readJsonObject(writeJson({ ID: 20, name: "Crew", members: all })));
+};
+
+/** Lets time pass until it is over, and gives the second in which each player was asked about. */
+async function askedAt(work: Promise<unknown>, each: () => void = () => undefined) {
+  const start = clock.seconds();
+  const seconds: number[] = [];
+  const answer = getFriends.getMockImplementation()!;
+  getFriends.mockImplementation((id) => {
+    seconds.push(clock.seconds() - start);
+    return answer(id);
+  });
+  let isOver = false;
+  void work.then(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
+    each();
+    clock.step(1000);
+    ticker.beat();
+  }
+  return seconds;
+}
+
+test("a refused import tries each member again, later each time, and goes on with whoever can be had", async () => {
+  const friends = await start(stored(2));
+  clock.stopAt(1_700_000_000_000);
+  getFaction.mockResolvedValueOnce(refusal).mockResolvedValue(factionOf(4));
+  getFriends.mockImplementation(async (id) => (id === "1" ? refusal : id === "3" ? new ApiError() : made(Number(id))));
+  const told = new Set<string>();
+  const run = friends.addFriendsFromFaction(false, "20");
+  const seconds = await askedAt(run, () => told.add(friends.factionImport?.message ?? ""));
+  expect(await run).toMatchObject({
+    success: true,
+    addedCount: 1,
+    existingCount: 1,
+    errorCount: 2,
+    factionName: "Crew",
+  });
+  expect(getFriends.mock.calls.map(([id]) => id)).toEqual(["1", "1", "1", "1", "1", "1", "3", "4"]);
+  // The faction itself was refused once, too.
+  expect(seconds).toEqual([5, 10, 20, 35, 55, 80, 81, 81]);
+  expect(told).toContain("API Limit: Waiting... (Retry 5)");
+  expect(await keptIds()).toEqual([2, 4]);
+});
+
+test("who cancels gets nobody any more, not even the one who was on the way, and keeps who had come", async () => {
+  const friends = await start();
+  getFaction.mockResolvedValue(factionOf(5));
+  const third = Promise.withResolvers<FriendModel>();
+  getFriends.mockImplementation(async (id) => (id === "3" ? third.promise : made(Number(id))));
+  const run = friends.addFriendsFromFaction(false, "20");
+  await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
+  friends.factionImport!.cancel();
+  third.resolve(made(3));
+  expect(await run).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
+  expect([await keptIds(), friends.factionImport]).toEqual([[1, 2], null]);
+});
+
+test("members of a large faction come one a second", async () => {
+  const friends = await start();
+  clock.stopAt(1_700_000_000_000);
+  const lastAskedAt = async (members: number) => {
+    await friends.list.wipe();
+    getFaction.mockResolvedValue(factionOf(members));
+    return (await askedAt(friends.addFriendsFromFaction(false, "20"))).at(-1);
+  };
+  expect([await lastAskedAt(90), await lastAskedAt(91)]).toEqual([0, 90]);
+});
+
+test.each<[string, () => void, boolean, Partial<AddFriendsFromFactionResult>]>([
+  [
+    "a member without a faction",
+    () => getTarget.mockResolvedValue(targetModelFromJson('{"player_id":7,"name":"Ann","faction":{"faction_id":0}}')),
+    true,
+    { message: "Ann does not belong to a faction!" },
+  ],
+  [
+    "an unknown member",
+    () => getTarget.mockResolvedValue(new ApiError({ errorId: 6 })),
+    true,
+    { message: "incorrect ID" },
+  ],
+  [
+    "an unknown faction",
+    () => getFaction.mockResolvedValue({ ...factionOf(0), ID: null }),
+    false,
+    { message: "Can't locate the given faction!" },
+  ],
+  [
+    "an empty faction",
+    () => getFaction.mockResolvedValue(factionOf(0)),
+    false,
+    { message: "No members found for this faction!", factionName: "Crew" },
+  ],
+  [
+    "members whom the game doesn't tell of",
+    () => {
+      getFaction.mockResolvedValue(factionOf(2));
+      getFriends.mockResolvedValue(new ApiError());
+    },
+    false,
+    { message: "No members could be added.", errorCount: 2 },
+  ],
+])("an import says why nobody came: %s", async (_, prepare, isPlayerId, result) => {
+  prepare();
+  const friends = await start();
+  expect(await friends.addFriendsFromFaction(isPlayerId, "20")).toMatchObject({ success: false, ...result });
+});
+
+test("only sorting moves friends: who comes stands last, also after a reload, and who has no faction is last both ways", async () => {
+  const faction = (faction_name: string) => ({ hasFaction: true, faction: { faction_id: 5, faction_name } });
+  const friends = await start(stored(1, faction("Beta")), stored(3, { name: "ann" }), stored(2, faction("alpha")));
+  const ids = () => friends.list.players.map(({ playerId }) => playerId);
+  expect([ids(), friends.currentSort]).toEqual([[1, 3, 2], "levelDes"]);
+  const orders = [];
+  for (const sort of ["factionDes", "factionAsc", "nameAsc"] as const) {
+    await friends.sortTargets(sort);
+    orders.push(ids());
+  }
+  expect(orders).toEqual([
+    [2, 1, 3],
+    [1, 2, 3],
+    [3, 1, 2],
+  ]);
+  await friends.addFriend("0");
+  await friends.addFriend("4");
+  await friends.list.updateAll();
+  expect([await keptIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
+});
+
+test("a backup brings back notes, colours and colours alone; in the place of the list, it keeps whom the game doesn't tell of", async () => {
+  const notes = the("PlayerNotesController");
+  const friends = await start(stored(1), stored(2), stored(3));
+  await notes.setPlayerNote("1", "Pays", "orange");
+  await notes.setPlayerNote("2", "", "green");
+  const backup = exportPlayers("friend_backup", friends.list);
+  for (const id of ["1", "2"]) await notes.removePlayerNote(id);
+  const newcomers = readBackup("friend_backup", backup).map(({ id, notes, notesColor }) => ({
+    id: id!,
+    notes: notes!,
+    notesColor,
+  }));
+
+  // Who is there already isn't asked about.
+  expect(await friends.importFriends(newcomers, false)).toMatchObject({ updated: 0, total: 0 });
+  expect(getFriends).not.toHaveBeenCalled();
+  await friends.list.remove(1);
+  await friends.addFriend("9");
+  getFriends.mockImplementation(async (id) => (id === "2" ? new ApiError() : made(Number(id), { rank: "fresh" })));
+  expect(await friends.importFriends(newcomers, true)).toMatchObject({ updated: 2, failed: 1 });
+  expect(friends.list.players.map(({ playerId, rank }) => [playerId, rank])).toEqual([
+    [2, null],
+    [3, "fresh"],
+    [1, "fresh"],
+  ]);
+  expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "Pays", color: "orange" });
+
+  await friends.list.wipe();
+  getFriends.mockImplementation(async (id) => made(Number(id)));
+  await friends.importFriends(newcomers, false);
+  expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "", color: "green" });
+  expect(await keptIds()).toEqual([1, 2, 3]);
+});
