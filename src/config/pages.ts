@@ -9,9 +9,9 @@ export interface Pages {
   /** Sections of the drawer have the names of `DrawerSection`. */
   [section: `section:${string}`]: object;
   // Still to come
-  /** What discreet notifications look like. */
-  DiscreetInfo: object;
   ForeignStockPage: object;
+  LootRangersExplanationDialog: object;
+  StockMarketAlertsPage: object;
   TravelOptionsAndroid: object;
 }
 

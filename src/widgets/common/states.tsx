@@ -29,11 +29,12 @@ export function Ghost({ rows = 3 }: { rows?: number }) {
 }
 
 /** One line under the bar: how old the figures on the page are, and why. */
-export function Stale({ text }: { text: string }) {
+export function Stale({ text, children }: { text: string; children?: ReactNode }) {
   return (
     <p className="k-stale" role="status">
       <Icon path={mdiLanDisconnect} size="s" className="k-orange" />
       {text}
+      {children}
     </p>
   );
 }

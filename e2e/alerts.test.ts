@@ -1,0 +1,38 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
+
+test("an alert is on as long as the server has it so: after quick taps, a refusal, a new start, and while the server is away", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  const { page, folder } = app;
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  const alert = (name: string) => page.getByRole("switch", { name, exact: true });
+  const openAlerts = async () => {
+    await tap("Menu");
+    await page.getByRole("link", { name: "Alerts" }).tap();
+  };
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await openAlerts();
+
+  await game(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
+  for (let n = 0; n < 5; n++) await alert("Energy full").tap();
+  expect(await alert("Energy full").isChecked()).toBe(true);
+  await game(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
+  await alert("Nerve full").tap();
+  await page.getByText("This can't be changed now").waitFor();
+  expect(await alert("Nerve full").isChecked()).toBe(false);
+
+  // What this device knew shows at once.
+  await game(folder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
+  await page.reload();
+  await openAlerts();
+  await page.getByText("The server doesn't answer.").waitFor();
+  expect(await alert("Energy full").isChecked()).toBe(true);
+  await game(folder, "fault", { on: "cloud/", times: 0 });
+  await tap("Try again");
+  await page.getByText("The server doesn't answer.").waitFor({ state: "detached" });
+  expect([await alert("Energy full").isChecked(), await alert("Nerve full").isChecked()]).toEqual([true, false]);
+});

@@ -1,0 +1,9 @@
+/** Those whom the game has always had, by their id. Others are asked for. */
+export const npcNames: Record<string, string> = {
+  4: "Lord Drizzle",
+  15: "Nanny Thistle",
+  17: "Grandpa Gravel",
+  19: "The Tin Baron",
+  20: "Madame Vesper",
+  21: "Old Barnaby",
+};

@@ -1,0 +1,79 @@
+import { mdiInformationOutline } from "@mdi/js";
+import Switch from "@mui/material/Switch";
+import { type ReactNode, useId, useState } from "react";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+
+/** About two lines on a phone. */
+const mostLetters = 116;
+const firstLetters = 104;
+
+/** As much as the eye takes in while it looks for a row, and the rest on demand. */
+export function Help({ text }: { text: string }) {
+  const [isWhole, setIsWhole] = useState(text.length < mostLetters);
+  if (isWhole) return text;
+  return (
+    <>
+      {text.slice(0, text.lastIndexOf(" ", firstLetters))}...{" "}
+      <button type="button" className="k-tap al-more" onClick={() => setIsWhole(true)}>
+        More
+      </button>
+    </>
+  );
+}
+
+interface LineProps {
+  icon: string;
+  title: string;
+  help?: string;
+  onInfo?(): void;
+  /** Of the info button, where it tells a state. */
+  infoTone?: "k-green" | "k-orange";
+  /** What belongs to it. */
+  children?: ReactNode;
+}
+
+interface RowProps extends LineProps {
+  value: boolean;
+  disabled?: boolean;
+  onChange(on: boolean): void;
+}
+
+/** An alert: icon, title over help, switch. A tap anywhere switches it. */
+export function AlertRow({ icon, title, help, onInfo, infoTone, value, disabled, onChange, children }: RowProps) {
+  const id = useId();
+  return (
+    <div className="al-row">
+      <label className="al-line" htmlFor={`${id}-switch`}>
+        <Icon path={icon} />
+        <span>
+          <span className="al-title">
+            <span id={id}>{title}</span>
+            {onInfo && (
+              <IconButton
+                small
+                path={mdiInformationOutline}
+                label={`About: ${title}`}
+                className={infoTone ?? "k-quiet"}
+                onTap={onInfo}
+              />
+            )}
+          </span>
+          {help && (
+            <small id={`${id}-help`}>
+              <Help text={help} />
+            </small>
+          )}
+        </span>
+        <Switch
+          id={`${id}-switch`}
+          checked={value}
+          disabled={disabled}
+          onChange={(_, on) => onChange(on)}
+          slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help && `${id}-help` } }}
+        />
+      </label>
+      {children && <div className="al-under">{children}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,85 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+
+const events = [
+  ["crimes", "Organized crimes"],
+  ["trains", "Company trains"],
+  ["racing", "Racing"],
+  ["bazaar", "Bazaar"],
+  ["attacks", "Attacks"],
+  ["revives", "Revives"],
+  ["trades", "Trades"],
+  ["market_sales", "Market sales"],
+  ["bounty_claims", "Bounty claims"],
+  ["referrals", "Player referrals"],
+  ["faction_applications", "Faction applications"],
+  ["rental", "Property rental"],
+] as const;
+
+const refills = [
+  ["energy", "Energy"],
+  ["nerve", "Nerve"],
+  ["token", "Casino tokens"],
+] as const;
+
+interface Props {
+  title: string;
+  text: string;
+  kinds: readonly (readonly [kind: string, label: string])[];
+  chosen: readonly string[];
+  /** What is chosen is left out. */
+  hides?: boolean;
+  change(kind: string, on: boolean): Promise<unknown>;
+}
+
+function Choices({ title, text, kinds, chosen, hides, change }: Props) {
+  const { close } = useOpenPage();
+  return (
+    <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
+      <div style={{ maxHeight: "60vh", overflowY: "auto" }}>
+        <p style={{ marginBottom: 8 }}>{text}</p>
+        {kinds.map(([kind, label]) => (
+          <SwitchRow
+            key={kind}
+            label={label}
+            hides={hides}
+            value={chosen.includes(kind)}
+            onChange={(on) => unawaited(change(kind, on), title)}
+          />
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+}
+
+export const EventsFilterDialog = observer(() => {
+  const alerts = the("FirestoreHelper");
+  return (
+    <Choices
+      title="Filter out events"
+      text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
+      kinds={events}
+      chosen={alerts.user?.eventsFilter ?? []}
+      hides
+      change={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
+    />
+  );
+});
+
+export const RefillsRequestedDialog = observer(() => {
+  const alerts = the("FirestoreHelper");
+  return (
+    <Choices
+      title="Choose refills"
+      text="Choose which unused refills types you'd like to be alerted about a couple of hours before the end of day in Zendra"
+      kinds={refills}
+      chosen={alerts.user?.refillsRequested ?? []}
+      change={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
+    />
+  );
+});

@@ -1,0 +1,525 @@
+import {
+  mdiAccountGroup,
+  mdiAirplane,
+  mdiArrowRight,
+  mdiBottleTonicPlus,
+  mdiBrain,
+  mdiCached,
+  mdiCalendarText,
+  mdiChartLine,
+  mdiCloudOffOutline,
+  mdiEmailOutline,
+  mdiFlagCheckered,
+  mdiFlash,
+  mdiForum,
+  mdiHandshake,
+  mdiHeart,
+  mdiHospitalBox,
+  mdiIncognito,
+  mdiInformationOutline,
+  mdiKnifeMilitary,
+  mdiMapClock,
+  mdiMedicalBag,
+  mdiPackageVariantClosed,
+  mdiPill,
+  mdiSwordCross,
+  mdiWrench,
+} from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
+import { hasPage, type Pages } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
+import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { analytics } from "../../services/analytics.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
+import { AlertRow, Help } from "./alert_row.tsx";
+import "./alerts.css";
+import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
+
+const ask = <N extends keyof Pages>(name: N, props: Pages[N]) =>
+  unawaited(the("Navigation").ask(name, props), name as string);
+
+/** Everything that the server tells the player of. */
+const AlertsSettings = observer(() => {
+  const [state] = useState(() => new AlertsSettingsState());
+  const isSeen = useIsSeen("alerts");
+  useEffect(() => {
+    if (!isSeen) return;
+    analytics.screen("alerts");
+    unawaited(state.open, "alerts");
+  }, [isSeen, state]);
+  const { user, fault } = the("FirestoreHelper");
+  return (
+    <PageFrame
+      title="Alerts"
+      actions={
+        <>
+          <IconButton
+            path={mdiWrench}
+            label="Troubleshooting"
+            onTap={() => unawaited(the("Navigation").open("AlertsTroubleshootingPage", {}), "troubleshooting")}
+          />
+          <IconButton path={mdiInformationOutline} label="About alerts" onTap={() => ask("AlertsInfoDialog", {})} />
+        </>
+      }
+      fixed={user && <Notice state={state} />}
+    >
+      {fault === "off" ? (
+        <Problem
+          icon={mdiCloudOffOutline}
+          title="No alerts here"
+          text="They come from the cloud, which is switched off in this app's configuration."
+        />
+      ) : user ? (
+        <Rows state={state} />
+      ) : fault ? (
+        <Problem title="There was an error contacting the server!" text="Please try again later.">
+          <p>
+            If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
+            insert it again). Sorry for the inconvenience!
+          </p>
+          <TryAgain run={state.open} what="alerts" />
+        </Problem>
+      ) : (
+        <Loading />
+      )}
+    </PageFrame>
+  );
+});
+export default AlertsSettings;
+
+/** What keeps alerts from being as they stand here, or from coming. */
+const Notice = observer(({ state }: { state: AlertsSettingsState }) => {
+  const { fault } = the("FirestoreHelper");
+  if (fault === "away") {
+    return (
+      <Stale text="The server doesn't answer. These are your alerts as this device knew them last.">
+        <TryAgain run={state.open} what="alerts" />
+      </Stale>
+    );
+  }
+  if (fault || state.canArrive) return null;
+  return <Stale text="Alerts can't arrive: this app has no address for them yet." />;
+});
+
+const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
+  const alerts = the("FirestoreHelper");
+  return (
+    <div className="al-page">
+      <div className="al-lanes">
+        <div>
+          <FormSection title="ALERTS">
+            <p className="al-note">
+              <Help text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
+            </p>
+            <div className="al-device">
+              <DeviceNoticesRow onlyUnlessOn />
+            </div>
+            <Alert
+              icon={mdiIncognito}
+              title="Discreet alerts"
+              onInfo={() => ask("DiscreetInfo", {})}
+              field="discrete"
+              change={alerts.toggleDiscreet}
+            />
+          </FormSection>
+          <FormSection title="BARS">
+            <Alert
+              icon={mdiFlash}
+              title="Energy full"
+              help="Get notified once you reach full energy"
+              field="energyNotification"
+              change={alerts.subscribeToEnergyNotification}
+            />
+            <Alert
+              icon={mdiBrain}
+              title="Nerve full"
+              help="Get notified once you reach full nerve"
+              field="nerveNotification"
+              change={alerts.subscribeToNerveNotification}
+            />
+            <Alert
+              icon={mdiHeart}
+              title="Life full"
+              help="Get notified once you reach full life"
+              field="lifeNotification"
+              change={alerts.subscribeToLifeNotification}
+            >
+              <Opens field="lifeNotificationTapAction" options={[...itemPlaces, ["factionMain", "Faction page"]]} />
+            </Alert>
+          </FormSection>
+          <TravelAlerts />
+        </div>
+        <div>
+          <FormSection title="HOSPITAL AND COOLDOWNS">
+            <Alert
+              icon={mdiHospitalBox}
+              title="Hospital admission and release"
+              help="If you are offline, you'll be notified if you are hospitalized, revived or out of hospital"
+              field="hospitalNotification"
+              change={alerts.subscribeToHospitalNotification}
+            />
+            <Alert
+              icon={mdiPill}
+              title="Drugs cooldown"
+              help="Get notified when your drugs cooldown has expired"
+              field="drugsNotification"
+              change={alerts.subscribeToDrugsNotification}
+            >
+              <Opens field="drugsNotificationTapAction" options={itemPlaces} />
+            </Alert>
+            <Alert
+              icon={mdiMedicalBag}
+              title="Medical cooldown"
+              help="Get notified when your medical cooldown has expired"
+              field="medicalNotification"
+              change={alerts.subscribeToMedicalNotification}
+            >
+              <Opens field="medicalNotificationTapAction" options={itemPlaces} />
+            </Alert>
+            <Alert
+              icon={mdiBottleTonicPlus}
+              title="Booster cooldown"
+              help="Get notified when your booster cooldown has expired"
+              field="boosterNotification"
+              change={alerts.subscribeToBoosterNotification}
+            >
+              <Opens field="boosterNotificationTapAction" options={itemPlaces} />
+            </Alert>
+          </FormSection>
+          <LootAlerts />
+          <EventAlerts />
+        </div>
+        <div>
+          <FormSection title="FACTION">
+            <Alert
+              icon={mdiHandshake}
+              title="Faction assist messages"
+              help="Receive attack assist messages manually triggered by your faction mates"
+              field="factionAssistMessage"
+              change={alerts.toggleFactionAssistMessage}
+            />
+            <Retaliation state={state} />
+          </FormSection>
+          <FormSection title="FORUMS">
+            <Alert
+              icon={mdiForum}
+              title="Forums subscribed threads"
+              help="Get notifications for new posts in threads you are subscribed to. NOTE: checks will be performed every 15 minutes to avoid excessive API load"
+              field="forumsSubscriptionsNotification"
+              change={alerts.subscribeToForumsSubcriptionsNotification}
+            />
+          </FormSection>
+        </div>
+      </div>
+    </div>
+  );
+});
+
+type SwitchField = {
+  [F in keyof FirebaseUserModel]: FirebaseUserModel[F] extends boolean ? F : never;
+}[keyof FirebaseUserModel];
+
+interface AlertProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
+  field: SwitchField;
+  change(on: boolean): Promise<unknown>;
+  /** Shown while it is on. */
+  children?: ReactNode;
+}
+
+const Alert = observer(({ field, change, children, ...row }: AlertProps) => {
+  const isOn = the("FirestoreHelper").user?.[field] === true;
+  const turn = (on: boolean) => {
+    if (on) askForNotices();
+    unawaited(change(on), row.title);
+  };
+  return (
+    <AlertRow {...row} value={isOn} onChange={turn}>
+      {isOn && children}
+    </AlertRow>
+  );
+});
+
+type Options = readonly (readonly [string, string])[];
+const itemPlaces: Options = [
+  ["app", "App"],
+  ["itemsOwn", "Own items"],
+  ["itemsFaction", "Faction items"],
+];
+
+type TapField = `${"life" | "travel" | "drugs" | "medical" | "booster"}NotificationTapAction`;
+
+/** Where a tap on the notification leads. */
+const Opens = observer(({ field, ...row }: { field: TapField; options: Options; help?: string }) => {
+  const settings = the("SettingsProvider");
+  const choose = (place: string) => {
+    settings[field] = place;
+  };
+  return <SelectRow label="Notification tap opens" value={settings[field]} onChange={choose} {...row} />;
+});
+
+const intervals = [
+  [5, "5 min"],
+  [15, "15 min"],
+  [30, "30 min"],
+  [60, "1 h"],
+  [360, "6 h"],
+  [720, "12 h"],
+  [1440, "24 h"],
+] as const;
+
+const TravelAlerts = observer(() => {
+  const alerts = the("FirestoreHelper");
+  const hasStocks = hasPage("ForeignStockPage");
+  return (
+    <FormSection title="TRAVEL">
+      <Alert
+        icon={mdiAirplane}
+        title="Travel"
+        help="Get notified just before you arrive"
+        field="travelNotification"
+        change={alerts.subscribeToTravelNotification}
+      >
+        {hasStocks && (
+          <Opens
+            field="travelNotificationTapAction"
+            options={[
+              ["browser", "Browser"],
+              ["foreignStocks", "Foreign Stocks"],
+            ]}
+            help="If set to Foreign Stocks, this only applies while flying abroad. The page will show all items filtered to your destination country, and trips back to Zendra will still open the browser."
+          />
+        )}
+      </Alert>
+      {hasStocks && (
+        <Alert
+          icon={mdiPackageVariantClosed}
+          title="Foreign stocks"
+          help="Get notified whenever new stocks are put in the market abroad. NOTE: in order to activate specific stock alerts, you need to go to the stocks page (Travel section) to activate the ones you are interested in!"
+          field="foreignRestockNotification"
+          change={alerts.subscribeToForeignRestockNotification}
+        >
+          <SwitchRow
+            label="Limit to current country"
+            help="If enabled, limit foreign restock alerts to the items that get restocked in the country you are currently flying to or staying in"
+            value={alerts.user?.foreignRestockNotificationOnlyCurrentCountry === true}
+            onChange={(on) => unawaited(alerts.changeForeignRestockNotificationOnlyCurrentCountry(on), "restocks")}
+          />
+        </Alert>
+      )}
+      <Alert
+        icon={mdiMapClock}
+        title="Abroad stay reminders"
+        help="Get reminded at the intervals you choose after landing in a foreign country, so you don't forget you are sitting abroad. Reminders restart on every new trip and stop automatically once you return to Zendra"
+        field="abroadStayNotification"
+        change={alerts.subscribeToAbroadStayNotification}
+      >
+        <AbroadStayOptions />
+      </Alert>
+    </FormSection>
+  );
+});
+
+const AbroadStayOptions = observer(() => {
+  const alerts = the("FirestoreHelper");
+  const chosen = alerts.user?.abroadStayIntervals ?? [];
+  const toggle = (minutes: number) =>
+    alerts.setAbroadStayIntervals((now) =>
+      now.includes(minutes) ? now.filter((one) => one !== minutes) : [...now, minutes],
+    );
+  return (
+    <>
+      <p className="al-note">Pick the intervals you want to be reminded at:</p>
+      <p className="al-picks">
+        {intervals.map(([minutes, text]) => (
+          <button
+            key={minutes}
+            type="button"
+            className="k-tap"
+            aria-pressed={chosen.includes(minutes)}
+            onClick={() => unawaited(toggle(minutes), "abroad stay")}
+          >
+            {text}
+          </button>
+        ))}
+      </p>
+      <SwitchRow
+        label="Include hospital stays"
+        help="If enabled, reminders keep firing while you are hospitalised abroad. If disabled, reminders pause during hospital stays and resume once you are out"
+        value={alerts.user?.abroadStayIncludeHospital === true}
+        onChange={(on) => unawaited(alerts.setAbroadStayIncludeHospital(on), "abroad stay")}
+      />
+    </>
+  );
+});
+
+const leadTimes = [
+  [180, "3 minutes"],
+  [360, "6 minutes"],
+  [600, "10 minutes"],
+] as const;
+
+/** The document may hold another time, which stays until the player chooses one. */
+const leadTimeOf = (seconds: number | null | undefined, usual: number) =>
+  leadTimes.find(([choice]) => choice === seconds)?.[0] ?? usual;
+
+const LootAlerts = observer(() => {
+  const alerts = the("FirestoreHelper");
+  const { lootAlerts = [], lootAlertAheadSeconds, lootRangersAheadSeconds } = alerts.user ?? {};
+  const choose = () => {
+    askForNotices();
+    ask("LootAlertsDialog", {});
+  };
+  return (
+    <FormSection title="LOOT">
+      <AlertRow
+        icon={mdiKnifeMilitary}
+        title="Loot"
+        help="Get notified when an NPC is about to reach level 4 or 5"
+        value={lootAlerts.length > 0}
+        onChange={choose}
+      >
+        {lootAlerts.length > 0 && (
+          <SelectRow
+            label="Loot alert lead time"
+            value={leadTimeOf(lootAlertAheadSeconds, 360)}
+            options={leadTimes}
+            onChange={(seconds) => unawaited(alerts.setLootAlertAheadSeconds(seconds), "loot")}
+          />
+        )}
+      </AlertRow>
+      <Alert
+        icon={mdiAccountGroup}
+        title="Loot Rangers attack"
+        help="Get notified shortly before a Loot Ranger attack is about to take place , including attack order"
+        onInfo={hasPage("LootRangersExplanationDialog") ? () => ask("LootRangersExplanationDialog", {}) : undefined}
+        field="lootRangersNotification"
+        change={alerts.subscribeToLootRangersNotification}
+      >
+        <SelectRow
+          label="Loot Rangers lead time"
+          value={leadTimeOf(lootRangersAheadSeconds, 180)}
+          options={leadTimes}
+          onChange={(seconds) => unawaited(alerts.setLootRangersAheadSeconds(seconds), "loot")}
+        />
+      </Alert>
+    </FormSection>
+  );
+});
+
+const refillHours = Array.from({ length: 8 }, (_, n) => [16 + n, `${16 + n}:00 ZCT`] as const);
+
+const EventAlerts = observer(() => {
+  const alerts = the("FirestoreHelper");
+  return (
+    <FormSection title="EVENTS">
+      <Alert
+        icon={mdiFlagCheckered}
+        title="Racing"
+        help="Get notified when you cross the finish line"
+        field="racingNotification"
+        change={alerts.subscribeToRacingNotification}
+      />
+      <Alert
+        icon={mdiEmailOutline}
+        title="Messages"
+        help="Get notified when you receive new messages"
+        field="messagesNotification"
+        change={alerts.subscribeToMessagesNotification}
+      />
+      <Alert
+        icon={mdiCalendarText}
+        title="Events"
+        help="Get notified when you receive new events"
+        field="eventsNotification"
+        change={alerts.subscribeToEventsNotification}
+      >
+        <OpenRow label="Filter out events" open={() => the("Navigation").ask("EventsFilterDialog", {})} />
+      </Alert>
+      <Alert
+        icon={mdiCached}
+        title="Refills"
+        help="Get notified if you still have unused refills"
+        field="refillsNotification"
+        change={alerts.subscribeToRefillsNotification}
+      >
+        <SelectRow
+          label="Time"
+          value={alerts.user?.refillsTime ?? 22}
+          options={refillHours}
+          onChange={(hour) => unawaited(alerts.setRefillTime(hour), "refills")}
+        />
+        <OpenRow label="Choose refills" open={() => the("Navigation").ask("RefillsRequestedDialog", {})} />
+      </Alert>
+      {hasPage("StockMarketAlertsPage") && (
+        <div className="al-row">
+          <div className="al-line k-whole">
+            <Icon path={mdiChartLine} />
+            <span>
+              Stock market gain/loss
+              <small>Configure price gain/loss alerts for any traded company</small>
+            </span>
+            <IconButton
+              path={mdiArrowRight}
+              label="Stock market gain/loss"
+              onTap={() => unawaited(the("Navigation").open("StockMarketAlertsPage", {}), "stock market")}
+            />
+          </div>
+        </div>
+      )}
+    </FormSection>
+  );
+});
+
+const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
+  const alerts = the("FirestoreHelper");
+  const settings = the("SettingsProvider");
+  const options = useRef<HTMLDivElement>(null);
+  const { access } = state;
+  const isOn = alerts.user?.retalsNotification === true;
+  const turn = async (on: boolean) => {
+    if (on) askForNotices();
+    if (await state.turnRetaliation(on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+  };
+  const turnDonor = (on: boolean) => {
+    if (on) warnOfDonorship();
+    unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
+  };
+  return (
+    <AlertRow
+      icon={mdiSwordCross}
+      title="Retaliation"
+      help="Get notified whenever it is possible to initiate a retaliation attack."
+      infoTone={access === "granted" ? "k-green" : "k-orange"}
+      onInfo={() => ask("RetalsGeneralExplanation", { access })}
+      value={isOn}
+      disabled={!isOn && access === "checking"}
+      onChange={(on) => unawaited(turn(on), "retaliation")}
+    >
+      {isOn && access === "granted" && (
+        <div ref={options}>
+          <SwitchRow
+            label="Single target opens browser"
+            onInfo={() => ask("RetalsNotificationExplanation", {})}
+            value={settings.singleRetaliationOpensBrowser}
+            onChange={settings.setSingleRetaliationOpensBrowser.bind(settings)}
+          />
+          <SwitchRow
+            label="Only as API permission donor"
+            onInfo={() => ask("RetalsDonorExplanation", {})}
+            value={alerts.user?.retalsNotificationDonor === true}
+            onChange={turnDonor}
+          />
+        </div>
+      )}
+    </AlertRow>
+  );
+});

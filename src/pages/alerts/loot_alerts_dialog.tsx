@@ -1,0 +1,71 @@
+import Button from "@mui/material/Button";
+import Switch from "@mui/material/Switch";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { CardProblem, Loading, TryAgain } from "../../widgets/common/states.tsx";
+import { getNpcAlerts, type NpcAlertModel } from "./npc_alerts.ts";
+
+const levels = [4, 5];
+
+/** For which NPCs and levels the player wants loot alerts. */
+export default function LootAlertsDialog() {
+  const { close } = useOpenPage();
+  const [npcs, setNpcs] = useState<NpcAlertModel[] | null>(null);
+  const load = async () => setNpcs(await getNpcAlerts());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once an opening
+  useEffect(() => unawaited(load, "NPCs"), []);
+  return (
+    <KuvoDialog title="Loot alerts" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
+      <div style={{ maxHeight: "60vh", overflowY: "auto" }}>
+        <p>Choose which NPCs and levels you would like to be alerted about</p>
+        {npcs === null ? (
+          <Loading text="Retrieving configuration..." />
+        ) : npcs.length === 0 ? (
+          <section className="k-none">
+            <CardProblem text="There was a problem retrieving your current configuration from the database." />
+            <p>Please check your internet connection.</p>
+            <TryAgain run={load} what="NPCs" />
+          </section>
+        ) : (
+          <table className="al-npcs">
+            <thead>
+              <tr>
+                <th />
+                {levels.map((level) => (
+                  <th key={level}>LEVEL {level}</th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {npcs.map((npc) => (
+                <NpcAlertConfigLine key={npc.id} {...npc} />
+              ))}
+            </tbody>
+          </table>
+        )}
+      </div>
+    </KuvoDialog>
+  );
+}
+
+const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
+  const alerts = the("FirestoreHelper");
+  return (
+    <tr>
+      <th scope="row">{name}</th>
+      {levels.map((level) => (
+        <td key={level}>
+          <Switch
+            checked={alerts.user?.lootAlerts.includes(`${id}:${level}`) === true}
+            onChange={(_, on) => unawaited(alerts.toggleNpcAlert(on, id, level), "loot alerts")}
+            slotProps={{ input: { "aria-label": `${name}, level ${level}` } }}
+          />
+        </td>
+      ))}
+    </tr>
+  );
+});

@@ -1,0 +1,30 @@
+import { npcNames } from "../../config/npc_names.ts";
+import { platform } from "../../platform/platform.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { errorText, log } from "../../utils/log.ts";
+
+export interface NpcAlertModel {
+  id: string;
+  name: string;
+}
+
+/** The NPCs that the server watches, in its order. Empty: it can't be reached, or the game knows none of them. */
+export async function getNpcAlerts(): Promise<NpcAlertModel[]> {
+  const npcs: NpcAlertModel[] = [];
+  try {
+    const told = await platform().cloud.readRealtime("loot/npcs");
+    if (typeof told !== "string") throw new Error("there is no list");
+    for (const id of told.replace(/\s/g, "").split(",").filter(Boolean)) {
+      const known = npcNames[id];
+      if (known) npcs.push({ id, name: known });
+      else {
+        const npc = await ApiCallsV1.getTarget(id);
+        if (!(npc instanceof ApiError) && npc.name) npcs.push({ id, name: npc.name });
+      }
+    }
+  } catch (error) {
+    log(`NPCs: ${errorText(error)}`);
+  }
+  return npcs;
+}
