@@ -7,6 +7,7 @@ import type { DrawerSection } from "./models/drawer_section.ts";
 import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
 import type { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { AuthRecoveryWidget } from "./widgets/auth/auth_recovery_widget.tsx";
 import { FaultDialog, FaultNote, FaultPage } from "./widgets/common/faults.tsx";
 import { Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
@@ -57,37 +58,40 @@ export const DrawerPage = observer(() => {
     </Guard>
   );
   return (
-    <div style={{ height: "100%", display: "flex" }}>
-      {docked && dockOpen && (
-        <aside style={{ width, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
-          {menu}
-        </aside>
-      )}
-      {!docked && (
-        <Drawer
-          anchor={anchor}
-          open={shell.drawerOpen}
-          onClose={() => shell.setDrawerOpen(false)}
-          slotProps={{ paper: { sx: { width, maxWidth: "86vw" }, "aria-label": "Menu" } }}
+    <>
+      <div style={{ height: "100%", display: "flex" }} inert={the("AuthRecovery").view !== null}>
+        {docked && dockOpen && (
+          <aside style={{ width, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
+            {menu}
+          </aside>
+        )}
+        {!docked && (
+          <Drawer
+            anchor={anchor}
+            open={shell.drawerOpen}
+            onClose={() => shell.setDrawerOpen(false)}
+            slotProps={{ paper: { sx: { width, maxWidth: "86vw" }, "aria-label": "Menu" } }}
+          >
+            {menu}
+          </Drawer>
+        )}
+        <div
+          className="k-shell"
+          style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}
         >
-          {menu}
-        </Drawer>
-      )}
-      <div
-        className="k-shell"
-        style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}
-      >
-        <OfflineBanner />
-        <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
-          {shell.opened.map((section) => (
-            <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
-              <Section section={section} given={shell.given[section]} />
-            </div>
-          ))}
+          <OfflineBanner />
+          <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
+            {shell.opened.map((section) => (
+              <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
+                <Section section={section} given={shell.given[section]} />
+              </div>
+            ))}
+          </div>
+          <Notifications />
         </div>
-        <Notifications />
       </div>
-    </div>
+      <AuthRecoveryWidget />
+    </>
   );
 });
 

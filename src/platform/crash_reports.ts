@@ -16,6 +16,13 @@ export function logErrorToCrashlytics(
   report().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
 }
 
+/** Reports something together with what led to it. */
+export async function reportWithLines(error: unknown, stack: string, lines: readonly string[], reason?: string) {
+  const { telemetry } = platform();
+  for (const line of lines) await telemetry.crashLine(withoutSecrets(line));
+  await telemetry.crashReport(withoutSecrets(errorText(error)), withoutSecrets(stack), reason);
+}
+
 /** What breaks in answer to a tap or a timer is caught by nobody else. */
 export function reportUncaught() {
   const report = (error: unknown) => error && logErrorToCrashlytics("KUVO Crash, uncaught", error);

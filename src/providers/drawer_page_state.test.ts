@@ -39,6 +39,10 @@ beforeEach(async () => {
   await prefs.setAppTheme("light");
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
+  register("AuthRecovery", {
+    startAuthRecovery: async () => DialogQueue.completeAuthGate(),
+    resumed: async () => undefined,
+  } as never);
   register("StatsController", new StatsController());
   register("GameCalendar", noting({}, "load"));
   register("UserController", noting(player, "loadPreferences"));
@@ -188,18 +192,16 @@ test("the cloud hears of a new user's player at once, then again after three day
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
   } as never);
-  // Without a network there is nobody to tell it of.
-  const user = vi.fn(async () => null as object | null);
-  register("AuthService", { getUID: async () => null, signInAnon: user } as never);
   const settings = the("SettingsProvider");
   const day = 86_400_000;
   settings.updateLastUsed(clock.now() - day);
   await shell.start();
   await shell.resumed();
   expect(upload).not.toHaveBeenCalled();
-  user.mockResolvedValueOnce({ uid: "new" });
+  the("AuthRecovery").resumed = async () => settings.updateLastUsed(0);
   await shell.resumed();
   expect(upload).toHaveBeenCalledOnce();
+  the("AuthRecovery").resumed = async () => undefined;
   settings.updateLastUsed(clock.now() - 3 * day + 5000);
   await shell.resumed();
   expect(upload).toHaveBeenCalledOnce();
@@ -215,12 +217,9 @@ test("a page that is loaded anew before the cloud knew a new user's player tells
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
   } as never);
-  const known = vi.fn(async () => null as object | null);
-  register("AuthService", { getUID: known, signInAnon: async () => ({ uid: "new" }) } as never);
-  the("SettingsProvider").updateLastUsed(clock.now());
+  the("SettingsProvider").updateLastUsed(0);
   await shell.start();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(1));
-  known.mockResolvedValue({ uid: "new" });
   await new DrawerPageState().start();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(2));
 });
@@ -249,13 +248,12 @@ test("seconds of use count from the first accepted key on, while the app is in f
   }
 });
 
-test("the start hands remote configuration over and tells the news one by one, though the cloud's sign-in fails", async () => {
+test("the start hands remote configuration over and tells the news one by one", async () => {
   runFlags.appUpdatedThisRun = true;
   const offer = JSON.stringify({ latest_version_code: 99_999, details: "Newer" });
   device.remoteConfig.fetch = async () => ({ ffscouter_enabled: "false", kuvo_update_details: offer });
   const realtime: Record<string, unknown> = { "announcement/version": 3, "announcement/text": "Hello all" };
   device.cloud.readRealtime = async (path) => realtime[path];
-  register("AuthService", { getUID: async () => null, signInAnon: async () => null } as never);
   const navigation = the("Navigation");
   const answered: string[] = [];
   const closeNext = () =>

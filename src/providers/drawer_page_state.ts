@@ -123,32 +123,17 @@ export class DrawerPageState {
     this._intake.start();
     unawaited(tellFeatures("started"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
-    const signedIn = this._signIn();
-    unawaited(signedIn.finally(enqueueAnnouncement), "cloud");
+    const signedIn = the("AuthRecovery").startAuthRecovery();
+    const settled = signedIn.finally(() => {
+      runFlags.justImportedFromLocalBackup = false;
+    });
+    unawaited(settled.then(enqueueAnnouncement), "cloud");
     // By then the game has told who the player is now.
     const known = signedIn.then(() => the("UserController").refreshed);
     unawaited(
       known.then(() => this._tellCloud()),
       "cloud profile",
     );
-  }
-
-  /** Whoever has a key gets a cloud identity; the dialogs wait for this attempt, however it ends. */
-  private async _signIn() {
-    try {
-      // What still goes on for a former player would take the new identity with it.
-      await the("UserController").left;
-      const auth = find("AuthService");
-      if (auth && the("UserController").isApiKeyValid && !(await auth.getUID())) {
-        const isAppUpdate = runFlags.appUpdatedThisRun;
-        const user = await auth.signInAnon({ isAppUpdate, maxRetries: isAppUpdate ? 5 : 3 });
-        // It doesn't know who plays behind it, and the page may be loaded anew before it hears of that.
-        if (user) the("SettingsProvider").updateLastUsed(0);
-      }
-    } finally {
-      runFlags.justImportedFromLocalBackup = false;
-      DialogQueue.completeAuthGate();
-    }
   }
 
   /** The first section's file comes while the settings are loaded and the shell is drawn. */
@@ -231,7 +216,7 @@ export class DrawerPageState {
       told,
       this._step("cloud profile", async () => {
         // Without a network at the start there may be no cloud user yet.
-        await this._signIn();
+        await the("AuthRecovery").resumed();
         await this._tellCloud();
       }),
     ]);
@@ -245,6 +230,8 @@ export class DrawerPageState {
     const now = clock.now();
     const isDue = clock.since(settings.lastAppUse) >= 3 * dayMs;
     if (!cloud || !basic || !isApiKeyValid || !isDue) return;
+    // A document without the alerts would take the place of what this device remembers of them.
+    if (await prefs.getAlertsToRecover()) return;
     await cloud.uploadUsersProfileDetail(basic);
     if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
     await cloud.setVibrationPattern(await prefs.getVibrationPattern());

@@ -6,6 +6,7 @@ import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { leaveCloud } from "./cloud/leave_cloud.ts";
+import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
 import { forgetNaturalNerves } from "./natural_nerve/natural_nerve.ts";
@@ -20,6 +21,7 @@ declare module "../config/registry.ts" {
     ApiCallerController: ApiCallerController;
     ApiCallsV2: typeof ApiCallsV2;
     AudioController: AudioController;
+    AuthRecovery: AuthRecoveryWidgetState;
     AuthService: AuthService;
     FirestoreHelper: FirestoreHelper;
     GameCalendar: GameCalendar;
@@ -36,6 +38,7 @@ declare module "../config/registry.ts" {
 export const core: Feature = {
   providers: {
     ApiCallsV2: () => ApiCallsV2,
+    AuthRecovery: () => new AuthRecoveryWidgetState(),
     AuthService: () => firebaseAuth,
     FirestoreHelper: () => new FirestoreHelper(),
     GameCalendar: () => new GameCalendar(),

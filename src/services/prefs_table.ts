@@ -13,6 +13,7 @@ const noTexts: readonly string[] = [];
 export const ofThePlayer = {
   _local_user_model_snapshot: "",
   kuvo_activeRestocks: "{}",
+  kuvo_alertsToRecover: false,
   kuvo_alternativeFFScouterKey: "",
   kuvo_alternativeOvikKey: "",
   kuvo_alternativeZendraStatsKey: "",

@@ -29,7 +29,7 @@ let device: TestPlatform;
 let user: UserController;
 let asked: string[];
 let answer: () => Promise<string>;
-const auth = { getUID: vi.fn(), signInAnon: vi.fn() };
+const recovery = { signIn: vi.fn() };
 const cloud = {
   uploadUsersProfileDetail: vi.fn(),
   uploadLastActiveTimeAndTokensToFirebase: vi.fn(),
@@ -56,7 +56,7 @@ beforeEach(async () => {
   register("ShortcutsProvider", new ShortcutsProvider());
   register("SpiesController", new SpiesController());
   register("StatsController", new StatsController());
-  register("AuthService", auth as never);
+  register("AuthRecovery", recovery as never);
   register("FirestoreHelper", cloud as never);
   user = register("UserController", new UserController());
 });
@@ -76,8 +76,6 @@ async function open() {
 const button = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
 
 test("a pasted key is cleaned, loads the player and is stored, though the cloud is down", async () => {
-  auth.getUID.mockResolvedValue(null);
-  auth.signInAnon.mockResolvedValue(null);
   cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
   device.push.token = vi.fn(async () => "token");
   // The cloud heard of the former player just now.
@@ -108,7 +106,7 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(asked).toEqual([key]);
-  expect(auth.getUID).not.toHaveBeenCalled();
+  expect(recovery.signIn).not.toHaveBeenCalled();
 
   // The page waits where it was left: hours later the details are asked for anew.
   answer = async () => profile.replace("Ace", "Hero");
@@ -123,11 +121,9 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
   clock.reset();
   fireEvent.click(button("Copy"));
   await waitFor(() => expect(device.did.copied).toEqual([key]));
-  auth.getUID.mockResolvedValue({ uid: "u1" });
   cloud.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(button("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
-  expect(auth.signInAnon).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -193,14 +189,14 @@ test("removing the key signs out everywhere at once; one step that is slow and f
 });
 
 test("a key that is removed before the cloud has answered never gets there", async () => {
-  const signIn = Promise.withResolvers<object>();
-  auth.signInAnon.mockReturnValue(signIn.promise);
+  const signIn = Promise.withResolvers<void>();
+  recovery.signIn.mockReturnValue(signIn.promise);
   fireEvent.change(await open(), { target: { value: key } });
   fireEvent.click(button("Load"));
-  await waitFor(() => expect(auth.signInAnon).toHaveBeenCalledOnce());
+  await waitFor(() => expect(recovery.signIn).toHaveBeenCalledOnce());
   fireEvent.click(button("Show details"));
   fireEvent.click(button("Remove the key"));
-  signIn.resolve({ uid: "u1" });
+  signIn.resolve();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   expect(cloud.uploadUsersProfileDetail).not.toHaveBeenCalled();
 });

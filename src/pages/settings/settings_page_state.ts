@@ -195,14 +195,7 @@ export class SettingsPageState {
     unawaited(platform().push.token(), "push registration");
     try {
       const cloud = find("FirestoreHelper");
-      const auth = find("AuthService");
-      const known = await auth?.getUID();
-      if (known?.uid) {
-        log(`Settings: existing user UID ${known.uid}`);
-      } else {
-        const user = await auth?.signInAnon();
-        log(user ? `Settings: signed in with UID ${user.uid}` : "Settings: the anonymous sign-in failed");
-      }
+      await the("AuthRecovery").signIn();
       // Meanwhile the player may have removed the key, or loaded another one.
       if (the("UserController").apiKey !== profile.userApiKey) return;
       await cloud?.uploadUsersProfileDetail(profile);

@@ -1,4 +1,5 @@
 import type { CloudUser } from "../../platform/cloud.ts";
+import { reportWithLines } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { inTime } from "../../utils/in_time.ts";
@@ -15,12 +16,6 @@ const isCritical = (error: unknown) =>
 
 const signInWithinLimit = (): Promise<CloudUser | null> =>
   inTime(platform().cloud.signInAnonymously(), attemptMs, new Error("No answer within 15 s"));
-
-async function report(error: unknown, stack: string, lines: string[], reason?: string) {
-  const { telemetry } = platform();
-  for (const line of lines) await telemetry.crashLine(line);
-  await telemetry.crashReport(errorText(error), stack, reason);
-}
 
 /** The player's anonymous cloud user, whose id names the document that all server-side alerts depend on. */
 export class AuthService {
@@ -49,7 +44,7 @@ export class AuthService {
             `Max Attempts: ${maxRetries}`,
             "Platform: android",
           ];
-          unawaited(report(text, new Error(text).stack ?? "", lines, "signInAnon failure"), "crash report");
+          unawaited(reportWithLines(text, new Error(text).stack ?? "", lines, "signInAnon failure"), "crash report");
         }
         if (isCritical(error)) {
           note(`Critical error detected, not retrying: ${errorText(error)}`);
@@ -68,7 +63,7 @@ export class AuthService {
     } catch (error) {
       const stack = (error instanceof Error && error.stack) || "";
       const line = `Kuvo Crash at GET UID. Error: ${errorText(error)}. Stack: ${stack}`;
-      unawaited(report(error, stack, [line, "Firebase Auth User: "]), "crash report");
+      unawaited(reportWithLines(error, stack, [line, "Firebase Auth User: "]), "crash report");
       return null;
     }
   }

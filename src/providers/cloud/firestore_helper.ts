@@ -16,7 +16,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 const players = "players";
 
 /** What this device keeps of the document. */
-const copies = ["_local_user_model_snapshot", "kuvo_activeRestocks", "kuvo_restocksEnabled", "kuvo_fcmToken"] as const;
+const copies = [
+  "_local_user_model_snapshot",
+  "kuvo_activeRestocks",
+  "kuvo_restocksEnabled",
+  "kuvo_fcmToken",
+  "kuvo_alertsToRecover",
+] as const;
 
 /** The document has these from its first moment on; later they are the server's or the player's. */
 const firstFields = [
@@ -197,7 +203,9 @@ export class FirestoreHelper {
     const session = this._session;
     const token = await pushToken();
     const found = await this._read();
-    const first = FirebaseUserModel.toMap(found ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty());
+    // A recovery makes it with the key alone, or with the alerts that it found.
+    const isDescribed = found?.uid != null;
+    const first = FirebaseUserModel.toMap(isDescribed ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty());
     const own = { name, level, life: life?.current ?? null, playerId };
     const fields: CloudFields = {
       uid: this._uid,

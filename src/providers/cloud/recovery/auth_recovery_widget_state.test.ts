@@ -1,0 +1,194 @@
+import { autorun } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
+import { the } from "../../../config/registry.ts";
+import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
+import type { CloudFields } from "../../../platform/cloud.ts";
+import { PlatformError } from "../../../platform/platform_error.ts";
+import { DialogQueue } from "../../../services/dialog_queue.ts";
+import { prefs } from "../../../services/prefs.ts";
+import { standIn, type TestApp, testApp } from "../../../testing.ts";
+import { clock, ticker } from "../../../utils/clock.ts";
+import { setToaster } from "../../../utils/toasts.ts";
+
+const apiKey = "KuvoLocalPlayer1";
+const profile = { ...OwnProfileBasic.empty(), playerId: 1, name: "Otter", userApiKey: apiKey, userApiKeyValid: true };
+let cloud: TestCloud;
+let app: TestApp;
+let toasts: string[];
+const gate = vi.spyOn(DialogQueue, "completeAuthGate");
+
+/** The app as it comes up on the same device. */
+async function open() {
+  await app?.end();
+  app = await testApp({ game: cloud.game, folder: cloud.folder });
+  the("UserController").setUserDetails(profile);
+  clock.stopAt(1_700_000_000_000);
+  gate.mockClear();
+}
+async function loseUser() {
+  await app.secure.delete("cloudUser.kuvo-local");
+  await open();
+}
+const forgetAlerts = () => app.settings.remove("_local_user_model_snapshot");
+
+async function alertsInCloud(): Promise<CloudFields | null> {
+  const user = await app.cloud.currentUser();
+  return user && app.cloud.readDocument("players", user.uid);
+}
+
+/** The player waits; whatever a second brings has the time that it takes. */
+async function pass(seconds: number) {
+  for (let n = 0; n < seconds; n++) {
+    clock.step(1000);
+    ticker.beat();
+    await new Promise((done) => setTimeout(done, 5));
+  }
+}
+/** Waits until the recovery is there, and as long as it takes the player to be in the app. */
+async function secondsInFront(): Promise<number> {
+  const recovery = the("AuthRecovery");
+  await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
+  let seconds = 0;
+  while (recovery.view === "waiting" && seconds < 60) {
+    await pass(1);
+    seconds++;
+    // A new user is made by now, and the cloud takes its own time.
+    if (recovery.isCreating) await vi.waitFor(() => expect(recovery.isCreating).toBe(false)).catch(() => undefined);
+  }
+  return seconds;
+}
+
+beforeEach(async () => {
+  toasts = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => undefined;
+  });
+  cloud = await startCloud();
+  await open();
+  await app.cloud.signInAnonymously();
+  await the("FirestoreHelper").uploadUsersProfileDetail(profile);
+  await the("FirestoreHelper").subscribeToEnergyNotification(true);
+});
+afterEach(async () => {
+  setToaster(undefined);
+  await app.end();
+  await cloud.close();
+});
+
+test.each([
+  ["from this device", async () => undefined, true, []],
+  ["from the cloud, when this device forgot them", forgetAlerts, true, []],
+  [
+    "or the player is told to set them",
+    async () => {
+      await forgetAlerts();
+      await the("FirestoreHelper").deleteUserProfile();
+    },
+    undefined,
+    [expect.stringContaining("Please reconfigure them in the Alerts section")],
+  ],
+])("whoever has lost their cloud user has their alerts back after eight seconds: %s", async (_, before, on, told) => {
+  const former = await app.cloud.currentUser();
+  await before();
+  await loseUser();
+  const done = the("AuthRecovery").startAuthRecovery();
+  expect(await secondsInFront()).toBe(8);
+  await done;
+  expect(await app.cloud.currentUser()).not.toEqual(former);
+  expect((await alertsInCloud())?.energyNotification).toBe(on);
+  expect(toasts).toEqual(told);
+  expect(gate).toHaveBeenCalled();
+  expect(await prefs.getAlertsToRecover()).toBe(false);
+});
+
+test("nothing stands in front of a player whose user is there, nor of one without a cloud", async () => {
+  const recovery = the("AuthRecovery");
+  const views: unknown[] = [];
+  const stop = autorun(() => views.push(recovery.view));
+  const signIn = vi.spyOn(app.cloud, "signInAnonymously");
+  await recovery.startAuthRecovery();
+  expect(gate).toHaveBeenCalledTimes(1);
+  app.cloud.init = () => Promise.reject(new PlatformError("notConfigured", "off"));
+  app.cloud.currentUser = () => Promise.reject(new PlatformError("notConfigured", "off"));
+  await recovery.startAuthRecovery();
+  expect(gate).toHaveBeenCalledTimes(2);
+  stop();
+  expect(views).toEqual([null]);
+  expect(signIn).not.toHaveBeenCalled();
+});
+
+test("a former user that comes up late is kept, and no other one is made", async () => {
+  const former = await app.cloud.currentUser();
+  const { currentUser } = app.cloud;
+  app.cloud.currentUser = async () => null;
+  const signIn = vi.spyOn(app.cloud, "signInAnonymously");
+  const done = the("AuthRecovery").startAuthRecovery();
+  await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
+  await pass(3);
+  app.cloud.currentUser = currentUser;
+  app.context.emit("cloud.user", former);
+  await done;
+  expect(the("AuthRecovery").view).toBe(null);
+  expect(signIn).not.toHaveBeenCalled();
+});
+
+test("without a way to the cloud the player is told, and the next return to the app brings the alerts back", async () => {
+  await loseUser();
+  cloud.before = (_, response) => !!response.destroy();
+  const recovery = the("AuthRecovery");
+  const done = recovery.startAuthRecovery();
+  expect(await secondsInFront()).toBe(8);
+  await done;
+  expect([recovery.view, gate.mock.calls.length]).toEqual(["timedOut", 0]);
+  recovery.acknowledge();
+  expect([recovery.view, gate.mock.calls.length]).toEqual([null, 1]);
+  cloud.before = undefined;
+  await recovery.resumed();
+  expect((await alertsInCloud())?.energyNotification).toBe(true);
+  expect(toasts).toEqual([]);
+});
+
+test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended is told later", async () => {
+  await loseUser();
+  const answer = Promise.withResolvers<null>();
+  standIn("AuthService", { signInAnon: () => answer.promise });
+  const recovery = the("AuthRecovery");
+  const done = recovery.startAuthRecovery();
+  await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
+  await pass(14);
+  expect([recovery.view, recovery.remaining]).toEqual(["waiting", 1]);
+  await pass(1);
+  expect([recovery.view, gate.mock.calls.length]).toEqual([null, 1]);
+  answer.resolve(null);
+  await done;
+  expect([recovery.view, toasts]).toEqual([null, [expect.stringContaining("aren't in sync")]]);
+});
+
+test("a page that is closed before the new user has the alerts goes on at its next start", async () => {
+  await loseUser();
+  standIn("FirestoreHelper", { setUID: () => undefined, loadLocalSnapshot: () => new Promise(() => undefined) });
+  void the("AuthRecovery").startAuthRecovery();
+  await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
+  await pass(8);
+  await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
+  const made = await app.cloud.currentUser();
+  await open();
+  await the("AuthRecovery").startAuthRecovery();
+  expect(await app.cloud.currentUser()).toEqual(made);
+  expect((await alertsInCloud())?.energyNotification).toBe(true);
+});
+
+test("what is found for a player who has taken their key out meanwhile is written nowhere", async () => {
+  await forgetAlerts();
+  await loseUser();
+  const { call } = app.cloud;
+  app.cloud.call = async (...sent) => {
+    const found = await call(...sent);
+    the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
+    return found;
+  };
+  await the("AuthRecovery").signIn();
+  expect((await alertsInCloud())?.energyNotification).toBe(undefined);
+});

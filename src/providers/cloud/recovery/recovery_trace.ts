@@ -1,0 +1,103 @@
+import { reportWithLines } from "../../../platform/crash_reports.ts";
+import { analytics } from "../../../services/analytics.ts";
+import { log } from "../../../utils/log.ts";
+import { runFlags } from "../../../utils/run_flags.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+
+/** How a recovery ended. */
+export interface RecoveryResults {
+  restoredUser: boolean;
+  clonedAlerts: boolean;
+  snapshotRestored: boolean;
+  /** Whose alerts were cloned. */
+  sourceUid: string | null;
+  retries: number;
+  timedOut: boolean;
+  error?: string;
+}
+
+const mostSent = 50;
+
+/** What one recovery did, step by step, and how it ended: a player's lost alerts can't be explained otherwise. */
+export class RecoveryTrace {
+  /** The user is the one that the player had before. */
+  isOriginalUser = false;
+  initialUserState = "unknown";
+  apiKeyState = "unknown";
+  authStateChangesCount = 0;
+  private readonly _lines: string[] = [];
+  private readonly _startedAt = performance.now();
+  private _totalMs: number | undefined;
+  private _sent: Promise<void> = Promise.resolve();
+
+  get elapsedMs() {
+    return this._totalMs ?? Math.round(performance.now() - this._startedAt);
+  }
+  stop() {
+    this._totalMs = this.elapsedMs;
+  }
+
+  logStep(step: string, details: Record<string, unknown> = {}) {
+    const told = Object.entries(details).map(([name, value]) => `${name}=${value}`);
+    const line = `[${this.elapsedMs} ms] ${[step, ...(told.length > 0 ? [told.join(", ")] : [])].join(" | ")}`;
+    this._lines.push(line);
+    log(line, "AUTH_RECOVERY_TRACE");
+  }
+
+  logResults({ error, ...results }: RecoveryResults) {
+    const { restoredUser, clonedAlerts, snapshotRestored, retries, timedOut } = results;
+    this.stop();
+    const { isOriginalUser, initialUserState, apiKeyState, elapsedMs: totalTimeMs } = this;
+    const success = restoredUser && (clonedAlerts || snapshotRestored);
+    const recoverySource = clonedAlerts ? "Firestore" : snapshotRestored ? "Local" : "None";
+    const sourceUid = results.sourceUid ?? "none";
+    this.logStep("FINAL_RESULT", { success, recoverySource, isOriginalUser, totalTimeMs });
+    const failure = error && `Exception: ${error}`;
+    this.flushLogToCrashlytics(success ? "success" : (failure ?? "failed"), recoverySource);
+    log(
+      `AuthRecovery outcome | success=${success} source=${recoverySource} clonedAlerts=${clonedAlerts} snapshot=${snapshotRestored} sourceUid=${sourceUid} retries=${retries} timedOut=${timedOut} isOriginalUser=${isOriginalUser} totalMs=${totalTimeMs}`,
+      "AUTH RECOVERY",
+    );
+    analytics.event(success ? "auth_recovery_success" : "auth_recovery_failed", {
+      recoverySource,
+      restoredUser: String(restoredUser),
+      clonedAlerts: String(clonedAlerts),
+      snapshotRestored: String(snapshotRestored),
+      retries,
+      timedOut: String(timedOut),
+      sourceUid,
+      isOriginalUser: String(isOriginalUser),
+      totalTimeMs,
+      platform: "Android",
+      appUpdated: String(runFlags.appUpdatedThisRun),
+      initialUserState,
+      apiKeyState,
+    });
+    const facts = { recoverySource, restoredUser, clonedAlerts, snapshotRestored, retries, timedOut, sourceUid };
+    this._report(
+      success ? "auth_recovery_fallback_success" : (failure ?? "auth_recovery_failed"),
+      `Auth recovery ${success ? "success" : "failed"} via ${recoverySource}`,
+      linesOf({ ...facts, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
+    );
+  }
+
+  flushLogToCrashlytics(outcome: string, recoverySource = "unknown") {
+    const { isOriginalUser, initialUserState, apiKeyState, authStateChangesCount, elapsedMs: totalTimeMs } = this;
+    const { appUpdatedThisRun: appUpdated } = runFlags;
+    const facts = { outcome, recoverySource, platform: "Android", appUpdated, totalSteps: this._lines.length };
+    this._report(`auth_recovery_trace_${outcome}`, "Auth recovery trace", [
+      `AUTH_RECOVERY_TRACE: outcome=${outcome}`,
+      ...this._lines.slice(-mostSent),
+      ...linesOf({ ...facts, totalTimeMs, initialUserState, apiKeyState, isOriginalUser, authStateChangesCount }),
+    ]);
+  }
+
+  /** One after the other: each report takes the lines that came before it along. */
+  private _report(error: string, reason: string, lines: string[]) {
+    const stack = new Error(error).stack ?? "";
+    this._sent = this._sent.then(() => reportWithLines(error, stack, lines, reason));
+    unawaited(this._sent, "crash report");
+  }
+}
+
+const linesOf = (facts: Record<string, unknown>) => Object.entries(facts).map(([name, value]) => `${name}: ${value}`);

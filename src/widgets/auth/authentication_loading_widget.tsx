@@ -1,0 +1,59 @@
+import { mdiCheckCircle, mdiRadioboxBlank, mdiRadioTower } from "@mdi/js";
+import CircularProgress from "@mui/material/CircularProgress";
+import { Icon } from "../common/icon.tsx";
+import "./auth.css";
+
+const phases = [
+  "Checking existing session",
+  "Reconnecting...",
+  "Still trying...",
+  "Checking local data",
+  "Syncing from cloud",
+  "Creating new session",
+];
+
+const markers = {
+  pending: <Icon path={mdiRadioboxBlank} />,
+  active: <CircularProgress size={18} thickness={5} color="inherit" />,
+  completed: <Icon path={mdiCheckCircle} />,
+};
+
+interface LoadingProps {
+  remaining: number;
+  isCreating: boolean;
+}
+
+/** What the app does while the player waits for their cloud user, and how long that takes at most. */
+export default function AuthenticationLoadingWidget({ remaining, isCreating }: LoadingProps) {
+  const active = isCreating ? phases.length - 1 : Math.min(4, Math.floor((15 - remaining) / 3));
+  return (
+    <section className="k-auth" role="status">
+      <h1>Syncing your session...</h1>
+      <CircularProgress color="inherit" />
+      <div className="k-signal" aria-hidden>
+        <span>
+          <i />
+          <i />
+          <i />
+          <Icon path={mdiRadioTower} />
+        </span>
+        <img src="/images/icon-192.png" alt="" />
+      </div>
+      <p>We're reloading your preferences from the server</p>
+      <p className="k-quiet">
+        <i>Please keep the app open ({remaining}s)</i>
+      </p>
+      <ol>
+        {phases.map((phase, place) => {
+          const status = place === active ? "active" : place < active ? "completed" : "pending";
+          return (
+            <li key={phase} className={status}>
+              {markers[status]}
+              {phase}
+            </li>
+          );
+        })}
+      </ol>
+    </section>
+  );
+}
