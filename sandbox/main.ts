@@ -5,6 +5,8 @@ import { parseArgs } from "node:util";
 import { clock as sharedClock } from "../src/utils/clock.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { errorText, log } from "../src/utils/log.ts";
+import { unawaited } from "../src/utils/unawaited.ts";
+import { AlertServer } from "./alert_server.ts";
 import { Api } from "./api.ts";
 import { castOf } from "./cast.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
@@ -87,6 +89,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       document: (path) => (path.startsWith("stocks-main/") ? stockHistory(world, path.slice(12)) : undefined),
     },
   });
+  const alerts = new AlertServer(world, cloud);
   let site = "";
 
   /** The address as the log shows it: known keys by their player's name, what else may be a secret not at all. */
@@ -184,6 +187,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const listeners = new Set<(offset: number) => void>();
   const stopClock = clock.onMoved(() => {
     if (clock.offset === told) return;
+    unawaited(alerts.look(), "alert server");
     told = clock.offset;
     world.save();
     for (const listener of listeners) listener(told);
@@ -202,6 +206,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     close: () =>
       new Promise((done) => {
         stopClock();
+        alerts.stop();
         server.close(() => done());
         server.closeAllConnections();
       }),

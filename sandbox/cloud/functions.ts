@@ -30,8 +30,14 @@ const plainFields = (fields: WireFields) =>
 const playerDocument = async ({ documents }: CloudState, uid: string | null) =>
   (await documents.read()).get(`players/${uid}`)?.fields;
 
+/** Everybody's document, as it travels and as plain values. */
+export async function playerDocuments({ documents }: CloudState) {
+  const all = [...(await documents.read())].filter(([path]) => path.startsWith("players/"));
+  return all.map(([uid, { fields: wire }]) => ({ uid, wire, wants: plainFields(wire) as Record<string, unknown> }));
+}
+
 /** Sends an alert to the device that the player's document names. False: there is none. */
-async function sendAlert(
+export async function sendAlert(
   state: CloudState,
   player: WireFields | undefined,
   subject: ChannelSubject,

@@ -1,0 +1,75 @@
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { clock } from "../src/utils/clock.ts";
+import { AlertServer } from "./alert_server.ts";
+import { castOf } from "./cast.ts";
+import { startCloud, type TestCloud } from "./cloud/testing.ts";
+import type { Player } from "./state.ts";
+import { setBar } from "./subjects/bars.ts";
+import { tell } from "./subjects/events.ts";
+import { World } from "./world.ts";
+
+let cloud: TestCloud;
+let world: World;
+let server: AlertServer;
+let mara: Player;
+let told: string[];
+beforeEach(async () => {
+  clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
+  cloud = await startCloud();
+  world = new World({ clock, file: join(cloud.folder, "world.json") });
+  ({ mara } = castOf(world));
+  server = new AlertServer(world, cloud.state);
+  told = [];
+  cloud.state.push = async (_, { notification }) => told.push(`${notification?.title}: ${notification?.body}`) > 0;
+});
+afterEach(async () => {
+  server.stop();
+  await cloud.close();
+  clock.reset();
+});
+
+const on = { booleanValue: true };
+const wants = (fields: object) =>
+  cloud.state.documents.change((all) => {
+    const known = { apiKey: { stringValue: mara.key }, ...fields };
+    all.set("players/uid", { fields: known, createTime: "", updateTime: "" });
+  });
+async function later(seconds: number) {
+  clock.step(seconds * 1000);
+  told = [];
+  await server.look();
+  return told;
+}
+
+test("a player hears once of what they switched on, in few letters if they like", async () => {
+  setBar(world, mara, "energy", 0);
+  const now = world.now();
+  mara.plight = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
+  await wants({ energyNotification: on, travelNotification: on, hospitalNotification: on });
+  expect(await later(1)).toEqual([]);
+  expect(await later(3550)).toEqual(["Travel: You are about to land in Japan!"]);
+  expect(await later(86_400)).toEqual(["Energy: Your energy is full!"]);
+  mara.plight = { hospital: { until: world.now() + 600, place: "Zendra", details: "" } };
+  expect(await later(1)).toEqual(["Hospital: You are in hospital!"]);
+  await wants({ hospitalNotification: on, discrete: on });
+  expect(await later(600)).toEqual(["H: Out"]);
+  expect(await later(600)).toEqual([]);
+});
+
+test("events are told but for the kinds that the player leaves out, foreign stocks but for those they don't watch", async () => {
+  const eventsFilter = { arrayValue: { values: [{ stringValue: "trades" }] } };
+  await wants({ eventsNotification: on, eventsFilter });
+  await later(1);
+  tell(world, mara, "<b>Piet</b> waves");
+  tell(world, mara, "A trade is over");
+  expect(await later(0)).toEqual([]);
+  expect(await later(1)).toEqual(["Event: Piet waves"]);
+  expect(await later(1)).toEqual([]);
+
+  const watched = { mapValue: { fields: { "jap-Plush Crane": { integerValue: "1" } } } };
+  await wants({ foreignRestockNotification: on, restockActiveAlerts: watched });
+  const came = new Set<string>();
+  for (let n = 0; n < 200; n++) for (const text of await later(600)) came.add(text);
+  expect([...came]).toEqual(["Foreign stock: Plush Crane has come in"]);
+});
