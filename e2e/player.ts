@@ -21,6 +21,10 @@ export const toursSeen = [
   "profile_clock",
   "profile_kuvoBrowserButton",
   "war",
+  "foreign_flagIcon",
+  "foreign_moneyIcon",
+  "foreign_expandIcon",
+  "foreign_swipeToHide",
 ];
 
 interface Options {

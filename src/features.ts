@@ -2,6 +2,7 @@
 export { alerts } from "./pages/alerts/register.ts";
 export { chaining } from "./pages/chaining/register.ts";
 export { ffscouter } from "./pages/ffscouter/register.ts";
+export { foreignStocks } from "./pages/foreign_stock/register.ts";
 export { friends } from "./pages/friends/register.ts";
 export { items } from "./pages/items/register.ts";
 export { panic } from "./pages/panic/register.ts";

@@ -3,13 +3,15 @@
  * then a section, row or button that leads to it stays hidden: `hasPage("Loot")`. Its file loads when it is first opened.
  */
 import type { ComponentType } from "react";
+import type { CountryName } from "../models/travel/country_name.ts";
 
 /** What each is given. Features add theirs in their `register.ts`. */
 export interface Pages {
   /** Sections of the drawer have the names of `DrawerSection`. */
   [section: `section:${string}`]: object;
   // Still to come
-  ForeignStockPage: object;
+  /** Reminds the player to leave in time for a restock. */
+  DelayedTravelDialog: { departureTime: number; country: CountryName; itemId: number; itemName: string };
   LootRangersExplanationDialog: object;
   StockMarketAlertsPage: object;
   TravelOptionsAndroid: object;

@@ -1,0 +1,59 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { game } from "./game.ts";
+import { patience } from "./patience.ts";
+import { Player } from "./player.ts";
+
+test("the market has what the player saw abroad, goes on while its sources fail, and its flags lead to the agency", async () => {
+  const settings = { kuvo_dedicatedTravelCard: true, kuvo_stockAutoFilterOnTravel: false, kuvo_stockSort: "country" };
+  const player = await Player.start({ browser: inject("browser"), settings });
+  onTestFinished(() => player.end());
+  const { app, page, fingers } = player;
+  const button = (name: string) => player.button(name);
+  page.setDefaultTimeout(patience);
+  const steer = (call: string, sent: object) => game(app.folder, call, sent);
+  const fails = (on: string, times: number) => steer("fault", { on, times, answer: "502" });
+  const tell = (text: string) => page.getByText(text).first().waitFor();
+  const pull = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });
+  const meerkat = page.getByRole("article", { name: "Plush Meerkat, South Africa" });
+
+  // Nobody else has been there for long.
+  await steer("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
+  await player.open("page.php?sid=travel");
+  await player.sees("South Africa");
+  await button("Travel home").waitFor();
+  await steer("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
+  await button("Close browser").tap();
+  await button("Use the local game's key").tap();
+  await button("Profile").tap();
+  await button("Open Foreign Stocks page").tap();
+  await button("Filter").tap();
+  for (const name of ["ALL", "South Africa AFR", "Drugs"]) await button(name).tap();
+  await button("Close").tap();
+  await meerkat.getByText("now").waitFor();
+  expect(await page.getByRole("article").count()).toBe(4);
+
+  await fails("services/ovik", 2);
+  await pull();
+  await tell("OVIK API temporarily unavailable, using PROMETHEUS API");
+  await tell("PROVIDER Prometheus");
+  await fails("services/prometheus", 1);
+  await pull();
+  await tell("CACHED DATA");
+  await fails("services/", 2);
+  await fails("cloud/stocks", 1);
+  await pull();
+  await tell("OOPS!");
+  await pull();
+  await tell("PROVIDER OVIK");
+
+  await button("Details of Plush Meerkat, South Africa").tap();
+  await meerkat.getByText("Average restock time").waitFor();
+  await meerkat.getByRole("switch", { name: "Restock alert (auto)" }).tap();
+  await tell("Your restocks notifications are OFF");
+  await page.reload();
+  await button("Open Foreign Stocks page").tap();
+  await button("Details of Plush Meerkat, South Africa").tap();
+  await expect.poll(() => meerkat.getByRole("switch").isChecked()).toBe(true);
+  await meerkat.getByRole("button", { name: "Travel agency: South Africa" }).tap();
+  await player.sees("Travel Agency");
+});

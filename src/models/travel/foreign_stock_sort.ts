@@ -1,0 +1,14 @@
+/** The orders of the foreign market, as its menu has them. */
+export const stockSorts = [
+  ["country", "Sort by country"],
+  ["name", "Sort by name"],
+  ["type", "Sort by type"],
+  ["quantity", "Sort by quantity (abroad)"],
+  ["price", "Sort by price"],
+  ["value", "Sort by value"],
+  ["profit", "Sort by profit"],
+  ["arrivalTime", "Sort by arrival time"],
+  ["rarity", "Sort by rarity"],
+] as const;
+
+export type StockSortType = (typeof stockSorts)[number][0];

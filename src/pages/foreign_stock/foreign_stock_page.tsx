@@ -1,0 +1,245 @@
+import "./foreign_stock.css";
+import {
+  mdiAirplaneLanding,
+  mdiAirplaneOff,
+  mdiBagSuitcase,
+  mdiCog,
+  mdiEye,
+  mdiFilterOff,
+  mdiFilterVariant,
+  mdiRefresh,
+  mdiSortVariant,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useMemo, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
+import { analytics } from "../../services/analytics.ts";
+import { isTourismDay } from "../../services/travel/tourism_day.ts";
+import { counted } from "../../utils/numbers.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { MenuButton } from "../../widgets/common/menu_button.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
+import { Empty, Loading, Problem, TryAgain } from "../../widgets/common/states.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
+import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
+import { HiddenStocksDialog } from "./hidden_stocks_dialog.tsx";
+import { StockCard } from "./stock_card.tsx";
+import { StockFilters } from "./stock_filters.tsx";
+import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
+import { ageText } from "./time_texts.ts";
+
+const tourDelayMs = 1000;
+const tour: readonly ShowCase[] = [
+  {
+    id: "foreign_flagIcon",
+    target: ".fs-flag",
+    title: "Travel Agency",
+    text: "Tap any flag to access the Travel Agency directly from this section!",
+  },
+  {
+    id: "foreign_moneyIcon",
+    target: ".fs-cash",
+    title: "Quick money check",
+    text: "Tap to see if you need to carry some more money before your departure. If you do, a button there leads to your vaults.",
+  },
+  {
+    id: "foreign_expandIcon",
+    target: ".fs-card .k-opening-key",
+    title: "Detailed view",
+    text: "Tap to expand the item card and learn more details about your travel and stock!",
+  },
+  {
+    id: "foreign_swipeToHide",
+    target: ".fs-card",
+    title: "Hide what you don't want",
+    text: "Swipe right, or use the card's menu, to hide stocks you don't want to see.\n\nYou can restore them later at any time by using the 'eye' icon in the app bar.",
+  },
+];
+
+interface Props {
+  state: ForeignStockPageState;
+}
+
+/** What is sold abroad, and whether it pays to fly there. */
+const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?: string }) => {
+  const [state] = useState(() => new ForeignStockPageState(destinationCountry));
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const [opened, open] = useState<"" | "hidden" | "options">("");
+  const { close } = useOpenPage<"ForeignStockPage">();
+  const choices = the("ForeignStockChoices");
+  useEffect(() => {
+    analytics.screen("foreign_stock");
+    unawaited(state.load, "foreign stocks");
+    unawaited(the("FirestoreHelper").refresh, "restock alerts");
+    return state.leave;
+  }, [state]);
+  const pulled = useMemo(() => ({ current: scroller }), [scroller]);
+  const isShown = state.data !== null && !state.hasFailed;
+  const hasHidden = choices.hidden.length + choices.blacklisted.length > 0;
+  return (
+    <PageFrame
+      title="Foreign Stock"
+      scrollRef={setScroller}
+      actions={
+        <>
+          <KuvoBrowserIcon />
+          <MenuButton
+            path={mdiSortVariant}
+            label="Sort stocks"
+            actions={stockSorts.map(([sort, label]) => ({
+              label,
+              isChosen: sort === choices.sort,
+              run: () => choices.sortBy(sort),
+            }))}
+          />
+          <IconButton path={mdiEye} label="Hidden stocks" disabled={!hasHidden} onTap={() => open("hidden")} />
+          <IconButton path={mdiCog} label="Options" onTap={() => open("options")} />
+        </>
+      }
+      fixed={isShown && <Source state={state} />}
+      foot={isShown && <Foot state={state} />}
+    >
+      {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
+      {isShown && scroller ? (
+        <>
+          <Banners state={state} />
+          <Market state={state} scroller={scroller} onFlag={(shortTap) => close({ flagPressed: true, shortTap })} />
+        </>
+      ) : state.hasFailed ? (
+        <Problem
+          icon={mdiAirplaneOff}
+          text="There was an error getting the information, please try again later or pull to refresh!"
+        >
+          <TryAgain run={state.load} what="foreign stocks" />
+        </Problem>
+      ) : (
+        <Loading text="Fetching data..." />
+      )}
+      {opened === "hidden" && <HiddenStocksDialog items={state.items} onClose={() => open("")} />}
+      {opened === "options" && <StocksOptionsDialog onClose={() => open("")} />}
+    </PageFrame>
+  );
+});
+export default ForeignStockPage;
+
+const sites = { ovik: "OVIK", prometheus: "Prometheus" };
+
+/** Who told, and how long ago. */
+const Source = observer(({ state: { data, load } }: Props) => {
+  const { source, timestamp } = data!;
+  const age = useOnClock((now) => ageText(now - timestamp * 1000));
+  return (
+    <div className="fs-source">
+      <span>Last server update: {age === "" ? "seconds ago" : `${age} ago`}</span>
+      <IconButton small size="s" path={mdiRefresh} label="Refresh" onTap={() => unawaited(load, "foreign stocks")} />
+      {source === "cloud" ? (
+        <b className="k-red">CACHED DATA</b>
+      ) : (
+        <button
+          type="button"
+          className="k-tap"
+          onClick={() => showToast({ text: `Data provided by ${sites[source]}`, color: toastColors.blue, seconds: 4 })}
+        >
+          PROVIDER <b>{sites[source]}</b>
+        </button>
+      )}
+    </div>
+  );
+});
+
+const Banners = observer(({ state }: Props) => {
+  const isTourism = useOnClock(isTourismDay);
+  const { destination, capacity } = state;
+  return (
+    <>
+      {isTourism && (
+        <div className="fs-banner">
+          <Icon path={mdiBagSuitcase} className="k-orange" />
+          <p className="k-grow">
+            Tourism Day: capacity doubled ({capacity / 2} → {capacity})<br />
+            <small>(affects total cost and profit calculations)</small>
+          </p>
+        </div>
+      )}
+      {destination && (
+        <div className="fs-banner">
+          <Icon path={mdiAirplaneLanding} className="k-orange" />
+          <p className="k-grow">
+            Showing only {destination.name} stocks {destination.reason}
+          </p>
+          <IconButton
+            path={mdiFilterOff}
+            label="Remove this filter for the current session"
+            className="k-orange"
+            onTap={state.dismissDestination}
+          />
+        </div>
+      )}
+    </>
+  );
+});
+
+interface MarketProps extends Props {
+  scroller: HTMLElement;
+  onFlag(shortTap: boolean): void;
+}
+
+const Market = observer(({ state, scroller, onFlag }: MarketProps) => {
+  const { visible } = state;
+  const hasCards = visible.length > 0;
+  useEffect(() => {
+    if (!hasCards) return;
+    const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
+    return () => window.clearTimeout(timer);
+  }, [hasCards]);
+  if (!hasCards) {
+    const text = "Nothing that is sold abroad passes your filters.";
+    return <Empty icon={mdiFilterVariant} text={text} />;
+  }
+  return (
+    <CardGrid scroller={scroller} items={visible} idOf={({ key }) => key}>
+      {(stock) => <StockCard state={state} stock={stock} onFlag={onFlag} />}
+    </CardGrid>
+  );
+});
+
+const Foot = observer(({ state: { destination } }: Props) => {
+  const { countriesText, kindsText, countriesOff, kindsOff, hidden, blacklisted, showAllKinds } =
+    the("ForeignStockChoices");
+  const aside = [
+    hidden.length > 0 && counted(hidden.length, "hidden stock"),
+    blacklisted.length > 0 && counted(blacklisted.length, "blacklisted item"),
+  ].filter(Boolean);
+  const shown = (
+    <div className="k-line">
+      <div className="k-grow">
+        <p>
+          {destination ? "Travel destination: " : "Countries: "}
+          <b>{destination ? `${destination.name} only` : countriesText}</b>
+        </p>
+        <p>
+          Items: <b>{kindsText}</b>
+        </p>
+        {aside.length > 0 && <p className="k-orange">{aside.join(", ")}</p>}
+      </div>
+      {kindsOff.length > 0 && <Button onClick={showAllKinds}>Show all</Button>}
+    </div>
+  );
+  if (destination) return <div className="ls-bar">{shown}</div>;
+  return (
+    <FilterBar label="Countries and items" isFiltering={countriesOff.length + kindsOff.length > 0} shown={shown}>
+      <StockFilters />
+    </FilterBar>
+  );
+});

@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import { Item } from "../../models/items/items_model.ts";
+import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import type { Items } from "../../providers/items/item_catalogue.ts";
+import type { StockHistory } from "../../services/travel/restocks.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
+import { adviseOn, checkNow, explain, journeyTo } from "./journey.ts";
+
+const start = Date.UTC(2026, 4, 4, 12);
+const minute = 60_000;
+const item = (values: Partial<Item>): Item => ({ ...Item.empty(), ...values });
+const tea = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
+const bear = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
+
+let app: TestApp;
+let catalogue: Items | ApiError;
+let asked: number;
+beforeEach(async () => {
+  clock.stopAt(start);
+  app = await testApp();
+  catalogue = new Map([
+    ["5", item({ marketValue: 10_000, type: "DRUG", circulation: 500 })],
+    ["8", item({ marketValue: 900, type: "PLUSHIE" })],
+  ]);
+  asked = 0;
+  standIn("ItemCatalogue", {
+    async get() {
+      asked++;
+      return catalogue;
+    },
+  });
+  const update = start / 1000 - 60;
+  const stocks = { mex: { update, stocks: [tea, bear] }, jap: { update, stocks: [tea] } };
+  const body = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: update }));
+  app.http.request = async () => ({ status: 200, reason: "", headers: {}, cookies: [], body });
+  await the("SettingsProvider").loaded;
+  the("SettingsProvider").changeTravelTicket("standard");
+});
+afterEach(() => {
+  clock.reset();
+  return app.end();
+});
+
+const playerWho = (more: object) =>
+  BarsStatusCooldownsModel.fromJson(
+    readJsonObject(JSON.stringify({ server_time: start / 1000, cooldowns: {}, travel: { timestamp: 0 }, ...more })),
+  );
+async function open({ destination = "", own = playerWho({}) } = {}) {
+  standIn("OwnStatusController", { statusModel: own, askNow: async () => own });
+  const page = new ForeignStockPageState(destination);
+  await page.load();
+  return page;
+}
+const keys = (page: ForeignStockPageState) => page.visible.map(({ key }) => key).join(" ");
+
+test("the list follows the player's fee, ticket, order and filters at once", async () => {
+  const settings = the("SettingsProvider");
+  const choices = the("ForeignStockChoices");
+  const page = await open();
+  settings.changeForeignStockSellingFee(10);
+  expect([keys(page), page.visible[0]]).toMatchObject(["mex-5 mex-8 jap-5", { value: 2000, profitPerHour: 2308 }]);
+  settings.changeTravelTicket("business");
+  expect(page.visible[0]!.profitPerHour).toBe(7500);
+  const orders = { country: "jap-5 mex-5 mex-8", name: "mex-8 mex-5 jap-5", quantity: "mex-5 jap-5 mex-8" } as const;
+  for (const [sort, order] of Object.entries(orders)) {
+    choices.sortBy(sort as keyof typeof orders);
+    expect(keys(page)).toBe(order);
+  }
+  choices.showKind("Plushies", false);
+  expect(keys(page)).toBe("mex-5 jap-5");
+});
+
+const flying = { status: { state: "Traveling", description: "Traveling to Japan" } };
+test.each([
+  ["", flying, "jap-5", "(you are traveling there)"],
+  ["", { status: { state: "Hospital", description: "In a Mexican hospital" } }, "mex-5 mex-8", "(you are hospi"],
+  ["Mexico", flying, "mex-5 mex-8", "from your travel tap"],
+  // Who comes home wants to see everything, wherever they fly next.
+  ["Zendra", flying, "mex-5 mex-8 jap-5", undefined],
+])("opened for %o by somebody with %j: %s", async (destination, more, shown, reason = "") => {
+  const page = await open({ destination, own: playerWho(more) });
+  expect(keys(page)).toBe(shown);
+  expect(page.destination?.reason ?? "").toContain(reason);
+  page.dismissDestination();
+  expect(keys(page)).toBe("mex-5 mex-8 jap-5");
+});
+
+test("a game that doesn't answer is asked once more, and not at all for who has left", async () => {
+  catalogue = new ApiError();
+  const own = playerWho({});
+  standIn("OwnStatusController", { statusModel: own, askNow: async () => own });
+  const [page, left] = [new ForeignStockPageState(), new ForeignStockPageState()];
+  const loads = [page.load(), left.load()];
+  await vi.waitFor(() => expect(asked).toBe(2));
+  left.leave();
+  await loads[1];
+  clock.step(9000);
+  ticker.beat();
+  await loads[0];
+  expect([asked, page.hasFailed, left.hasFailed]).toEqual([3, true, false]);
+});
+
+test("an open card learns of its past; a name that would lead elsewhere in the cloud isn't asked for", async () => {
+  const read = vi.fn(async () => ({ restockElapsed: [60], lastEmpty: 5 }));
+  app.cloud.readDocument = read as never;
+  const page = await open();
+  for (const key of ["mex-5", "mex-8"]) page.toggle(key);
+  await vi.waitFor(() => expect(page.pastOf("mex-5")).toMatchObject({ average: 60 }));
+  expect([page.pastOf("mex-8"), read.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
+});
+
+const inJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
+const at = (minutes: number) => start + minutes * minute;
+const flight = (destination: string, minutes: number) => ({
+  destination,
+  timestamp: at(minutes) / 1000,
+  departed: 0,
+});
+test.each([
+  ["Zendra", -5, 225, 450, ""],
+  ["Zendra", 10, 235, 460, "You are flying back to Zendra"],
+  ["Mexico", 10, 261, 486, "You are flying to Mexico"],
+  ["Mexico", -5, 251, 476, "You are visiting Mexico"],
+  ["Japan", 10, 10, 235, "You are flying to Japan"],
+])("who lands in %s in %i minutes can be in Japan in %i and home in %i", (place, lands, there, back, why) => {
+  const journey = journeyTo("JAPAN", flight(place, lands), start);
+  expect([journey.arrival, journey.back]).toEqual([at(there), at(back)]);
+  expect(explain(journey, inJapan, place).split("\n")[0]).toBe(why);
+});
+
+test.each<[number, Partial<StockHistory>, string, string]>([
+  // A restock after the earliest landing is worth waiting for.
+  [0, { average: 5 * 3600, lastEmpty: start / 1000 }, "Travel at ", ""],
+  [0, { average: 3600, lastEmpty: start / 1000 }, "Travel NOW", ""],
+  [0, {}, "", ""],
+  [20, {}, "Travel NOW", ""],
+  [20, { samples: sells(20, 3600) }, "Caution, depletes at ", ""],
+  [20, { samples: sells(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
+  [20, { samples: sells(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
+])("%i left and %j known: %s", (quantity, known, text, more) => {
+  const past = { samples: [], average: 0, reliability: 0, lastEmpty: 0, ...known };
+  const advice = adviseOn(quantity, journeyTo("JAPAN", flight("Zendra", -5), start), past, start);
+  expect([advice.text.startsWith(text), advice.text === "", advice.more.startsWith(more)]).toEqual([
+    true,
+    text === "",
+    true,
+  ]);
+  expect(advice.leaveAt).toBe(text === "Travel at " ? at(75) : null);
+});
+
+/** So many are gone within that time. */
+function sells(count: number, seconds: number) {
+  return [
+    { at: 0, quantity: 2 * count },
+    { at: seconds, quantity: count },
+  ];
+}
+
+test("what runs full or out before the player is back counts from when the game told it", () => {
+  const own = playerWho({
+    energy: { fulltime: 0 },
+    nerve: { fulltime: 440 * 60 },
+    cooldowns: { drug: 460 * 60, booster: 60 },
+  });
+  const now = start + 2 * minute;
+  expect(checkNow(own, journeyTo("JAPAN", flight("Zendra", -5), start), now).map(({ text }) => text)).toEqual([
+    "- Energy is full",
+    "- Nerve will be full 00h 10m before your return",
+    "- Drug cooldown OK",
+    "- No booster cooldown",
+  ]);
+});

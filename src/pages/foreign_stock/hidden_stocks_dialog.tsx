@@ -1,0 +1,61 @@
+import { mdiUndo } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
+import { the } from "../../config/registry.ts";
+import { countries } from "../../models/travel/country_name.ts";
+import type { Items } from "../../providers/items/item_catalogue.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { Flag } from "../../widgets/travel/flag.tsx";
+
+interface Props {
+  items: Items | null;
+  onClose(): void;
+}
+
+/** Brings back what the player has taken out of the market. */
+export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
+  const choices = the("ForeignStockChoices");
+  const { hidden, blacklisted } = choices;
+  const isEmpty = hidden.length + blacklisted.length === 0;
+  useEffect(() => {
+    if (isEmpty) onClose();
+  }, [isEmpty, onClose]);
+  const row = (key: string, name: string, undo: () => void, country = "") => (
+    <li key={key}>
+      <IconButton path={mdiUndo} label={`Show ${name} again`} onTap={undo} />
+      <span className="k-grow">{name}</span>
+      {country && <Flag country={country} width={24} />}
+    </li>
+  );
+  return (
+    <KuvoDialog onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
+      {hidden.length > 0 && (
+        <section className="fs-hidden">
+          <h2>Hidden stocks</h2>
+          <ul>
+            {hidden.map((stock) => {
+              const { id, name, countryCode } = stock;
+              const country = countries.find(([, code]) => code === countryCode?.toLowerCase())?.[2];
+              return row(`${countryCode}-${id}`, name ?? `Item #${id}`, () => choices.unhide(stock), country);
+            })}
+          </ul>
+        </section>
+      )}
+      {blacklisted.length > 0 && (
+        <section className="fs-hidden">
+          <h2>
+            Blacklisted items <small>(ALL COUNTRIES)</small>
+          </h2>
+          <ul>
+            {blacklisted.map((id) => {
+              const name = items?.get(String(id))?.name ?? `Item #${id}`;
+              return row(String(id), `${name} (all countries)`, () => choices.blacklist(id, false));
+            })}
+          </ul>
+        </section>
+      )}
+    </KuvoDialog>
+  );
+});

@@ -1,0 +1,87 @@
+import { ChartsReferenceLine } from "@mui/x-charts/ChartsReferenceLine";
+import { LineChart } from "@mui/x-charts/LineChart";
+import { memo } from "react";
+import { recentSamples, restocksIn, type Sample } from "../../services/travel/restocks.ts";
+import { grouped } from "../../utils/numbers.ts";
+import { hourText } from "./time_texts.ts";
+
+function captionOf(samples: readonly Sample[], isCut: boolean): string {
+  if (samples.length < 2) return "Chart: recent stock history";
+  const minutes = Math.floor((samples.at(-1)!.at - samples[0]!.at) / 60);
+  const span = minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
+  return isCut ? `Chart: last ${span}` : `Chart: ${span} of recent history`;
+}
+
+const hourOf = (at: number) => hourText(at * 1000).replace(/ \w+$/, "");
+
+/** How much of a stock was left. Sold out, it lies on the ground in red; a dashed line is a restock. */
+const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
+  const { samples, isCut } = recentSamples(all);
+  if (samples.length === 0) return null;
+  const most = Math.max(1, ...samples.map(({ quantity }) => quantity));
+  const isGone = (place: number) => samples[place]?.quantity === 0;
+  return (
+    <figure className="fs-chart">
+      <figcaption>{captionOf(samples, isCut)}</figcaption>
+      <LineChart
+        height={180}
+        hideLegend
+        skipAnimation
+        margin={{ top: 8, right: 12, bottom: 0, left: 0 }}
+        grid={{ horizontal: true }}
+        series={[
+          {
+            id: "left",
+            data: samples.map(({ quantity }) => quantity),
+            label: "items",
+            color: "var(--blue)",
+            showMark: false,
+            curve: "linear",
+            valueFormatter: (value) => grouped(value ?? 0),
+          },
+          {
+            id: "gone",
+            data: samples.map((_, place) => (isGone(place) ? 0 : null)),
+            color: "var(--red)",
+            showMark: false,
+            curve: "linear",
+            // The other line has told already.
+            valueFormatter: () => null,
+          },
+        ]}
+        xAxis={[
+          {
+            scaleType: "linear",
+            data: samples.map(({ at }) => at),
+            min: samples[0]!.at,
+            max: samples.at(-1)!.at,
+            height: 24,
+            disableLine: true,
+            disableTicks: true,
+            tickNumber: 5,
+            tickLabelStyle: { fontSize: 11 },
+            valueFormatter: (at: number, { location }) => (location === "tooltip" ? hourText(at * 1000) : hourOf(at)),
+          },
+        ]}
+        yAxis={[
+          {
+            // The ground is a line of the chart, too.
+            min: -most / 80,
+            max: most * 1.1,
+            disableLine: true,
+            disableTicks: true,
+            width: 36,
+            tickNumber: 3,
+            tickLabelStyle: { fontSize: 11 },
+            valueFormatter: (value: number) => (value === 0 ? "" : most > 1000 ? `${value / 1000}K` : grouped(value)),
+          },
+        ]}
+      >
+        {restocksIn(samples).map(({ at }) => (
+          <ChartsReferenceLine key={at} x={at} lineStyle={{ stroke: "var(--green)", strokeDasharray: "4 4" }} />
+        ))}
+      </LineChart>
+    </figure>
+  );
+});
+export default StockChart;

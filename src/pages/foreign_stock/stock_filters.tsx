@@ -1,0 +1,74 @@
+import {
+  mdiDotsHorizontal,
+  mdiFlower,
+  mdiPill,
+  mdiSelectAll,
+  mdiSortAlphabeticalAscending,
+  mdiSortClockAscendingOutline,
+  mdiTeddyBear,
+  mdiTools,
+} from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { countries } from "../../models/travel/country_name.ts";
+import { type StockKind, shortNameOf, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { Pick } from "../../widgets/list_sheet/pick.tsx";
+import { Flag } from "../../widgets/travel/flag.tsx";
+
+const icons: Record<StockKind, string> = {
+  Flowers: mdiFlower,
+  Plushies: mdiTeddyBear,
+  Drugs: mdiPill,
+  "OC Items": mdiTools,
+  Others: mdiDotsHorizontal,
+};
+const names = new Map(countries.map(([country, , name]) => [country, name]));
+
+/** Which countries and kinds of items the list has. */
+export const StockFilters = observer(() => {
+  const choices = the("ForeignStockChoices");
+  const { isAlphabetical, countriesOff, kindsOff } = choices;
+  const turn = () => {
+    choices.turnOrder();
+    const text = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
+    showToast({ text, about: "order of countries" });
+  };
+  return (
+    <div className="fs-filters">
+      <div className="k-line">
+        <h2 className="k-grow">Countries</h2>
+        <button type="button" className="k-tap fs-turn" onClick={turn}>
+          <Icon path={isAlphabetical ? mdiSortAlphabeticalAscending : mdiSortClockAscendingOutline} />
+          {isAlphabetical ? "Alphabetical" : "By flight time"}
+        </button>
+      </div>
+      <div className="fs-picks fs-flags">
+        {choices.countries.map((country) => (
+          <Pick
+            key={country}
+            isOn={!countriesOff.includes(country)}
+            onChange={(isShown) => choices.showCountry(country, isShown)}
+          >
+            <Flag country={names.get(country)!} width={26} />
+            {shortNameOf(country)}
+          </Pick>
+        ))}
+        <Pick isOn={countriesOff.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>
+          <Icon path={mdiSelectAll} />
+          ALL
+        </Pick>
+      </div>
+      <h2>Items</h2>
+      <div className="fs-picks">
+        {stockKinds.map((kind) => (
+          <Pick key={kind} isOn={!kindsOff.includes(kind)} onChange={(isShown) => choices.showKind(kind, isShown)}>
+            <Icon path={icons[kind]} />
+            {kind}
+          </Pick>
+        ))}
+      </div>
+    </div>
+  );
+});

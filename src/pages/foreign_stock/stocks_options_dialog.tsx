@@ -1,0 +1,130 @@
+import { mdiCog, mdiMinus, mdiPlus } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Slider from "@mui/material/Slider";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
+import { AppSwitch } from "../../widgets/common/app_switch.tsx";
+import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+
+/** As the game names them today. */
+const tickets: readonly (readonly [TravelTicket, string])[] = [
+  ["standard", "Standard"],
+  ["private", "Airstrip"],
+  ["wlt", "Private"],
+  ["business", "Business"],
+];
+const providers = [
+  ["ovik", "Ovik"],
+  ["prometheus", "Prometheus"],
+] as const;
+const mostCarried = 44;
+
+/** How the player travels, and what the market's cards show. */
+export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) => {
+  const settings = the("SettingsProvider");
+  return (
+    <KuvoDialog
+      badge={{ path: mdiCog }}
+      title="Options"
+      dismissible={false}
+      onClose={onClose}
+      actions={<Button onClick={onClose}>Close</Button>}
+    >
+      <SwitchRow
+        label="Show inventory quantities"
+        help="The game doesn't tell apps how many you own"
+        value={false}
+        disabled
+        onChange={() => undefined}
+      />
+      <AppSwitch field="showArrivalTime" label="Show arrival time" />
+      <AppSwitch field="showBarsCooldownAnalysis" label="Bars/cooldown analysis" />
+      <AppSwitch
+        field="stockAutoFilterOnTravel"
+        label="Auto-filter by destination"
+        help="While traveling to or staying in a foreign country, show only that country's stocks automatically"
+      />
+      <Capacity />
+      <Fee />
+      <SelectRow
+        label="Ticket"
+        help="Affects all travel time-based calculations"
+        value={settings.travelTicket}
+        options={tickets}
+        onChange={settings.changeTravelTicket}
+      />
+      <SelectRow
+        label="Preferred data provider"
+        help="Dictates which data provider will be used to download the data in first place (there is a failover between them to ensure data availability). Note: data will be uploaded to both providers regardless of this setting"
+        value={settings.foreignStocksDataProvider === "ovik" ? "ovik" : "prometheus"}
+        options={providers}
+        onChange={(provider) => {
+          settings.foreignStocksDataProvider = provider;
+        }}
+      />
+    </KuvoDialog>
+  );
+});
+
+const Capacity = observer(() => {
+  const settings = the("SettingsProvider");
+  const capacity = settings.stockCapacity;
+  const change = (count: number) => {
+    settings.stockCapacity = Math.min(mostCarried, Math.max(1, count));
+  };
+  return (
+    <>
+      <FormRow label={`Capacity: ${capacity}`}>
+        <IconButton path={mdiMinus} label="One less" disabled={capacity <= 1} onTap={() => change(capacity - 1)} />
+        <IconButton
+          path={mdiPlus}
+          label="One more"
+          disabled={capacity >= mostCarried}
+          onTap={() => change(capacity + 1)}
+        />
+      </FormRow>
+      <div style={{ padding: "0 10px" }}>
+        <Slider
+          value={capacity}
+          min={1}
+          max={mostCarried}
+          aria-label="Capacity"
+          onChange={(_, count) => change(count as number)}
+        />
+      </div>
+      <p className="k-help">Affects what a journey costs and brings</p>
+    </>
+  );
+});
+
+const Fee = observer(() => {
+  const settings = the("SettingsProvider");
+  const [text, setText] = useState(String(settings.foreignStockSellingFee));
+  const change = (typed: string) => {
+    if (!/^\d{0,3}$/.test(typed) || Number(typed) > 100) return;
+    setText(typed);
+    if (typed !== "") settings.changeForeignStockSellingFee(Number(typed));
+  };
+  return (
+    <FormRow label="Market selling fee (%)" help="Affects profit calculation">
+      <TextField
+        value={text}
+        onChange={({ target }) => change(target.value)}
+        sx={{ width: 72 }}
+        slotProps={{
+          htmlInput: {
+            "aria-label": "Market selling fee (%)",
+            inputMode: "numeric",
+            maxLength: 3,
+            autoComplete: "off",
+          },
+        }}
+      />
+    </FormRow>
+  );
+});

@@ -1,0 +1,69 @@
+import { mdiCash100, mdiContentCopy, mdiDomain, mdiSafeSquareOutline, mdiShieldHomeOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { platform } from "../../platform/platform.ts";
+import { openLink } from "../../services/open_link.ts";
+import { formatProfit } from "../../services/travel/profit_formatter.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { LinkButton } from "../../widgets/common/link_button.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+
+const vaults = [
+  [mdiSafeSquareOutline, "Personal vault", "properties.php#/p=options&tab=vault"],
+  [mdiShieldHomeOutline, "Faction vault", "factions.php?step=your#/tab=armoury"],
+  [mdiDomain, "Company vault", "companies.php#/option=funds"],
+] as const;
+
+interface Props {
+  missing: number;
+  total: number;
+}
+
+/** Leads to where the player keeps money, with the amount to take along ready to paste. */
+export default function TravelMoneyDialog({ missing, total }: Props) {
+  const { close } = useOpenPage<"TravelMoneyDialog">();
+  const open = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
+    close(true);
+    openLink(url, shortTap ? "short" : "long");
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiCash100, color: "var(--green)" }}
+      title="Take money along"
+      dismissible={false}
+      onClose={close}
+      actions={<Button onClick={() => close()}>Cancel</Button>}
+    >
+      {vaults.map(([icon, name, path]) => (
+        <LinkButton key={name} launch={open} path={path} className="fs-vault">
+          <Icon path={icon} size="l" />
+          {name}
+        </LinkButton>
+      ))}
+      <div className="fs-amounts">
+        <Amount name="Total" amount={total} />
+        <Amount name="Missing" amount={missing} />
+      </div>
+    </KuvoDialog>
+  );
+}
+
+function Amount({ name, amount }: { name: string; amount: number }) {
+  const copy = async () => {
+    await platform().hand.copy(String(amount));
+    showToast({ text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 });
+  };
+  return (
+    <button type="button" className="k-tap" onClick={() => unawaited(copy, "amount")}>
+      <b>
+        {name} ${formatProfit(amount).replaceAll(".0", "")}
+      </b>
+      <span className="k-line">
+        <Icon path={mdiContentCopy} size="s" />
+        Copy {name}
+      </span>
+    </button>
+  );
+}

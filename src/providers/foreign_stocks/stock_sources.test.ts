@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestApp, testApp } from "../../testing.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { fetchStocks } from "./stock_sources.ts";
+
+let app: TestApp;
+let toasts: string[];
+beforeEach(async () => {
+  app = await testApp();
+  toasts = [];
+  setToaster(({ title = "", text }) => {
+    toasts.push(title.trim() || text);
+    return () => undefined;
+  });
+  app.cloud.readRealtime = async () => null;
+});
+afterEach(() => {
+  setToaster(undefined);
+  return app.end();
+});
+
+const stock = { id: 5, name: "Tea", quantity: 3, cost: 70 };
+const found = (country: string, more: object = {}) =>
+  JSON.stringify({ stocks: { [country]: { update: 900, stocks: [{ ...stock, ...more }] } }, timestamp: 1000 });
+
+/** What each site answers; a number is a status. */
+function answer(sites: { ovik: string | number; prometheus: string | number }) {
+  app.http.request = async ({ url }) => {
+    const told = url.includes("/ovik/") ? sites.ovik : sites.prometheus;
+    const [status, body] = typeof told === "number" ? [told, ""] : [200, told];
+    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) };
+  };
+}
+const tea = { ...stock, countryCode: "jap", country: "JAPAN", lastUpdated: 900 };
+
+test.each([
+  ["ovik", found("jap"), 500, "ovik", []],
+  ["prometheus", 500, found("JAP"), "prometheus", []],
+  ["ovik", 500, found("jap"), "prometheus", ["OVIK API temporarily unavailable, using PROMETHEUS API"]],
+  ["something else", found("jap"), "<html>", "ovik", ["PROMETHEUS API temporarily unavailable, using OVIK API"]],
+  ["ovik", found("jap", { id: "5" }), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
+  ["ovik", '{"error":"no"}', found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
+  ["ovik", found("atl"), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
+])("%s first, they answer %s and %s: the stocks are those of %s", async (first, ovik, prometheus, source, said) => {
+  answer({ ovik, prometheus });
+  expect(await fetchStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
+  expect(toasts).toEqual(said);
+});
+
+test("a country that nobody knows is left out, and takes no other along", async () => {
+  const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };
+  answer({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
+  expect((await fetchStocks("ovik"))?.stocks).toEqual([tea]);
+});
+
+test("when no site tells, the app's own copy does and keeps its age; without that one too the player hears it", async () => {
+  answer({ ovik: 500, prometheus: 500 });
+  expect(await fetchStocks("ovik")).toBeNull();
+  const entry = { ...stock, country: "Japan", lastUpdated: 900 };
+  app.cloud.readRealtime = async () => ({
+    a: entry,
+    b: { ...entry, country: "UK", lastUpdated: 400, quantity: undefined },
+    c: { ...entry, country: "Atlantis Bay" },
+    d: { ...entry, cost: 1.5 },
+    e: { ...entry, name: "Unknown Item" },
+    f: "?",
+  });
+  const uk = { ...tea, countryCode: "uni", country: "UNITED_KINGDOM", lastUpdated: 400, quantity: 0 };
+  expect(await fetchStocks("ovik")).toEqual({ source: "cloud", timestamp: 900, stocks: [tea, uk] });
+  expect(toasts).toEqual(["ALL SOURCES UNAVAILABLE", "SHOWING CACHED DATA"]);
+});
