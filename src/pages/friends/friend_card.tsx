@@ -86,7 +86,9 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
         </CardRow>
         <CardRow place="last">
           <NoteLine playerId={playerId} name={name} />
-          <CardMenu name={name} actions={[remove]} />
+          <span className="pc-end fr-low">
+            <CardMenu name={name} actions={[remove]} />
+          </span>
         </CardRow>
       </PlayerCard>
     </SwipeCard>

@@ -8,8 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
 interface Props {
-  // biome-ignore lint/suspicious/noExplicitAny: whoever is in it
-  list: Pick<KeptPlayers<any>, "name" | "updatingAll" | "updateAll">;
+  list: Pick<KeptPlayers<{ name: string | null }>, "name" | "updatingAll" | "updateAll">;
   /** What it has done with them all: "updated". */
   done: string;
 }

@@ -3,6 +3,7 @@ import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
+import { FriendModel } from "../../models/friends/friend_model.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
@@ -11,6 +12,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
 import { UserController } from "../../providers/user_controller.ts";
+import { standIn } from "../../testing.ts";
 import { runHere, testPage } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
 import { relationsTo } from "./relations.ts";
@@ -118,6 +120,7 @@ test("a comparison that failed comes with the next look, and the player isn't re
 
 test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ["a stranger", {}, []],
+  ["a friend", { playerId: 8 }, ["CAUTION: this is a friend of yours!"]],
   ["oneself, also at work", { playerId: 1, factionId: 12, companyId: 3 }, ["This is you, you're beautiful!"]],
   [
     "a spouse of the own faction, which is also a friendly one",
@@ -135,6 +138,7 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ],
 ])("who is about to be attacked: %s", (_, profile, lines) => {
   Object.assign(user, { factionId: 12, companyId: 3 });
+  standIn("FriendsProvider", { list: { get: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
   expect(relationsTo(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
 });
