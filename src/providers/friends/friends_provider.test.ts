@@ -90,14 +90,16 @@ test("a refused import tries each member again, later each time, and goes on wit
 
 test("who cancels gets nobody any more, not even the one who was on the way, and keeps who had come", async () => {
   const friends = await start();
+  getTarget.mockResolvedValue(targetModelFromJson('{"player_id":7,"faction":{"faction_id":20}}'));
   getFaction.mockResolvedValue(factionOf(5));
   const third = Promise.withResolvers<FriendModel>();
   getFriends.mockImplementation(async (id) => (id === "3" ? third.promise : made(Number(id))));
-  const run = friends.addFriendsFromFaction(false, "20");
+  const run = friends.addFriendsFromFaction(true, "7");
   await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
   friends.factionImport!.cancel();
   third.resolve(made(3));
   expect(await run).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
+  expect(getFaction.mock.calls).toEqual([["20"]]);
   expect([await keptIds(), friends.factionImport]).toEqual([[1, 2], null]);
 });
 
