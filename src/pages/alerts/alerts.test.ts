@@ -60,6 +60,19 @@ test.each([
   expect(state.access).toBe("checking");
 });
 
+test("whoever has lost their cloud user has their alerts back when they look at them", async () => {
+  vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.empty());
+  vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);
+  const alerts = the("FirestoreHelper");
+  await alerts.subscribeToEnergyNotification(true);
+  const former = await alerts.ownId();
+  await device.cloud.signOut();
+  await new AlertsSettingsState().open();
+  const uid = await alerts.ownId();
+  expect([uid === former, alerts.fault, alerts.user?.energyNotification]).toEqual([false, null, true]);
+  expect(await device.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
+});
+
 test("a test notification goes the whole way, or it is said where it ended", async () => {
   const state = new AlertsTroubleshootingState();
   await state.testNotification();

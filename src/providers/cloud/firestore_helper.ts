@@ -159,10 +159,14 @@ export class FirestoreHelper {
     this.fault = null;
   }
 
-  /** For whoever shows alerts: first as this device knew them last, then as the cloud has them. It never fails. */
-  async refresh() {
+  /**
+   * For whoever shows alerts: first as this device knew them last, then, once there is a user, as the cloud has them. It
+   * never fails.
+   */
+  async refresh(userReady: Promise<unknown> = Promise.resolve()) {
     const session = this._session;
-    const told = this._read().then(
+    const read = userReady.then(() => this._read());
+    const told = read.then(
       () => null,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
