@@ -147,10 +147,11 @@ export class WebPushes implements WebPush {
     const isRefused = outcome === "refused";
     if (outcome !== "gone" && subscriber.isRefused === isRefused) return;
     await this._subscribers.change((all) => {
-      // It may have subscribed anew meanwhile.
-      if (all.get(id) !== subscriber) return;
+      const now = all.get(id);
+      // It may have another subscription by now. With the same one it only told of itself again.
+      if (now?.endpoint !== subscriber.endpoint) return;
       if (outcome === "gone") all.delete(id);
-      else all.set(id, { ...subscriber, isRefused });
+      else all.set(id, { ...now, isRefused });
     });
   }
 
