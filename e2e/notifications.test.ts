@@ -11,6 +11,7 @@ import type { Channel } from "../src/platform/notifications.ts";
 import { PageLink } from "../src/platform/page_link.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
+import { game } from "./game.ts";
 
 const open = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
@@ -87,7 +88,7 @@ async function tap(title: string): Promise<Page> {
   const address = (await opened()).at(-1)!;
   expect(address).toMatch(/^file:.*\.html$/);
   await page.goto(address);
-  await page.getByText("MaraQuill").first().waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Menu" }).first().waitFor({ state: "attached" });
   return page;
 }
 
@@ -149,4 +150,21 @@ test("what came due while the host was down is delivered once, marked late", asy
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
   await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
   expect(notices()).toEqual(["Travel"]);
+});
+
+test("a flight is followed from take-off on; its landing is told with the page closed, and a tap opens the game", async () => {
+  const { page, folder } = app;
+  await page.getByRole("button", { name: "Menu" }).locator("visible=true").first().click();
+  await page.getByRole("link", { name: "Travel", exact: true }).click();
+  await page.getByText("NO TRAVEL DETECTED").waitFor();
+  await game(folder, "player", { player: "MaraQuill", travel: "Mexico" });
+  await page.getByText("Arriving in Mexico at:").waitFor();
+  await page.getByRole("button", { name: "Set notification" }).click();
+  await page.getByRole("button", { name: "Cancel notification" }).waitFor();
+  await closeApp(page);
+  await game(folder, "clock", { step: 18 * 60 });
+  await vi.waitFor(() => expect(notices()).toEqual(["ZENDRA TRAVEL"]));
+
+  const back = await tap("ZENDRA TRAVEL");
+  await back.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });

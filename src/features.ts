@@ -16,6 +16,7 @@ export { settings } from "./pages/settings/register.ts";
 export { settingsBrowser } from "./pages/settings_browser/register.ts";
 export { shortcuts } from "./pages/shortcuts/register.ts";
 export { targets } from "./pages/targets/register.ts";
+export { travel } from "./pages/travel/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
 export { war } from "./pages/war/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";

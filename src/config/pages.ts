@@ -3,18 +3,14 @@
  * then a section, row or button that leads to it stays hidden: `hasPage("Loot")`. Its file loads when it is first opened.
  */
 import type { ComponentType } from "react";
-import type { CountryName } from "../models/travel/country_name.ts";
 
 /** What each is given. Features add theirs in their `register.ts`. */
 export interface Pages {
   /** Sections of the drawer have the names of `DrawerSection`. */
   [section: `section:${string}`]: object;
   // Still to come
-  /** Reminds the player to leave in time for a restock. */
-  DelayedTravelDialog: { departureTime: number; country: CountryName; itemId: number; itemName: string };
   LootRangersExplanationDialog: object;
   StockMarketAlertsPage: object;
-  TravelOptionsAndroid: object;
 }
 
 /** What some of them close with, beside their props. Undefined: the player gave no answer. */

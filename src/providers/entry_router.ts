@@ -4,6 +4,8 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { gameUrl, openLink } from "../services/open_link.ts";
+import { travelStage } from "../services/travel/flights.ts";
+import { clock } from "../utils/clock.ts";
 import { inTime } from "../utils/in_time.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { attackInTurn } from "./chain/attack_series.ts";
@@ -68,6 +70,7 @@ export class EntryRouter {
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) this._openChain(destination.chain);
     else if ("retals" in destination) unawaited(this._openRetals(destination.otherwise, tap), "retaliation");
+    else if ("stocks" in destination) unawaited(this._openStocks(destination.otherwise, tap), "foreign stocks");
     else if ("page" in destination) {
       const { page, given, otherwise } = destination;
       if (!hasPage(page)) {
@@ -90,6 +93,17 @@ export class EntryRouter {
     const canRead = await inTime(read, longestReadingMs, new Error("The game is slow")).catch(() => false);
     if (canRead) this._shell.callSectionFromOutside("chaining", { asked: { tab: "retals" } });
     else this._open(otherwise, tap);
+  }
+
+  /** At home there is nothing to choose from: the player has landed long ago. */
+  private async _openStocks(otherwise: entry.Destination, tap: BrowserTapType) {
+    const own = the("OwnStatusController");
+    const asked = hasPage("ForeignStockPage") ? own.askNow() : Promise.resolve(null);
+    const late = new Error("The game is slow");
+    const { travel } = (await inTime(asked, longestReadingMs, late).catch(() => null)) ?? own.statusModel ?? {};
+    const isAway = travel && travelStage(travel, clock.now()) !== "home";
+    const given = { destinationCountry: travel?.destination ?? undefined };
+    this._open(isAway ? { page: "ForeignStockPage", given, otherwise } : otherwise, tap);
   }
 
   /** The note is about all of them, and stands at the first. */

@@ -2,6 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
 import { register } from "../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
+import { standIn } from "../testing.ts";
+import { clock } from "../utils/clock.ts";
 import { EntryRouter } from "./entry_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
@@ -15,8 +18,11 @@ beforeEach(async () => {
   device = await testPlatform();
   opened = [];
   settings = register("SettingsProvider", new SettingsProvider());
-  const openPage = async (name: string, { highlight }: { highlight?: string }) => {
-    opened.push(highlight ? `${name} at ${highlight}` : name);
+  const openPage = async (name: string, given: { highlight?: string; destinationCountry?: string }) => {
+    const { highlight, destinationCountry } = given;
+    opened.push(
+      highlight ? `${name} at ${highlight}` : destinationCountry ? `${name} for ${destinationCountry}` : name,
+    );
   };
   register("Navigation", { open: openPage } as never);
   const open = vi.fn(async (tap: string, url: string, options?: { chainingPayload?: object }) => {
@@ -100,6 +106,25 @@ test.each([
   expect(opened).toEqual([expected]);
 });
 
+test.each<[string | null, number, string]>([
+  ["Japan", 20, "ForeignStockPage for Japan"],
+  ["Japan", -3000, "ForeignStockPage for Japan"],
+  ["Zendra", 20, "ForeignStockPage for Zendra"],
+  ["Zendra", -3000, "notification /"],
+  [null, 0, "notification /"],
+])("a landing in %s %i s from now can open what is sold there: %s", async (destination, left, expected) => {
+  settings.travelNotificationTapAction = "foreignStocks";
+  const travel = { destination, timestamp: clock.seconds() + left, departed: 0, timeLeft: 0 };
+  const state = destination ? { ...BarsStatusCooldownsModel.empty(), travel } : null;
+  standIn("OwnStatusController", { askNow: async () => state, statusModel: null });
+  await router.openPayload("travel");
+  await vi.waitFor(() => expect(opened).toEqual(["notification /"]));
+  opened.length = 0;
+  registerPage("ForeignStockPage", () => new Promise(() => undefined));
+  await router.openPayload("travel");
+  await vi.waitFor(() => expect(opened.filter((one) => one !== "app")).toEqual([expected]));
+});
+
 test.each<[string, string, { single?: boolean; section?: boolean; faction?: number; canRead?: boolean }]>([
   ["3", "section chaining", {}],
   ["1", "section chaining", {}],
@@ -161,11 +186,9 @@ test("once a page is there, its links open it instead of the next best", async (
   for (const name of ["SettingsBrowserPage", "ForeignStockPage", "UserScriptsPage", "section:stockMarket"] as const) {
     registerPage(name, page);
   }
-  settings.travelNotificationTapAction = "foreignStocks";
-  for (const payload of ["travel", "restocks", "scriptupdate", "stockMarket"]) await router.openPayload(payload);
+  for (const payload of ["restocks", "scriptupdate", "stockMarket"]) await router.openPayload(payload);
   await router.openLink("zendrakuvo://settings/browser?highlight=clear-cache");
   expect(opened.filter((what) => what !== "app")).toEqual([
-    "ForeignStockPage",
     "ForeignStockPage",
     "UserScriptsPage",
     "section stockMarket",

@@ -14,7 +14,9 @@ export type Destination =
   | { page: keyof Pages; given: object; otherwise: Destination }
   | { chain: { ids: string[]; names: string[]; note: string } }
   /** Whom the player's faction can hit back, for those who may know. */
-  | { retals: "all"; otherwise: Destination };
+  | { retals: "all"; otherwise: Destination }
+  /** What is sold where the player is or is flying to. */
+  | { stocks: "there"; otherwise: Destination };
 
 type Choices = Pick<
   SettingsProvider,
@@ -48,7 +50,7 @@ function items(choice: string, own: string, faction: string): Destination | null
 const words: Record<string, (choices: Choices) => Destination | null> = {
   travel: (choices) =>
     choices.travelNotificationTapAction === "foreignStocks"
-      ? toPage("ForeignStockPage", {}, { game: "" })
+      ? { stocks: "there", otherwise: { game: "" } }
       : { game: "" },
   restocks: () => toPage("ForeignStockPage", {}, { game: "travelagency.php" }),
   abroadStay: () => ({ game: "" }),

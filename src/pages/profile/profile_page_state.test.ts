@@ -420,11 +420,11 @@ test("when the player changes the options, each alert comes in the new way at on
   settings.travelAlarmAhead = "1";
   await become(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
 
-  // Without its card, a flight has one button left.
+  // The travel section has a button for each kind of a flight's alert: none of them is given up for another.
   settings.dedicatedTravelCard = false;
   settings.travelNotificationType = "timer";
   settings.hospitalNotificationType = "alarm";
-  await become(["profile_hospital alarm 2940", "profile_travel_timer timer 2970"]);
+  await become(["profile_hospital alarm 2940", "profile_travel alarm 2940", "travel notification 2980"]);
   await status.alerts.toggle("travel");
   expect(await all()).toEqual(["profile_hospital alarm 2940"]);
 });

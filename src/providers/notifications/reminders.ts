@@ -22,8 +22,12 @@ const patienceMs = 5_000;
 export interface ReminderLook {
   /** In toasts and alarms. */
   name: string;
-  /** What remains of it in discreet notifications. */
+  /** What an alarm or a timer says in place of it. */
+  message?: string;
+  /** What remains of it for players who like to be discreet. */
   short: string;
+  /** And of the notification, where that is more than the short name. */
+  discreet?: { title: string; body: string };
   title: string;
   body: string;
   /** Where a tap on the notification leads. */
@@ -219,8 +223,8 @@ export class Reminders {
 
   private async _plan(subject: number, kind: NotificationType, due: number) {
     const { purpose } = this._source;
-    const { name, short, title, body, channel, ...look } = await this._source.look(subject);
-    const discreet = the("SettingsProvider").discreetNotifications;
+    const { name, message, short, discreet, title, body, channel, ...look } = await this._source.look(subject);
+    const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Its moment may already be over while the event itself is still ahead: better late than never.
     const at = Math.max(due - this._ahead(subject, kind), clock.now() + 1000);
     const reminder: Reminder = { purpose, subject, due, player: the("UserController").playerId };
@@ -230,8 +234,7 @@ export class Reminders {
         purpose,
         id: subject,
         at,
-        title: discreet ? short : title,
-        body: discreet ? " " : body,
+        ...(isDiscreet ? (discreet ?? { title: short, body: " " }) : { title, body }),
         channel: channel(await getNotificationChannelsModifiers()),
         priority: "high",
         reminder,
@@ -242,7 +245,7 @@ export class Reminders {
       id: this._alarmId(subject, kind),
       kind,
       at,
-      message: discreet ? short : `ZENDRA KUVO ${name}`,
+      message: isDiscreet ? short : (message ?? `ZENDRA KUVO ${name}`),
       vibrate: the("SettingsProvider").manualAlarmVibration,
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,

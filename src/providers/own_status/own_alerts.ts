@@ -103,7 +103,7 @@ export class OwnAlerts {
       due: (subject) => dueTime(eventOf(subject), this._known(), clock.now()),
       kind: (subject) => the("SettingsProvider")[kindSetting(eventOf(subject))],
       ahead: (subject, kind) => aheadOf(eventOf(subject), kind),
-      sideBySide: (subject) => the("SettingsProvider").dedicatedTravelCard && subject === profileNotifications.travel,
+      sideBySide: (subject) => subject === profileNotifications.travel,
       canEndEarly: (subject) => ["hospital", "jail"].includes(eventOf(subject)),
       alarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
     });

@@ -28,6 +28,8 @@ export class OwnStatusController {
   statusColor: PlayerStatusColor = "ok";
   /** Seconds since the epoch: the end of the stay, or the landing. */
   statusUntil = 0;
+  /** Why its last question to the game got no answer. */
+  failure: ApiError | null = null;
   /** "profile" while the dashboard hands over what it has read, so that the game isn't asked twice. */
   statusSource: "provider" | "profile" = "provider";
   private _rest = unknown;
@@ -57,6 +59,7 @@ export class OwnStatusController {
         alerts: false,
         statusModel: observableRef,
         statusObservable: observableRef,
+        failure: observableRef,
         _rest: observableRef,
         _asking: false,
         _asked: false,
@@ -117,6 +120,7 @@ export class OwnStatusController {
     const model = apiKey === "" ? null : await ApiCallsV1.getBarsAndPlayerStatus();
     if (playerId !== the("UserController").playerId) return null;
     this._asking = null;
+    this._fail(model instanceof ApiError ? model : null);
     if (!model || model instanceof ApiError) return null;
     this._take(model, number);
     return model;
@@ -163,6 +167,10 @@ export class OwnStatusController {
     this.statusObservable = { statusColor: this.statusColor, barsAndStatusModel: model };
   }
 
+  private _fail(failure: ApiError | null) {
+    this.failure = failure;
+  }
+
   private _become(color: PlayerStatusColor, until: number) {
     this.statusColor = color;
     this.statusUntil = until;
@@ -172,6 +180,7 @@ export class OwnStatusController {
   forget() {
     this.statusModel = null;
     this.statusObservable = null;
+    this.failure = null;
     this._rest = unknown;
     this._asking = null;
     this._become("ok", 0);

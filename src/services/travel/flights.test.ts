@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { earliestTrip, partFlown } from "./flights.ts";
+import { earliestTrip, partFlown, travelStage } from "./flights.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 const now = 1_700_000_000;
@@ -40,3 +40,13 @@ test("how far a flight has come goes by the clock, and never beyond its ends", (
   expect(parts).toEqual([0, expect.closeTo(1 / 3), 1, 1]);
   expect(partFlown({ ...flight, departed: flight.timestamp }, now * 1000)).toBe(0);
 });
+
+test.each([
+  ["Japan", [121, "flying"], [119, "approaching"], [15, "approaching"], [14, "arrived"], [-9000, "arrived"]],
+  ["Zendra", [121, "flying"], [119, "approaching"], [1, "approaching"], [0, "home"], [-9000, "home"]],
+] as [string, ...[number, string][]][])(
+  "how travel to %s stands, by the seconds until the landing",
+  (destination, ...stages) => {
+    expect(stages.map(([left]) => [left, travelStage(to(destination, left), now * 1000)])).toEqual(stages);
+  },
+);

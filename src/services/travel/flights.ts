@@ -1,6 +1,7 @@
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 import { two } from "../../utils/numbers.ts";
+import { home } from "../places.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 /** The game's word on the player's last flight, also after its landing: then it says where they are. */
@@ -45,4 +46,18 @@ export function earliestTrip(to: CountryName, flight: Flight, ticket: TravelTick
   const isThere = place === to;
   const arrival = isThere ? landing : free + (minutesTo(place) + minutesTo(to)) * 60_000;
   return { isThere, arrival, back: Math.max(free, arrival) + minutesTo(to) * 60_000 };
+}
+
+/** So long before the landing nothing else counts any more. */
+export const approachMs = 120_000;
+/** The game lets players off a little early. */
+const doorsOpenMs = 15_000;
+
+/** How the player's travel stands: at home, in the air, about to land, or in another country. */
+export function travelStage(flight: Flight, now: number): "home" | "flying" | "approaching" | "arrived" {
+  const left = landingOf(flight) - now;
+  const isHomeward = (flight.destination ?? home) === home;
+  if (isHomeward && left <= 0) return "home";
+  if (!isHomeward && left < doorsOpenMs) return "arrived";
+  return left < approachMs ? "approaching" : "flying";
 }

@@ -13,8 +13,8 @@ interface Props {
   isSet: boolean;
   /** What it does, in words. */
   label: string;
-  /** Its kind stands below the icon. */
-  worded?: boolean;
+  /** Its kind, or this text, stands below the icon. */
+  worded?: boolean | string;
   onTap(): void;
 }
 
@@ -31,7 +31,7 @@ export function AlertToggle({ kind, isSet, label, worded, onTap }: Props) {
       onClick={onTap}
     >
       <Icon path={isSet ? on : off} />
-      {worded && <span aria-hidden="true">{word}</span>}
+      {worded && <span aria-hidden="true">{worded === true ? word : worded}</span>}
     </button>
   );
 }

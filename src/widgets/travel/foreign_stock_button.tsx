@@ -5,20 +5,26 @@ import { gameUrl } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
+type Launch = (link: { url: string; shortTap: boolean }) => void;
+
+/** Who leaves the foreign stocks by a country's flag goes on to the game's travel agency, if they can fly by then. */
+export async function openForeignStocks(launch: Launch, canFly = () => true): Promise<boolean> {
+  const result = await the("Navigation").open("ForeignStockPage", {});
+  if (!result?.flagPressed || !canFly()) return false;
+  launch({ url: gameUrl("travelagency.php"), shortTap: result.shortTap });
+  return true;
+}
+
 interface Props {
-  launchBrowser(link: { url: string; shortTap: boolean }): void;
+  launchBrowser: Launch;
   /** The player has gone to the travel agency: a flight may begin. */
   updateCallback(): Promise<void>;
 }
 
-/** Opens the foreign stocks; who leaves them by a country's flag goes on to the game's travel agency. */
 export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
   if (!hasPage("ForeignStockPage")) return null;
   const open = async () => {
-    const result = await the("Navigation").open("ForeignStockPage", {});
-    if (!result?.flagPressed) return;
-    launchBrowser({ url: gameUrl("travelagency.php"), shortTap: result.shortTap });
-    await updateCallback();
+    if (await openForeignStocks(launchBrowser)) await updateCallback();
   };
   return (
     <button

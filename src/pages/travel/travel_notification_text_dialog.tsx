@@ -1,0 +1,62 @@
+import { mdiMessageTextOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { type FormEvent, useId, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+
+/** The player's own words for the notification of a landing. */
+export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
+  const settings = the("SettingsProvider");
+  const [title, setTitle] = useState(settings.travelNotificationTitle);
+  const [body, setBody] = useState(settings.travelNotificationBody);
+  const [isChecked, setIsChecked] = useState(false);
+  const form = useId();
+  const isEmpty = (text: string) => text.trim() === "";
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    setIsChecked(true);
+    if (isEmpty(title) || isEmpty(body)) return;
+    onClose();
+    settings.travelNotificationTitle = title;
+    settings.travelNotificationBody = body;
+    showToast({ text: "Notification details changed!", color: toastColors.green, seconds: 3 });
+  };
+  const field = (label: string, text: string, longest: number, onChange: (text: string) => void) => (
+    <TextField
+      fullWidth
+      margin="normal"
+      label={label}
+      value={text}
+      error={isChecked && isEmpty(text)}
+      helperText={isChecked && isEmpty(text) && "Cannot be empty!"}
+      autoComplete="off"
+      multiline={longest > 20}
+      maxRows={2}
+      slotProps={{ htmlInput: { maxLength: longest } }}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+  return (
+    <KuvoDialog
+      title="Travel notification"
+      badge={{ path: mdiMessageTextOutline }}
+      dismissible={false}
+      onClose={onClose}
+      actions={
+        <>
+          <Button type="submit" form={form}>
+            Change
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+        </>
+      }
+    >
+      <form id={form} noValidate onSubmit={submit}>
+        {field("Notification title", title, 15, setTitle)}
+        {field("Notification description", body, 50, setBody)}
+      </form>
+    </KuvoDialog>
+  );
+}

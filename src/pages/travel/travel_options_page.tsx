@@ -1,0 +1,73 @@
+import { mdiFormatText } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { aheadSetting } from "../../providers/own_status/profile_notification.ts";
+import { analytics } from "../../services/analytics.ts";
+import type { NotificationType } from "../../services/exact_alarms.ts";
+import { SelectRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.tsx";
+
+type Choices = readonly (readonly [code: string, label: string])[];
+
+const longer: Choices = [
+  ["2", "1 minute"],
+  ["3", "2 minutes"],
+  ["4", "5 minutes"],
+];
+const notificationChoices: Choices = [["exact", "On time"], ["0", "20 seconds"], ["1", "40 seconds"], ...longer];
+const alarmChoices: Choices = [
+  ["0", "Same minute"],
+  ["1", "1 minute before"],
+  ["2", "2 minutes before"],
+  ["3", "5 minutes before"],
+];
+/** A timer needs a little longer to be noticed. */
+const timerChoices: Choices = [["exact", "On time"], ["0", "30 seconds"], ["1", "45 seconds"], ...longer];
+
+interface RowProps {
+  label: string;
+  kind: NotificationType;
+  choices: Choices;
+}
+
+const AheadRow = observer(({ label, kind, choices }: RowProps) => {
+  const settings = the("SettingsProvider");
+  const setting = aheadSetting("travel", kind);
+  const isOffered = choices.some(([code]) => code === settings[setting]);
+  return (
+    <SelectRow
+      label={label}
+      value={isOffered ? settings[setting] : "0"}
+      options={choices}
+      onChange={(code) => {
+        settings[setting] = code;
+      }}
+    />
+  );
+});
+
+/** How long before a landing the player's alerts come, and how the notification reads. */
+export default function TravelOptionsAndroid() {
+  const [isWriting, setIsWriting] = useState(false);
+  useEffect(() => analytics.screen("travel_options"), []);
+  return (
+    <PageFrame
+      title="Travel notification"
+      actions={<IconButton path={mdiFormatText} label="Title and body" onTap={() => setIsWriting(true)} />}
+    >
+      <div className="k-form">
+        <p style={{ padding: "4px 0 12px" }}>
+          Here you can specify your preferred notification trigger time before arrival. Tap the text icon in the appbar
+          to change the notification title and body.
+        </p>
+        <AheadRow label="Notification" kind="notification" choices={notificationChoices} />
+        <AheadRow label="Alarm" kind="alarm" choices={alarmChoices} />
+        <AheadRow label="Timer" kind="timer" choices={timerChoices} />
+      </div>
+      {isWriting && <TravelNotificationTextDialog onClose={() => setIsWriting(false)} />}
+    </PageFrame>
+  );
+}

@@ -1,0 +1,116 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { prefs } from "../../services/prefs.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import TravelPage from "./travel_page.tsx";
+
+const now = 1_700_000_000;
+let app: TestApp;
+/** What the game answers. */
+let told: BarsStatusCooldownsModel | ApiError;
+let ask: { mock: { calls: unknown[] }; mockRestore(): void };
+
+const flight = (destination: string, left: number, description = "") =>
+  BarsStatusCooldownsModel.fromJson(
+    readJsonObject(
+      JSON.stringify({
+        status: { state: "Traveling", color: "blue", description },
+        travel: { destination, timestamp: clock.seconds() + left, departed: now - 600, time_left: Math.max(0, left) },
+        cooldowns: {},
+      }),
+    ),
+  );
+
+beforeEach(async () => {
+  app = await testApp();
+  clock.stopAt(now * 1000);
+  the("UserController").apiKey = "key";
+  the("DrawerPageState").section = "travel";
+  // The browser's counter asks for itself.
+  await prefs.setStatusColorWidgetEnabled(false);
+  ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => told as never);
+});
+afterEach(async () => {
+  cleanup();
+  ask.mockRestore();
+  await app.end();
+  clock.reset();
+});
+
+const pass = (seconds: number) =>
+  act(async () => {
+    clock.step(seconds * 1000);
+    ticker.beat();
+  });
+
+test("the game is asked on the ground and near a landing, and only while the player looks", async () => {
+  told = flight("Japan", 600);
+  render(<TravelPage />);
+  await screen.findByText("Arriving in Japan at:");
+  const first = ask.mock.calls.length;
+  await pass(100);
+  await pass(100);
+  expect(ask.mock.calls.length).toBe(first);
+  expect(screen.getByRole("button", { name: "00h 06m to Japan" })).toBeTruthy();
+  await pass(290);
+  expect(screen.getByText("Approaching Japan!")).toBeTruthy();
+  expect(ask.mock.calls.length).toBe(first + 1);
+  act(() => the("DrawerPageState").openSection("settings"));
+  await pass(100);
+  await pass(100);
+  expect(ask.mock.calls.length).toBe(first + 1);
+  told = flight("Japan", -80);
+  await act(async () => the("DrawerPageState").openSection("travel"));
+  expect(screen.getByText("Arrived in Japan!")).toBeTruthy();
+  expect(ask.mock.calls.length).toBe(first + 2);
+});
+
+test("four failures in a row change nothing, the fifth says why, and the next answer brings the page back", async () => {
+  told = flight("Zendra", -600);
+  render(<TravelPage />);
+  await screen.findByText("NO TRAVEL DETECTED");
+  told = new ApiError({ errorId: 100 });
+  for (let n = 0; n < 4; n++) await pass(10);
+  expect(screen.getByText("NO TRAVEL DETECTED")).toBeTruthy();
+  await pass(10);
+  expect(screen.getByText("Error: connection timed out")).toBeTruthy();
+  told = flight("Zendra", 600, "Returning to Zendra from Japan");
+  await pass(10);
+  expect(screen.getByText("Arriving in Zendra at:")).toBeTruthy();
+  expect(screen.getByRole("img", { name: "Japan" })).toBeTruthy();
+});
+
+test("before anything is known a failure shows at once, and nothing of it is left for the next player", async () => {
+  told = new ApiError({ errorId: 100 });
+  render(<TravelPage />);
+  await screen.findByText("ERROR CONTACTING ZENDRA");
+  await act(async () => {
+    the("UserController").apiKey = "";
+  });
+  expect(screen.getByText("Zendra API Key not found!")).toBeTruthy();
+  const asked = ask.mock.calls.length;
+  await pass(10);
+  expect(ask.mock.calls.length).toBe(asked);
+});
+
+test("an alert set here is the dashboard's, and the other way round", async () => {
+  told = flight("Japan", 600);
+  render(<TravelPage />);
+  fireEvent.click(await screen.findByRole("button", { name: "Set notification" }));
+  await screen.findByRole("button", { name: "Cancel notification" });
+  const { alerts } = the("OwnStatusController");
+  expect(alerts.isPending("travel")).toBe(true);
+  expect(await app.notifications.pending()).toMatchObject([{ id: 201, payload: "travel", at: (now + 580) * 1000 }]);
+  await act(() => alerts.toggle("travel", "alarm"));
+  fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
+  await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
+  await pass(500);
+  expect(screen.queryByRole("button", { name: "Cancel notification" })).toBeNull();
+  expect(await app.notifications.pending()).toHaveLength(1);
+});

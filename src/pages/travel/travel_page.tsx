@@ -1,0 +1,243 @@
+import {
+  mdiAirplaneLanding,
+  mdiAirplaneTakeoff,
+  mdiAirport,
+  mdiAlarm,
+  mdiHome,
+  mdiKeyAlert,
+  mdiLanDisconnect,
+  mdiMapMarker,
+  mdiPackageVariantClosed,
+  mdiRefresh,
+} from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect, useState } from "react";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { Travel } from "../../models/profile/shared_blocks.ts";
+import { analytics } from "../../services/analytics.ts";
+import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
+import { home } from "../../services/places.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { approachMs, landingOf, travelStage } from "../../services/travel/flights.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { LinkButton } from "../../widgets/common/link_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Loading } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { Flag, flownFrom } from "../../widgets/travel/flag.tsx";
+import { FlightBar } from "../../widgets/travel/flight_bar.tsx";
+import { openForeignStocks } from "../../widgets/travel/foreign_stock_button.tsx";
+import { TravelReturnWidget } from "../../widgets/travel/travel_return.tsx";
+import "./travel.css";
+import { TravelPageState } from "./travel_page_state.ts";
+
+const refreshSeconds = 10;
+
+/** The player's own journey: where they are, when they land, and what reminds them of it. */
+const TravelPage = observer(() => {
+  const { playerId } = the("UserController");
+  useEffect(() => analytics.screen("travel"), []);
+  // What the page bore with for one player is none of the next one's.
+  return <Journey key={playerId} />;
+});
+export default TravelPage;
+
+interface Props {
+  state: TravelPageState;
+}
+
+const Journey = observer(() => {
+  const [state] = useState(() => new TravelPageState());
+  const hasKey = the("UserController").apiKey !== "";
+  const isFollowed = useIsSeen("travel") && hasKey;
+  useEffect(() => {
+    if (!isFollowed) return;
+    unawaited(the("OwnStatusController").alerts.reminders.retrieve(), "planned alerts");
+    unawaited(state.read, "travel");
+    return ticker.every(refreshSeconds, state.follow);
+  }, [isFollowed, state]);
+  const refresh = () => {
+    showToast({ text: "Refreshing", seconds: 0.5 });
+    unawaited(state.read, "travel");
+  };
+  return (
+    <PageFrame
+      title="Travel"
+      actions={
+        <>
+          {hasKey && <IconButton path={mdiRefresh} label="Refresh" word onTap={refresh} />}
+          <IconButton
+            path={mdiAlarm}
+            label="Travel notification"
+            word="Alerts"
+            onTap={() => unawaited(the("Navigation").open("TravelOptionsAndroid", {}), "travel options")}
+          />
+        </>
+      }
+    >
+      <div className="tr-page">{hasKey ? <Stage state={state} /> : <NoKey />}</div>
+    </PageFrame>
+  );
+});
+
+const NoKey = () => (
+  <>
+    <Icon path={mdiKeyAlert} className="tr-sign" />
+    <b className="tr-lead k-red">Zendra API Key not found!</b>
+    <p>Please go to the Settings section and configure your Zendra API Key properly.</p>
+  </>
+);
+
+const Stage = observer(({ state }: Props) => {
+  const { travel, error } = state;
+  const stage = useOnClock((now) => travel && travelStage(travel, now));
+  if (error) return <Fault state={state} />;
+  if (!travel) return <Loading />;
+  if (stage === "home") return <AtHome state={state} />;
+  if (stage === "flying") return <InFlight state={state} travel={travel} />;
+  const isThere = stage === "arrived";
+  return (
+    <>
+      {isThere ? (
+        <Picture country={travel.destination ?? ""} />
+      ) : (
+        <Icon path={mdiAirplaneLanding} className="tr-sign" />
+      )}
+      <b className="tr-lead k-orange">
+        {isThere ? "Arrived in" : "Approaching"} {travel.destination}!
+      </b>
+      <TravelReturnWidget flight={travel} />
+      <GameButton state={state} icon={isThere ? mdiMapMarker : mdiAirport} isMain>
+        {isThere ? "Go visit!" : "Open Zendra"}
+      </GameButton>
+      <StocksButton state={state} />
+    </>
+  );
+});
+
+const AtHome = ({ state }: Props) => (
+  <>
+    <Icon path={mdiAirport} className="tr-sign" />
+    <b className="tr-lead">NO TRAVEL DETECTED</b>
+    <i className="k-quiet k-t12">(auto refreshing)</i>
+    <StocksButton state={state} isMain />
+    <AgencyButton state={state} />
+  </>
+);
+
+const Fault = observer(({ state }: Props) => (
+  <>
+    <Icon path={mdiLanDisconnect} className="tr-sign k-orange" />
+    <b className="tr-lead k-red">ERROR CONTACTING ZENDRA</b>
+    <p>Error: {state.error?.zendraErrorDetails}</p>
+    <p className="k-quiet tr-hint">You can still try to visit the website:</p>
+    <AgencyButton state={state} />
+  </>
+));
+
+const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  const { statusModel } = the("OwnStatusController");
+  const destination = travel.destination ?? "";
+  const isHomeward = destination === home;
+  const country = isHomeward ? flownFrom(statusModel?.status?.description ?? "") : destination;
+  const landing = landingOf(travel);
+  const hasTime = useOnClock((now) => landing - now > approachMs);
+  return (
+    <>
+      <Picture country={destination} />
+      <b className="k-green">TRAVELING</b>
+      <p className="tr-where">Arriving in {destination} at:</p>
+      <b className="tr-landing">
+        {new TimeFormatter(new Date(landing), currentTimeFormat, currentTimeZone).formatHour}
+      </b>
+      <TravelReturnWidget flight={travel} />
+      <div className="tr-way">
+        <span className="tr-home">
+          <Icon path={mdiHome} />
+        </span>
+        <FlightBar flight={travel} launch={state.launchBrowser} />
+        <Flag ball={32} country={country} />
+      </div>
+      {hasTime && (
+        <div className="tr-alerts">
+          {notificationTypes.map((kind) => (
+            <LandingAlert key={kind} kind={kind} />
+          ))}
+        </div>
+      )}
+      <StocksButton state={state} isMain />
+    </>
+  );
+});
+
+/** The same alerts as the dashboard's. */
+const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
+  const { alerts } = the("OwnStatusController");
+  const isSet = alerts.isPending("travel", kind);
+  const word = `${isSet ? "Cancel" : "Set"} ${kind}`;
+  return (
+    <AlertToggle
+      kind={kind}
+      isSet={isSet}
+      label={word}
+      worded={word}
+      onTap={() => unawaited(alerts.toggle("travel", kind), "travel alert")}
+    />
+  );
+});
+
+const Picture = ({ country }: { country: string }) =>
+  country === home ? (
+    <span className="tr-home tr-picture">
+      <Icon path={mdiHome} />
+    </span>
+  ) : (
+    <span className="tr-picture">
+      <Flag country={country} width={150} />
+    </span>
+  );
+
+interface ButtonProps extends Props {
+  icon: string;
+  /** What the player most likely does next. */
+  isMain?: boolean;
+  path?: string;
+  children: ReactNode;
+}
+
+const GameButton = ({ state, icon, isMain, path = "", children }: ButtonProps) => (
+  <LinkButton launch={state.launchBrowser} path={path} className={`tr-button ${isMain ? "main" : ""}`}>
+    <Icon path={icon} />
+    {children}
+  </LinkButton>
+);
+
+const AgencyButton = ({ state }: Props) => (
+  <GameButton state={state} icon={mdiAirplaneTakeoff} path="travelagency.php">
+    Travel Agency
+  </GameButton>
+);
+
+function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
+  if (!hasPage("ForeignStockPage")) return null;
+  // Abroad there is no travel agency.
+  const canFly = () => state.travel !== null && travelStage(state.travel, clock.now()) === "home";
+  return (
+    <button
+      type="button"
+      className={`k-tap tr-button ${isMain ? "main" : ""}`}
+      onClick={() => unawaited(openForeignStocks(state.launchBrowser, canFly), "foreign stocks")}
+    >
+      <Icon path={mdiPackageVariantClosed} />
+      Foreign Stock
+    </button>
+  );
+}

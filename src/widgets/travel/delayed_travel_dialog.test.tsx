@@ -1,0 +1,90 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { Item } from "../../models/items/items_model.ts";
+import { boardingCall, readBoardingCall, validDelays } from "../../services/travel/boarding.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import DelayedTravelDialog from "./delayed_travel_dialog.tsx";
+
+const minute = 60_000;
+const now = 1_700_000_000_000;
+const departure = {
+  departureTime: now + 60 * minute,
+  country: "UNITED_KINGDOM",
+  itemId: 5,
+  itemName: "Teapot",
+} as const;
+let app: TestApp;
+
+beforeEach(async () => {
+  app = await testApp();
+  clock.stopAt(now);
+  const items = new Map([["5", { ...Item.empty(), name: "Teapot" }]]);
+  standIn("ItemCatalogue", { get: async () => items });
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+  clock.reset();
+});
+
+const pending = async () =>
+  (await app.notifications.pending()).map(({ id, at, title, body }) => [id, (at - now) / minute, title, body]);
+const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
+test.each([
+  [60, [-30, -20, -10, -5, 0, 5, 10, 20, 30]],
+  [3, [5, 10, 20, 30]],
+  [-40, [30]],
+])("a departure in %i min can be shifted by %j", (minutes, expected) => {
+  expect(validDelays(now + minutes * minute, now)).toEqual(expected);
+});
+
+test("a boarding call's number has one meaning", () => {
+  const calls = [
+    { country: "CANADA", itemId: 12 },
+    { country: "UNITED_KINGDOM", itemId: 12 },
+    { country: "ARGENTINA", itemId: 1012 },
+  ] as const;
+  expect(calls.map(boardingCall)).toEqual([211112, 2111012, 21101012]);
+  expect(calls.map((call) => readBoardingCall(boardingCall(call)))).toEqual([
+    { countryName: "Canada", itemId: "12" },
+    { countryName: "UK", itemId: "12" },
+    { countryName: "Argentina", itemId: "1012" },
+  ]);
+});
+
+test("a boarding call is found again, moves with the player's choice and follows their wish to be discreet", async () => {
+  the("Departures").follow();
+  render(<DelayedTravelDialog {...departure} />);
+  tap("Set boarding call notification");
+  await screen.findByRole("button", { name: "Cancel boarding call notification" });
+  const texts = ["Your flight to UK is ready for boarding!", "Remember to bring your Teapot import papers!"];
+  expect(await pending()).toEqual([[211105, 60, ...texts]]);
+  cleanup();
+
+  // The forecast has changed meanwhile: what is set keeps its time until the player shifts it.
+  render(<DelayedTravelDialog {...departure} departureTime={now + 90 * minute} />);
+  await screen.findByRole("button", { name: "Cancel boarding call notification" });
+  expect(await pending()).toEqual([[211105, 60, ...texts]]);
+  fireEvent.mouseDown(screen.getByRole("combobox"));
+  await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
+  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, ...texts]]));
+  cleanup();
+
+  the("SettingsProvider").discreetNotifications = true;
+  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, "Scheduled", "Departure"]]));
+  the("SettingsProvider").discreetNotifications = false;
+  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, ...texts]]));
+});
+
+test("an alarm names the item, and one that comes too late isn't set", async () => {
+  const view = render(<DelayedTravelDialog {...departure} />);
+  tap("Set boarding call alarm");
+  await screen.findByRole("button", { name: "Cancel boarding call alarm" });
+  expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute, message: "Flight Boarding - Teapot" }]);
+  view.rerender(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
+  await act(async () => tap("Set boarding call timer"));
+  expect(await app.alarms.pending()).toHaveLength(1);
+});

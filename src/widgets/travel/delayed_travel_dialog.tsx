@@ -1,0 +1,79 @@
+import { mdiAirplaneClock } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { boardingCall, type Departure, validDelays } from "../../services/travel/boarding.ts";
+import { clock } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { AlertToggle } from "../common/alert_toggle.tsx";
+import { SelectRow } from "../common/form.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+
+function delayLabel(delay: number): string {
+  if (delay === 0) return "On time";
+  return `${delay > 0 ? "+" : ""}${delay} min`;
+}
+
+/** Reminds the player to leave in time for a restock, as early or late as they trust its forecast. */
+const DelayedTravelDialog = observer((departure: Departure) => {
+  const { close } = useOpenPage();
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  const departures = the("Departures");
+  const { reminders } = departures;
+  const subject = boardingCall(departure);
+  const [chosen, setChosen] = useState(0);
+  const delays = validDelays(departure.departureTime, clock.now());
+  const delay = delays.includes(chosen) ? chosen : delays[0]!;
+  useEffect(() => {
+    unawaited(reminders.retrieve(), "planned departures");
+    return () => departures.endPlan();
+  }, [departures, reminders]);
+  const timeText = (at: number) => new TimeFormatter(new Date(at), currentTimeFormat, currentTimeZone).formatHour;
+
+  const toggle = async (kind: NotificationType) => {
+    departures.plan(departure, delay);
+    const wasSet = reminders.isSet(subject, kind);
+    await reminders.toggle(subject, kind);
+    if (kind === "notification" && !wasSet && reminders.isSet(subject, kind)) close();
+  };
+  const shift = (minutes: number) => {
+    setChosen(minutes);
+    departures.plan(departure, minutes);
+    // What is set already moves along.
+    unawaited(reminders.check(), "departures");
+  };
+  return (
+    <KuvoDialog
+      title="Departure notification"
+      badge={{ path: mdiAirplaneClock }}
+      dismissible={false}
+      onClose={close}
+      actions={<Button onClick={() => close()}>Close</Button>}
+    >
+      <SelectRow
+        label={`Leave at ${timeText(departure.departureTime + delay * 60_000)}`}
+        value={delay}
+        options={delays.map((minutes) => [minutes, delayLabel(minutes)] as const)}
+        onChange={shift}
+        help="Be aware that the restock time calculation might not be exact. You can shift your notification earlier or later here"
+      />
+      <div className="k-line" style={{ justifyContent: "center", marginTop: 16 }}>
+        {notificationTypes.map((kind) => (
+          <AlertToggle
+            key={kind}
+            kind={kind}
+            isSet={reminders.isSet(subject, kind)}
+            label={`${reminders.isSet(subject, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
+            worded
+            onTap={() => unawaited(toggle(kind), "departure")}
+          />
+        ))}
+      </div>
+    </KuvoDialog>
+  );
+});
+export default DelayedTravelDialog;
