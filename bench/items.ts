@@ -9,6 +9,8 @@ export const name = "1,500 items on a phone, its processor four times slower";
 const visits = 7;
 /** Files that are needed later come meanwhile. */
 const settleMs = 2000;
+/** What a phone's keyboard leaves of the page: the app's layout gives way to it. */
+const besideKeyboard = { ...phone, height: 580 };
 const words = ["plush", "tram", "series 4", "12"];
 
 interface Marks {
@@ -78,6 +80,7 @@ export async function run() {
       await openItems(page);
       first.push(await page.evaluate(() => marks.shownAt - marks.answeredAt));
     }
+    await page.setViewportSize(besideKeyboard);
     const field = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of words) {
       await field.pressSequentially(word, { delay: 250 });

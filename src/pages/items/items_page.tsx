@@ -2,7 +2,7 @@ import "./items.css";
 import { mdiFilterVariant, mdiMagnify, mdiSortVariant } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useDeferredValue, useEffect, useState } from "react";
 import { ItemsSort, itemsSortTypes } from "../../models/items/items_sort.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -16,6 +16,9 @@ import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
 import { ItemCard } from "./item_card.tsx";
 import { ItemsState } from "./items_state.ts";
+
+/** Fewer may leave the list so short that the field moves away from who types in it. */
+const screenful = 12;
 
 /** All that can be owned in the game, and what it is worth. */
 const ItemsPage = observer(() => {
@@ -69,7 +72,10 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
 ));
 
 const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { pinned, found } = state;
+  const { pinned, found, search } = state;
+  const isShort = pinned.length > 0 && search !== "" && found.length < screenful;
+  // It goes once the list is long again: the screen would move in between.
+  const wasShort = useDeferredValue(isShort);
   return (
     <>
       {pinned.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
@@ -82,6 +88,7 @@ const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) =
         {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinned.length} />}
       </CardGrid>
       {found.length === 0 && <NoneFound state={state} />}
+      {(isShort || wasShort) && <div className="it-room" />}
     </>
   );
 });

@@ -25,8 +25,6 @@ const entryOf = ([id, item]: [string, Item]): Entry => {
   return { id, name, type: item.type ?? "OTHER", text: `${name}\n${id}`.toLowerCase(), item };
 };
 
-const compare = (one: string | number, other: string | number) => (one < other ? -1 : one > other ? 1 : 0);
-
 type By<Type> = Type extends `${infer Name}Asc` ? Name : never;
 const values: Record<By<ItemsSortType>, (entry: Entry) => string | number> = {
   name: ({ name }) => name,
@@ -42,7 +40,9 @@ const values: Record<By<ItemsSortType>, (entry: Entry) => string | number> = {
 function sorted(entries: readonly Entry[], sort: ItemsSortType): Entry[] {
   const value = values[sort.slice(0, -3) as By<ItemsSortType>];
   const way = sort.endsWith("Asc") ? 1 : -1;
-  return entries.toSorted((one, other) => way * compare(value(one), value(other)));
+  const order = entries.map((entry) => ({ entry, value: value(entry) }));
+  order.sort((one, other) => (one.value < other.value ? -way : one.value > other.value ? way : 0));
+  return order.map(({ entry }) => entry);
 }
 
 /** Once there were sorts by what the player owns. */

@@ -1,6 +1,8 @@
 import SwipeableDrawer from "@mui/material/SwipeableDrawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
+import { observer } from "mobx-react-lite";
 import { type ReactNode, useRef, useState } from "react";
+import { find } from "../../config/registry.ts";
 
 interface Props {
   open: boolean;
@@ -29,8 +31,10 @@ const beside = { top: 50, height: "auto", bottom: 0, width: 400, borderRadius: "
 const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "hidden", pointerEvents: "none" };
 
 /** A sheet from the bottom edge, or at the right where there is room. `SheetTabs` go first in it. */
-export function Sheet({ open, onClose, height, onBar = false, label, children }: Props) {
-  const stands = useMediaQuery(standsFrom);
+export const Sheet = observer(({ open, onClose, height, onBar = false, label, children }: Props) => {
+  const isWide = useMediaQuery(standsFrom);
+  // Beside the browser there is room for the list only.
+  const stands = isWide && !(onBar && find("WebViewProvider")?.webViewSplitActive);
   const isOfPage = stands || onBar;
   // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
   const [isGone, setIsGone] = useState(!open);
@@ -63,7 +67,7 @@ export function Sheet({ open, onClose, height, onBar = false, label, children }:
       </SwipeableDrawer>
     </div>
   );
-}
+});
 
 interface TabsProps<T extends string> {
   value: T;

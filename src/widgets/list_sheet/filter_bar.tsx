@@ -1,6 +1,5 @@
 import "./list_sheet.css";
 import { mdiClose, mdiFilterVariant } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { type ReactNode, useDeferredValue, useState } from "react";
 import { Icon } from "../common/icon.tsx";
 import { Sheet } from "../common/sheet.tsx";
@@ -30,16 +29,10 @@ export function FilterBar({ label, isFiltering, shown, children }: Props) {
       )}
       <div className="ls-bar">
         {shown && <div className="k-grow">{shown}</div>}
-        <Button
-          variant="outlined"
-          aria-expanded={isOpen}
-          startIcon={
-            <Icon path={isOpen ? mdiClose : mdiFilterVariant} className={isFiltering && !isOpen ? "k-orange" : ""} />
-          }
-          onClick={() => setIsOpen(!isOpen)}
-        >
+        <button type="button" className="k-tap ls-key" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+          <Icon path={isOpen ? mdiClose : mdiFilterVariant} className={isFiltering && !isOpen ? "k-orange" : ""} />
           {isOpen ? "Close" : "Filter"}
-        </Button>
+        </button>
       </div>
     </>
   );
