@@ -23,22 +23,23 @@ const types: Record<string, string> = {
   ".wav": "audio/wav",
 };
 
-const policy = [
-  "default-src 'self'",
-  "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob:",
-  "media-src 'self' blob:",
-  "worker-src 'self' blob:",
-  "connect-src 'self'",
-  "object-src 'none'",
-  "base-uri 'none'",
-  "form-action 'none'",
-  "frame-ancestors 'none'",
-].join("; ");
+const policyWith = (reached: readonly string[]) =>
+  [
+    "default-src 'self'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "media-src 'self' blob:",
+    "worker-src 'self' blob:",
+    ["connect-src 'self'", ...reached].join(" "),
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join("; ");
 
 const safety = {
-  "content-security-policy": policy,
+  "content-security-policy": policyWith([]),
   "x-content-type-options": "nosniff",
   "referrer-policy": "no-referrer",
   "cross-origin-opener-policy": "same-origin",
@@ -63,6 +64,8 @@ const limits = {
   connectionsCheckingInterval: 2000,
 };
 const mostConnections = 1000;
+/** Push services bring no more than 4 kB. */
+const mostPushed = 10_000;
 
 export interface AppServerOptions {
   /** The built page. */
@@ -71,6 +74,10 @@ export interface AppServerOptions {
   /** Takes the sockets of "/link". */
   onLink(socket: WebSocket, browser: Browser): void;
   isActivePage(page: string): boolean;
+  /** A browser's worker hands over what a push service brought it, and gets what it is to show; null: it isn't let in. */
+  onPush(key: string, text: string): Promise<object | null>;
+  /** Other servers that the page may ask. */
+  reached: readonly string[];
   place: Place;
 }
 
@@ -171,6 +178,7 @@ export class AppServer {
     }
     const path = pathOf(request);
     if (request.method === "POST" && path === "/session") return this._session(request, response);
+    if (request.method === "POST" && path === "/push/incoming") return this._push(request, response);
     const isRead = request.method === "GET" || request.method === "HEAD";
     const file = isRead ? (this._files.get(path) ?? this._authority(path, request)) : undefined;
     if (!file) {
@@ -180,6 +188,7 @@ export class AppServer {
     let { content } = file;
     const headers: Record<string, string | number> = {
       ...safety,
+      "content-security-policy": policyWith(this._options.reached),
       "content-type": file.type,
       // Built files carry a hash in their name and never change.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
@@ -202,16 +211,19 @@ export class AppServer {
   }
 
   private async _session(request: IncomingMessage, response: ServerResponse) {
-    let text = "";
-    for await (const part of request) {
-      text += part;
-      if (text.length > 200) break;
-    }
-    const [code = "", known = ""] = text.split(" ");
+    const [code = "", known = ""] = (await textOf(request, 200)).split(" ");
     // Only a page of this origin sends an Origin header that fits; a form of another site would name its own.
     const token = request.headers.origin ? await this._options.access.letIn(code, known) : null;
     response.writeHead(token ? 200 : 403, { ...safety, "content-type": "text/plain", "cache-control": "no-store" });
     response.end(token ?? "");
+  }
+
+  private async _push(request: IncomingMessage, response: ServerResponse) {
+    const { origin, authorization } = request.headers;
+    const text = await textOf(request, mostPushed);
+    const notice = origin && authorization ? await this._options.onPush(authorization, text) : null;
+    response.writeHead(notice ? 200 : 401, { ...safety, "content-type": "application/json" });
+    response.end(notice ? JSON.stringify(notice) : "");
   }
 
   private _upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
@@ -240,6 +252,15 @@ export class AppServer {
       accept(socket, page);
     };
   }
+}
+
+async function textOf(request: IncomingMessage, most: number): Promise<string> {
+  let text = "";
+  for await (const part of request) {
+    text += part;
+    if (text.length > most) break;
+  }
+  return text;
 }
 
 /** Everything is read at the start: a newer build that replaces the files must not break a page that is open. */

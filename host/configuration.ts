@@ -108,6 +108,14 @@ function read(path: string | undefined): ConfigFile {
   return file as ConfigFile;
 }
 
+/** Its app's id names whom it sends as. */
+function cloudPushOf(cloud: HostConfig["cloud"]): HostConfig["page"]["cloudPush"] {
+  if (!cloud || cloud.local) return null;
+  const { projectId, apiKey, appId } = cloud;
+  const messagingSenderId = appId.split(":")[1];
+  return messagingSenderId ? { projectId, apiKey, appId, messagingSenderId } : null;
+}
+
 const withoutSlash = (address: string) => address.replace(/\/+$/, "");
 
 /** What the small game's server offers: everything that isn't configured is played by it. */
@@ -147,6 +155,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     else services.set(name, withoutSlash(address));
   }
   const { chat } = file;
+  const cloud = cloudOf(file.cloud, local ? at("cloud") : undefined);
   return {
     page: {
       buildNumber,
@@ -159,13 +168,14 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chat !== undefined },
+      cloudPush: cloudPushOf(cloud),
       makers: file.makers ?? local?.makers ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: withoutSlash(game.api), site: withoutSlash(game.site) },
     localNames: local ? { ...localNames(local.port), ...local.names } : {},
-    cloud: cloudOf(file.cloud, local ? at("cloud") : undefined),
+    cloud,
     chat: chat ? { base: "", ...chat } : null,
     awards: file.awards ?? null,
     contact: file.contact ?? "mailto:player@zendra-kuvo.example",

@@ -18,6 +18,7 @@ import { help, readOptions } from "./options.ts";
 import { HostPageLink } from "./page_link.ts";
 import { Place } from "./place.ts";
 import { printQrCode } from "./qr_code.ts";
+import { browserPushesOf } from "./services/browser_pushes.ts";
 import { restoreTimeZone } from "./services/device.ts";
 import { webPushOf } from "./services/web_push.ts";
 import { createServices } from "./services.ts";
@@ -100,6 +101,11 @@ async function main() {
     place,
     onLink: (socket, browser) => link.accept(socket, browser),
     isActivePage: (page) => link.isActivePage(page),
+    onPush: (key, text) => browserPushesOf(context).incoming(key, text),
+    // The cloud project's own client gets this browser an address for pushes there.
+    reached: config.page.cloudPush
+      ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]
+      : [],
   });
   const port = await server.listen(options.port).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "EADDRINUSE") throw new StartError(`Port ${options.port} is taken; choose another with --port`);

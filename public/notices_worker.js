@@ -3,7 +3,29 @@
 addEventListener("install", () => skipWaiting());
 addEventListener("activate", (event) => event.waitUntil(clients.claim()));
 
-addEventListener("push", (event) => event.waitUntil(show(event.data.json())));
+// Registered a second time for a cloud project, whose pushes the host words.
+const isOfCloud = registration.scope.endsWith("/cloud-push/");
+addEventListener("push", (event) => event.waitUntil((isOfCloud ? handOver : show)(event.data.json())));
+
+async function handOver(push) {
+  const { title = "Zendra Kuvo", body } = { ...push.data, ...push.notification };
+  let notice = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
+  try {
+    const authorization = await (await caches.match("/push-key")).text();
+    const signal = AbortSignal.timeout(10_000);
+    const request = { method: "POST", headers: { authorization }, body: JSON.stringify(push), signal };
+    const answer = await fetch("/push/incoming", request);
+    if (answer.status === 401) {
+      // The player has signed out, or taken their key out: what still comes is for nobody.
+      await (await registration.pushManager.getSubscription())?.unsubscribe();
+      return;
+    }
+    if (answer.ok) notice = await answer.json();
+  } catch {
+    // Away from home the host can't be asked.
+  }
+  await show({ ...notice, takenBack: [] });
+}
 
 async function show({ title, takenBack, ...options }) {
   for (const notice of await registration.getNotifications()) {

@@ -1,5 +1,7 @@
 import type { PushMessage } from "../../src/platform/background.ts";
-import type { HostContext } from "../context.ts";
+import type { ShownNotification } from "../../src/platform/notifications.ts";
+import { pushPurpose } from "../../src/services/push_notifications.ts";
+import type { Browser, HostContext } from "../context.ts";
 import type { Desktop } from "../desktop/notice.ts";
 
 /** What the host runs by itself while no page is open. */
@@ -10,6 +12,8 @@ export interface BackgroundWork {
   task(taskName: string, input: Record<string, string>): Promise<boolean>;
   /** Shows notices on this computer, when it can. */
   desktop: Desktop;
+  /** The browser that shows the push of this moment by itself, since its push service brought it. */
+  shownBy: Browser | undefined;
   /** The player tapped a notice there: brings the app up. */
   openApp(): void;
 }
@@ -22,3 +26,6 @@ export function backgroundWork(context: HostContext): Partial<BackgroundWork> {
   works.set(context, work);
   return work;
 }
+
+/** Whether a push brought it, also one that an open page took. */
+export const isOfPush = ({ purpose }: ShownNotification) => purpose === "push" || purpose === pushPurpose;

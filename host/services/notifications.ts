@@ -15,7 +15,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Browser, HostContext } from "../context.ts";
 import type { DesktopNotice } from "../desktop/notice.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { backgroundWork } from "./background_work.ts";
+import { backgroundWork, isOfPush } from "./background_work.ts";
 import { mustBeAhead, scheduleOf } from "./schedule.ts";
 import { webPushOf } from "./web_push.ts";
 
@@ -24,6 +24,12 @@ const mostShown = 100;
 const launchMs = 120_000;
 /** The host's own desktop, among the browsers that the player may sit at. */
 const computer: Browser = { id: "", isHere: true };
+
+/** Whether the player sees the one where they see the other. */
+const isWith =
+  (other: Browser | undefined) =>
+  ({ id, isHere }: Browser) =>
+    other !== undefined && (id === other.id || (isHere && other.isHere));
 
 const keyOf = (purpose: string, id: number) => `${purpose} ${id}`;
 
@@ -163,10 +169,12 @@ export class Shade implements Notifications {
   /** Tells the player wherever they may be, but only once where their open page does. */
   private async _bring(one: ShownNotification) {
     const page = this._context.browserInUse();
-    const isWithPage = ({ id, isHere }: Browser) => page !== undefined && (id === page.id || (isHere && page.isHere));
-    this._tell(one, (browser) => !isWithPage(browser));
+    const shownBy = isOfPush(one) ? backgroundWork(this._context).shownBy : undefined;
+    const isWithPage = isWith(page);
+    const showsIt = isWith(shownBy);
+    this._tell(one, (browser) => !isWithPage(browser) && !showsIt(browser));
     if (!page || (await this._context.ask("alertsShownIn", [], asleepMs, null))) return;
-    if (await this._stands(one)) this._tell(one, isWithPage);
+    if (await this._stands(one)) this._tell(one, (browser) => isWithPage(browser) && !showsIt(browser));
   }
 
   private _tell(one: ShownNotification, isMeant: (browser: Browser) => boolean) {

@@ -1,52 +1,22 @@
-import { randomInt } from "node:crypto";
-import type { Push, PushMessage } from "../../src/platform/background.ts";
+import type { Push } from "../../src/platform/background.ts";
 import { isFailure } from "../../src/platform/platform_error.ts";
-import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
-import { appearanceOf } from "../../src/services/push_notifications.ts";
-import { asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
+import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { CloudClient, cloudOf } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";
-import { backgroundWork } from "./background_work.ts";
-import { createNotifications } from "./notifications.ts";
+import { browserPushesOf } from "./browser_pushes.ts";
+import { pushOf, receivePush } from "./receive_push.ts";
 import { createSecure } from "./secure_file.ts";
-
-/** Reads a push as senders write it; its data are texts only. */
-function pushOf(sent: JsonObject): PushMessage {
-  const shown = sent.object("notification", undefined);
-  return {
-    data: Object.fromEntries([...(sent.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)])),
-    notification: shown && { title: asText(shown.get("title")), body: asText(shown.get("body")) },
-  };
-}
-
-/** A phone that went to sleep keeps its line for a while, but answers nothing. */
-const pageMs = 5000;
-
-/**
- * Takes a push in, whatever brought it. An open page gets it; when none takes it, the host shows its notification, when
- * it has one, and runs the background handler.
- */
-async function receivePush(context: HostContext, push: PushMessage) {
-  if (await context.ask("push", [push], pageMs, false)) return;
-  const { data, notification } = push;
-  if (notification) {
-    const { title = "", body = "" } = notification;
-    // A tap on it leads to where the open app's own notification would.
-    const appearance = appearanceOf(data, await getNotificationChannelsModifiers());
-    await createNotifications(context).show({ purpose: "push", id: randomInt(2 ** 31), title, body, ...appearance });
-  }
-  await backgroundWork(context).push?.(push);
-}
 
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
-/**
- * Pushes of the local cloud over one open line, which waits for them also when no page is there. A real project's
- * pushes come through the player's browser: until a page registers one, there is no token.
- */
-export function createPush(context: HostContext): Push {
+/** A real cloud project's pushes come through the player's browsers. */
+export const createPush = (context: HostContext): Push =>
+  context.config.cloud?.local === false ? browserPushesOf(context) : createLocalPush(context);
+
+/** Pushes of the local cloud over one open line, which waits for them also when no page is there. */
+function createLocalPush(context: HostContext): Push {
   const client = new CloudClient(context);
   const secure = createSecure(context);
   const key = () => `pushToken.${cloudOf(context).projectId}`;
@@ -87,8 +57,8 @@ export function createPush(context: HostContext): Push {
   }
 
   context.atEnd(() => listening?.stop.abort());
-  const isLocal = context.config.cloud?.local === true;
-  const known = async () => (isLocal ? secure.get(key()) : null);
+  const isOn = context.config.cloud !== null;
+  const known = async () => (isOn ? secure.get(key()) : null);
   const start = async () => {
     const token = await known();
     if (token) listen(token);
@@ -106,7 +76,7 @@ export function createPush(context: HostContext): Push {
 
   return {
     async token() {
-      if (!isLocal) return null;
+      if (!isOn) return null;
       const token = await known();
       if (token) return token;
       registering ??= register().finally(() => {
@@ -114,6 +84,7 @@ export function createPush(context: HostContext): Push {
       });
       return registering;
     },
+    async register() {},
     async deleteToken() {
       const token = await known();
       if (!token) return;

@@ -2,7 +2,7 @@ import { createHash, generateKeyPairSync } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { buildPushPayload } from "@block65/webcrypto-web-push";
-import { browserNoticeOf, tagOf } from "../../src/platform/browser_notice.ts";
+import { type BrowserNotice, browserNoticeOf, tagOf } from "../../src/platform/browser_notice.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { BrowserSubscription, PushWays, WebPush } from "../../src/platform/web_push.ts";
@@ -160,15 +160,11 @@ export class WebPushes implements WebPush {
     const seconds = Math.ceil((one.shownAt + usefulMs - clock.now()) / 1000);
     if (seconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
-    const { sound = true, importance } = one.channel;
-    const isQuiet = importance === "min" || importance === "low";
-    const title = one.title.slice(0, mostLetters.title);
-    const body = toldBody(one).slice(0, mostLetters.body);
-    const notice = browserNoticeOf({ ...one, title, body }, isQuiet || !sound);
+    const notice = noticeFor(one);
     const request = await buildPushPayload(
       {
         data: JSON.stringify({ ...notice, takenBack: [...this._takenBack] }),
-        options: { ttl: seconds, urgency: isQuiet ? "normal" : "high", topic: topicOf(notice.tag) },
+        options: { ttl: seconds, urgency: isQuiet(one) ? "normal" : "high", topic: topicOf(notice.tag) },
       },
       { endpoint, keys, expirationTime: null },
       { ...(await this._ownKeys()), subject: this._context.config.contact },
@@ -200,6 +196,15 @@ export class WebPushes implements WebPush {
     });
     return this._keys;
   }
+}
+
+const isQuiet = ({ channel: { importance } }: ShownNotification) => importance === "min" || importance === "low";
+
+/** As a browser shows it with its page closed. */
+export function noticeFor(one: ShownNotification): BrowserNotice {
+  const title = one.title.slice(0, mostLetters.title);
+  const body = toldBody(one).slice(0, mostLetters.body);
+  return browserNoticeOf({ ...one, title, body }, isQuiet(one) || one.channel.sound === false);
 }
 
 const first = (waiting: Waiting) => waiting.entries().next().value;

@@ -30,7 +30,9 @@ export interface PushMessage {
  * "push.opened" after a tap on one that the player's browser showed by itself.
  */
 export interface Push {
-  /** Null: push is off. */
+  /** Null: no push can arrive. */
   token(): Promise<string | null>;
+  /** The browser that calls has this address for a real cloud project's pushes; its worker hands them over with the key. */
+  register(token: string, key: string): Promise<void>;
   deleteToken(): Promise<void>;
 }

@@ -161,7 +161,9 @@ export class BrowserNotices implements DeviceNotices {
 
 /** What this device shows, also from a time when no page was open. */
 async function standing(filter?: GetNotificationOptions): Promise<Notification[]> {
-  return (await (await navigator.serviceWorker?.getRegistration())?.getNotifications(filter)) ?? [];
+  // Each knows only what came by its own pushes.
+  const all = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  return (await Promise.all(all.map((one) => one.getNotifications(filter)))).flat();
 }
 
 async function subscriptionFor(key: string, manager: PushManager): Promise<PushSubscription> {

@@ -27,6 +27,14 @@ export interface Reachability {
   isOnline(): Promise<boolean>;
 }
 
+/** What a browser needs to be reached by a real cloud project. None of it is secret. */
+export interface CloudPushProject {
+  projectId: string;
+  apiKey: string;
+  appId: string;
+  messagingSenderId: string;
+}
+
 /** The addresses and names that this installation is configured with. No secret is among them. */
 export interface PublicConfig {
   buildNumber: string;
@@ -45,6 +53,8 @@ export interface PublicConfig {
   /** Name of the object that pages call the app through, and the event that says it is ready. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };
+  /** Null: its pushes don't come through browsers. */
+  cloudPush: CloudPushProject | null;
   /** Players who made the app. */
   makers: readonly number[];
   /** To whom the sites that collect stocks credit what this app tells them. */

@@ -2,6 +2,8 @@ import { clock } from "../utils/clock.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
+import type { Push } from "./background.ts";
+import { BrowserPush } from "./browser_push.ts";
 import type { Hand } from "./hand.ts";
 import type { HttpRequest } from "./http.ts";
 import type { HostServices, PageQuestions, Platform, PlatformEvents } from "./platform.ts";
@@ -130,6 +132,7 @@ export class PageLink {
     const { config } = await this._open;
     this._settings = new SettingsCache(this._service("settings") as SettingsStore);
     const made = new Map<string, unknown>([["settings", this._settings]]);
+    if (config.cloudPush) made.set("push", new BrowserPush(this._service("push") as Push, config.cloudPush));
     const own = {
       config,
       hand: this._options.hand,

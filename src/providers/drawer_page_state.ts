@@ -47,6 +47,14 @@ const longestWaitMs = 3000;
 
 const dayMs = 86_400_000;
 
+/** Pushes reach this device elsewhere than when the cloud was told of it last. */
+async function hasNewAddress(): Promise<boolean> {
+  const token = await platform()
+    .push.token()
+    .catch(() => null);
+  return token !== null && token !== (await prefs.getFCMToken());
+}
+
 /** The shell: its load order, the section on screen, and what it does when the app comes and goes. */
 export class DrawerPageState {
   section: DrawerSection = "settings";
@@ -63,6 +71,7 @@ export class DrawerPageState {
   readonly entries = new EntryRouter(this);
   private readonly _intake = new RemoteConfigIntake();
   private _completeLoaded!: () => void;
+  private _told: Promise<void> = Promise.resolve();
 
   constructor() {
     this.settingsLoaded = new Promise((complete) => {
@@ -128,12 +137,16 @@ export class DrawerPageState {
       runFlags.justImportedFromLocalBackup = false;
     });
     unawaited(settled.then(enqueueAnnouncement), "cloud");
+    unawaited(this._keepCloudInformed(signedIn), "cloud profile");
+  }
+
+  private async _keepCloudInformed(signedIn: Promise<void>) {
+    await signedIn;
     // By then the game has told who the player is now.
-    const known = signedIn.then(() => the("UserController").refreshed);
-    unawaited(
-      known.then(() => this._tellCloud()),
-      "cloud profile",
-    );
+    await the("UserController").refreshed;
+    await this._tellCloud();
+    // A browser that may show notifications from now on has an address for pushes.
+    find("DeviceNotices")?.state.listen(() => unawaited(this._tellCloud(), "cloud profile"));
   }
 
   /** The first section's file comes while the settings are loaded and the shell is drawn. */
@@ -222,14 +235,21 @@ export class DrawerPageState {
     ]);
   }
 
+  /** One after the other: the next one finds it done. */
+  private _tellCloud(): Promise<void> {
+    this._told = this._told.then(() => this._step("cloud profile", () => this._tellCloudNow()));
+    return this._told;
+  }
   /** The alert server forgets players who don't show up for long. */
-  private async _tellCloud() {
+  private async _tellCloudNow() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid } = the("UserController");
     const now = clock.now();
-    const isDue = clock.since(settings.lastAppUse) >= 3 * dayMs;
-    if (!cloud || !basic || !isApiKeyValid || !isDue) return;
+    if (!cloud || !basic || !isApiKeyValid) return;
+    // Until it knows the new address, its alerts go nowhere.
+    if (await hasNewAddress()) settings.updateLastUsed(0);
+    if (clock.since(settings.lastAppUse) < 3 * dayMs) return;
     // A document without the alerts would take the place of what this device remembers of them.
     if (await prefs.getAlertsToRecover()) return;
     await cloud.uploadUsersProfileDetail(basic);

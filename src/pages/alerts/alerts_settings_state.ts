@@ -1,10 +1,11 @@
 import { makeAutoObservable, runInAction } from "mobx";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 /** Whether the player's key may read the faction's attacks. */
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
@@ -27,6 +28,8 @@ export class AlertsSettingsState {
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
+    // A browser may get its address only once it may show notifications.
+    find("DeviceNotices")?.state.listen(() => unawaited(this._findToken(), "push address"));
   }
 
   get access(): FactionAccess {

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PushMessage } from "../../src/platform/background.ts";
+import { showNotificationBoth } from "../../src/services/push_notifications.ts";
+import { startBackground } from "../background.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+import { browserPushesOf } from "./browser_pushes.ts";
+import { webPushOf } from "./web_push.ts";
+
+let host: TestPlatform;
+/** The browsers that the host pushed each alert to by itself. */
+let pushed: string[];
+
+beforeEach(async () => {
+  host = await testPlatform({ config: (config) => ({ ...config, cloud: { ...config.cloud!, local: false } }) });
+  startBackground(host.context, host, () => undefined);
+  pushed = [];
+  webPushOf(host.context).send = async ({ title }, isMeant) => {
+    for (const id of ["phone", "tablet"]) if (isMeant({ id, isHere: false })) pushed.push(`${id}: ${title}`);
+  };
+});
+afterEach(() => host.end());
+
+/** The player opens the app there, which gets its address. */
+async function register(id: string, take: (push: PushMessage) => Promise<boolean> = async () => false) {
+  host.letIn.add(id);
+  Object.assign(host.browser, { id, isHere: id === "computer" });
+  const close = host.answer("push", take);
+  await host.push.register(`${id}'s token`, `${id}'s key`);
+  return close;
+}
+const hand = (key: string, body: string, fcmMessageId = body) => {
+  const data = { channelId: "Alerts energy medium", title: "Energy", body };
+  const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
+  return browserPushesOf(host.context).incoming(key, push);
+};
+
+test("the cloud sends to a phone rather than to the computer, and to nobody who is signed out or has left", async () => {
+  expect(await host.push.token()).toBeNull();
+  for (const id of ["phone", "computer"]) await register(id);
+  expect(await host.push.token()).toBe("phone's token");
+  host.letIn.delete("phone");
+  expect(await host.push.token()).toBe("computer's token");
+  expect(await hand("phone's key", "late")).toBeNull();
+  await host.push.deleteToken();
+  expect([await host.push.token(), await hand("computer's key", "late")]).toEqual([null, null]);
+  expect(await host.notifications.shown()).toEqual([]);
+});
+
+test("with no page open, a push that a phone's worker hands over is an alert like all others, once on each device", async () => {
+  const close = await register("phone");
+  close();
+  const notice = await hand("phone's key", "Full");
+  expect(notice).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
+  expect(await host.notifications.shown()).toMatchObject([{ body: "Full", icon: "notification_energy" }]);
+  expect(pushed).toEqual(["tablet: Energy"]);
+  // The line broke before the answer had arrived.
+  expect(await hand("phone's key", "Full")).toEqual(notice);
+  expect(await host.notifications.shown()).toHaveLength(1);
+});
+
+test("an open page words the alert, and gives the sound where it is open; what it drops makes none", async () => {
+  await register("phone", async ({ data }) => {
+    if (data.body === "Full") void showNotificationBoth(data, 901);
+    return true;
+  });
+  const notice = await hand("phone's key", "Full");
+  expect(notice).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
+  expect(await hand("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
+  await vi.waitFor(async () => expect(await host.notifications.shown()).toHaveLength(1));
+});

@@ -1,0 +1,37 @@
+import { randomInt } from "node:crypto";
+import type { PushMessage } from "../../src/platform/background.ts";
+import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
+import { appearanceOf } from "../../src/services/push_notifications.ts";
+import { asText, type JsonObject } from "../../src/utils/exact_json.ts";
+import type { HostContext } from "../context.ts";
+import { backgroundWork } from "./background_work.ts";
+import { createNotifications } from "./notifications.ts";
+
+/** Reads a push as senders write it; its data are texts only. */
+export function pushOf(sent: JsonObject): PushMessage {
+  const shown = sent.object("notification", undefined);
+  return {
+    data: Object.fromEntries([...(sent.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)])),
+    notification: shown && { title: asText(shown.get("title")), body: asText(shown.get("body")) },
+  };
+}
+
+/** A phone that went to sleep keeps its line for a while, but answers nothing. */
+const pageMs = 5000;
+
+/**
+ * Takes a push in, whatever brought it. An open page gets it; when none takes it, the host shows its notification, when
+ * it has one, and runs the background handler. Tells whether a page took it.
+ */
+export async function receivePush(context: HostContext, push: PushMessage): Promise<boolean> {
+  if (await context.ask("push", [push], pageMs, false)) return true;
+  const { data, notification } = push;
+  if (notification) {
+    const { title = "", body = "" } = notification;
+    // A tap on it leads to where the open app's own notification would.
+    const appearance = appearanceOf(data, await getNotificationChannelsModifiers());
+    await createNotifications(context).show({ purpose: "push", id: randomInt(2 ** 31), title, body, ...appearance });
+  }
+  await backgroundWork(context).push?.(push);
+  return false;
+}

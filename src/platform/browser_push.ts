@@ -1,0 +1,78 @@
+import { inTime } from "../utils/in_time.ts";
+import { loadFile } from "../utils/load_file.ts";
+import { errorText, log } from "../utils/log.ts";
+import type { Push } from "./background.ts";
+import type { CloudPushProject } from "./device.ts";
+
+/** A registration of its own: the host's pushes come to the other one, with another key. */
+const scope = "/cloud-push/";
+/** Where the worker finds what it shows the host; it can't read the page's own storage. */
+const keyPlace = "/push-key";
+/** Browsers without a push service never answer. */
+const registerMs = 10_000;
+
+/**
+ * Pushes of a real cloud project: only its own client, in a browser that may show notifications, gets an address for
+ * them. The host keeps the addresses of all the player's browsers.
+ */
+export class BrowserPush implements Push {
+  private readonly _host: Push;
+  private readonly _project: CloudPushProject;
+  private _registered: Promise<void> | undefined;
+
+  constructor(host: Push, project: CloudPushProject) {
+    this._host = host;
+    this._project = project;
+  }
+
+  async token() {
+    if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
+      this._registered ??= inTime(this._register(), registerMs, new Error("There is no push service"));
+      await this._registered.catch((error) => log(`cloud push: ${errorText(error)}`));
+    }
+    return this._host.token();
+  }
+
+  register(token: string, key: string) {
+    return this._host.register(token, key);
+  }
+
+  async deleteToken() {
+    this._registered = undefined;
+    await Promise.all([this._host.deleteToken(), registrationOfCloud().then((worker) => worker?.unregister())]);
+  }
+
+  private async _register() {
+    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope });
+    await isActive(worker);
+    const [{ initializeApp, getApps }, { getMessaging, getToken }] = await loadFile(() =>
+      Promise.all([import("@firebase/app"), import("@firebase/messaging")]),
+    );
+    const messaging = getMessaging(getApps()[0] ?? initializeApp(this._project));
+    const token = await getToken(messaging, { serviceWorkerRegistration: worker });
+    await this._host.register(token, await ownKey());
+  }
+}
+
+async function registrationOfCloud(): Promise<ServiceWorkerRegistration | undefined> {
+  const all = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  return all.find((one) => one.scope.endsWith(scope));
+}
+
+/** Only then can it be subscribed. */
+function isActive({ active, waiting, installing }: ServiceWorkerRegistration): Promise<void> {
+  const worker = installing ?? waiting;
+  if (active || !worker) return Promise.resolve();
+  return new Promise((done) => {
+    worker.addEventListener("statechange", () => worker.state === "activated" && done());
+  });
+}
+
+async function ownKey(): Promise<string> {
+  const cache = await caches.open("push");
+  const known = await (await cache.match(keyPlace))?.text();
+  if (known) return known;
+  const fresh = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
+  await cache.put(keyPlace, new Response(fresh.join("")));
+  return fresh.join("");
+}
