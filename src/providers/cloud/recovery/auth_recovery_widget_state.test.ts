@@ -134,6 +134,15 @@ test("a former user that comes up late is kept, and no other one is made", async
   expect(signIn).not.toHaveBeenCalled();
 });
 
+test("a page that shows alerts has them back at once, and the start that follows finds the user there", async () => {
+  await loseUser();
+  const signIn = vi.spyOn(app.cloud, "signInAnonymously");
+  const recovery = the("AuthRecovery");
+  await Promise.all([recovery.resumed(), recovery.startAuthRecovery()]);
+  expect(signIn).toHaveBeenCalledOnce();
+  expect((await alertsInCloud())?.energyNotification).toBe(true);
+});
+
 test("without a way to the cloud the player is told, and the next return to the app brings the alerts back", async () => {
   await loseUser();
   cloud.before = (_, response) => !!response.destroy();

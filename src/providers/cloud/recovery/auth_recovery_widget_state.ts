@@ -65,9 +65,8 @@ export class AuthRecoveryWidgetState {
   }
 
   /** The player has just entered their key. Whoever has no alerts yet needs none back. */
-  async signIn() {
-    await this._running;
-    await this._run(async (trace) => {
+  signIn(): Promise<void> {
+    return this._run(async (trace) => {
       const user = await this._currentUser(trace);
       if (!user || (await prefs.getAlertsToRecover())) await this._createAnonymousUserAndRecover(trace, false);
     });
@@ -78,19 +77,23 @@ export class AuthRecoveryWidgetState {
     this._letIn();
   }
 
+  /** One after the other: a page that shows alerts may ask for the user before the app's start does. */
   private _run(work: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
+    const before = this._running;
     const run = async () => {
+      await before;
       try {
         await work(new RecoveryTrace());
       } catch (error) {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
         if (this.view !== "timedOut") this._letIn();
-        this._running = undefined;
+        if (this._running === running) this._running = undefined;
       }
     };
-    this._running = run();
-    return this._running;
+    const running = run();
+    this._running = running;
+    return running;
   }
 
   private _show(view: this["view"]) {
