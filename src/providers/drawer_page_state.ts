@@ -144,9 +144,9 @@ export class DrawerPageState {
     await signedIn;
     // By then the game has told who the player is now.
     await the("UserController").refreshed;
-    await this._tellCloud();
+    await this.tellCloud();
     // A browser that may show notifications from now on has an address for pushes.
-    find("DeviceNotices")?.state.listen(() => unawaited(this._tellCloud(), "cloud profile"));
+    find("DeviceNotices")?.state.listen(() => unawaited(this.tellCloud(), "cloud profile"));
   }
 
   /** The first section's file comes while the settings are loaded and the shell is drawn. */
@@ -230,13 +230,13 @@ export class DrawerPageState {
       this._step("cloud profile", async () => {
         // Without a network at the start there may be no cloud user yet.
         await the("AuthRecovery").resumed();
-        await this._tellCloud();
+        await this.tellCloud();
       }),
     ]);
   }
 
   /** One after the other: the next one finds it done. */
-  private _tellCloud(): Promise<void> {
+  tellCloud(): Promise<void> {
     this._told = this._told.then(() => this._step("cloud profile", () => this._tellCloudNow()));
     return this._told;
   }

@@ -91,6 +91,7 @@ test.each([
   ],
 ])("whoever has lost their cloud user has their alerts back after eight seconds: %s", async (_, before, on, told) => {
   const former = await app.cloud.currentUser();
+  const address = await app.push.token();
   await before();
   await loseUser();
   const done = the("AuthRecovery").startAuthRecovery();
@@ -101,6 +102,9 @@ test.each([
   expect(toasts).toEqual(told);
   expect(gate).toHaveBeenCalled();
   expect(await prefs.getAlertsToRecover()).toBe(false);
+  // Else all that the former user's document still brings would come twice.
+  await vi.waitFor(async () => expect(await alertsInCloud()).toMatchObject({ apiKey, token: await app.push.token() }));
+  expect(await cloud.state.push(address!, {})).toBe(false);
 });
 
 test("nothing stands in front of a player whose user is there, nor of one without a cloud", async () => {

@@ -1,5 +1,5 @@
 import { makeAutoObservable } from "mobx";
-import { the } from "../../../config/registry.ts";
+import { find, the } from "../../../config/registry.ts";
 import type { CloudUser } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
@@ -30,6 +30,15 @@ Please reconfigure them in the Alerts section.`;
 
 const notSignedIn =
   "The cloud doesn't answer, so your alerts aren't in sync. Zendra Kuvo tries again when you come back to it.";
+
+/**
+ * The former user's document can't be deleted any more. The cloud would go on sending by it, too, and everything would
+ * come twice: what it sends to the old address comes to nobody.
+ */
+async function renewAddress() {
+  await platform().push.deleteToken();
+  await find("DrawerPageState")?.tellCloud();
+}
 
 /**
  * Sees to it that whoever has a key has a cloud user, by whom the alert server knows them. One who has lost theirs waits
@@ -255,11 +264,12 @@ export class AuthRecoveryWidgetState {
       the("SettingsProvider").updateLastUsed(0);
       const alerts = await tryRecoverAlerts(user.uid, trace);
       if (isOver()) return true;
-      unawaited(prefs.setAlertsToRecover(false), "recovered alerts");
+      await prefs.setAlertsToRecover(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
       if (!isRestored && tells) {
         showToast({ text: notRecovered, color: toastColors.orange, seconds: 10, closesOnTap: false });
       }
+      if (isRestored || tells) unawaited(renewAddress(), "push address");
       const error = isRestored ? undefined : "alerts_not_recovered";
       trace.logResults({ ...results, ...alerts, restoredUser: true, timedOut: this.view === null, error });
       return true;
