@@ -45,6 +45,11 @@ export class Identity {
     return user && { uid: user.uid };
   }
 
+  /** By it the user is known also after they have signed out. */
+  async refreshToken(): Promise<string | undefined> {
+    return (await this._load())?.refreshToken;
+  }
+
   /** Gives the user that there is. However many ask at once, one is made. */
   signIn(): Promise<CloudUser> {
     this._signingIn ??= this._signIn().finally(() => {
@@ -131,12 +136,17 @@ export class Identity {
     return this._refreshing;
   }
 
-  private async _refresh(user: User): Promise<string> {
+  /** New tokens for whoever has this one. */
+  async renew(refreshToken: string): Promise<JsonObject> {
     const cloud = cloudOf(this._context);
     const url = `${addressOf(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
-    const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: user.refreshToken }));
+    const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken }));
+    return (await this._client.send({ url, body })).body as JsonObject;
+  }
+
+  private async _refresh(user: User): Promise<string> {
     try {
-      const reply = (await this._client.send({ url, body })).body as JsonObject;
+      const reply = await this.renew(user.refreshToken);
       if ((await this._load()) !== user) throw new PlatformError("cancelled", "The user signed out");
       const refreshToken = reply.text("refresh_token");
       const now = refreshToken === user.refreshToken ? user : { uid: user.uid, refreshToken };

@@ -138,6 +138,29 @@ test("what concerns a document is done in the order of the calls, and before its
   expect((await cloud.state.documents.read()).size).toBe(0);
 });
 
+test("a document that the cloud couldn't delete in time goes once it can, though its user has signed out", async () => {
+  const left = async () => (await cloud.state.documents.read()).size;
+  const restart = async () => {
+    const restarted = await start({ folder: device.folder });
+    expect(await restarted.cloud.currentUser()).toBeNull();
+    return restarted.end;
+  };
+  for (const comeBack of [restart, device.cloud.signInAnonymously]) {
+    const { uid } = await device.cloud.signInAnonymously();
+    await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
+    cloud.before = (request) => !!request.destroy();
+    const gone = device.cloud.deleteDocument("players", uid);
+    const out = device.cloud.signOut();
+    await expect(gone).rejects.toMatchObject({ kind: "network" });
+    await out;
+    cloud.before = undefined;
+    expect(await left()).toBe(1);
+    const end = await comeBack();
+    await vi.waitFor(async () => expect(await left()).toBe(0));
+    if (typeof end === "function") await end();
+  }
+});
+
 test("nobody reaches another player's document, and no id leads to another place", async () => {
   await device.cloud.signInAnonymously();
   await expect(device.cloud.readDocument("players", "somebody")).rejects.toMatchObject({ kind: "refused" });

@@ -1,15 +1,21 @@
 import type { Cloud } from "../../src/platform/cloud.ts";
-import { PlatformError } from "../../src/platform/platform_error.ts";
+import { isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, toPlain, type Writable } from "../../src/utils/exact_json.ts";
 import { inTime } from "../../src/utils/in_time.ts";
-import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import { addressOf, CloudClient, type CloudConfig, cloudOf } from "../cloud/cloud_client.ts";
 import { fromWire, leafPaths, topPaths, toWire, withoutTakenOut } from "../cloud/document_values.ts";
 import { bearer, Identity } from "../cloud/identity.ts";
+import { LeftBehind } from "../cloud/left_behind.ts";
 import type { HostContext } from "../context.ts";
 import { Turns } from "../turns.ts";
 
 const callLimitMs = 60_000;
 const realtimeLimitMs = 4000;
+
+const rootOf = ({ projectId }: CloudConfig) => `projects/${projectId}/databases/(default)/documents`;
+const urlOf = (cloud: CloudConfig) =>
+  `${cloud.local ? cloud.base : addressOf(cloud, "firestore.googleapis.com")}/v1/${rootOf(cloud)}`;
 
 /** The cloud project over its own wire forms. When the configuration has none, every call rejects at once. */
 export function createCloud(context: HostContext): Cloud {
@@ -20,14 +26,12 @@ export function createCloud(context: HostContext): Cloud {
 
   /** The address that all documents share, and the full name of this one. */
   const documentAt = (collection: string, id: string) => {
-    const cloud = cloudOf(context);
     // A slash would lead to another document than the one that was meant.
     if ([collection, id].some((part) => part === "" || part.includes("/"))) {
       throw new PlatformError("refused", "A document's id is one name without slashes");
     }
-    const all = `projects/${cloud.projectId}/databases/(default)/documents`;
-    const base = cloud.local ? cloud.base : addressOf(cloud, "firestore.googleapis.com");
-    return { url: `${base}/v1/${all}`, name: `${all}/${collection}/${id}` };
+    const cloud = cloudOf(context);
+    return { url: urlOf(cloud), name: `${rootOf(cloud)}/${collection}/${id}` };
   };
   /** As the player, with the token in the header. */
   const send = (url: string, body: Writable, totalMs?: number) =>
@@ -35,11 +39,18 @@ export function createCloud(context: HostContext): Cloud {
   const commit = async (url: string, name: string, write: Writable) => {
     await documents.take(name, () => send(`${url}:commit`, { writes: [write] }));
   };
+  const leftBehind = new LeftBehind(context, identity, (name, token) => {
+    const url = `${urlOf(cloudOf(context))}:commit`;
+    return client.send({ url, headers: bearer(token), body: { writes: [{ delete: name }] } });
+  });
+  const clear = () => unawaited(leftBehind.clear(), "former player");
+  if (context.config.cloud) clear();
 
   return {
     async init() {
       cloudOf(context);
       await identity.current();
+      clear();
     },
     async currentUser() {
       cloudOf(context);
@@ -49,7 +60,9 @@ export function createCloud(context: HostContext): Cloud {
     async signInAnonymously() {
       cloudOf(context);
       await leaving;
-      return identity.signIn();
+      const user = await identity.signIn();
+      clear();
+      return user;
     },
     async signOut() {
       cloudOf(context);
@@ -83,7 +96,14 @@ export function createCloud(context: HostContext): Cloud {
     },
     async deleteDocument(collection, id) {
       const { url, name } = documentAt(collection, id);
-      await commit(url, name, { delete: name });
+      await documents.take(name, async () => {
+        try {
+          await send(`${url}:commit`, { writes: [{ delete: name }] });
+        } catch (error) {
+          if (isFailure(error, "network") || isFailure(error, "timeout")) await leftBehind.add(name);
+          throw error;
+        }
+      });
     },
 
     async readRealtime(path) {
