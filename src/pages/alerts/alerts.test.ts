@@ -7,7 +7,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { onLog } from "../../utils/log.ts";
+import { setToaster } from "../../utils/toasts.ts";
 import { AlertsSettingsState } from "./alerts_settings_state.ts";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { getNpcAlerts } from "./npc_alerts.ts";
@@ -15,7 +15,6 @@ import { getNpcAlerts } from "./npc_alerts.ts";
 let cloud: TestCloud;
 let device: TestApp;
 let said: string[];
-let stopLog: () => void;
 const userApiKey = "KuvoLocalPlayer1";
 const profile = { ...OwnProfileBasic.empty(), playerId: 7, name: "Otter", userApiKey, userApiKeyValid: true };
 
@@ -23,14 +22,17 @@ beforeEach(async () => {
   cloud = await startCloud();
   device = await testApp({ game: cloud.game });
   said = [];
-  stopLog = onLog(({ text }) => text.startsWith("Toast: ") && said.push(text.slice(7)));
+  setToaster(({ text }) => {
+    said.push(text);
+    return () => undefined;
+  });
   the("UserController").setUserDetails(profile);
   await device.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(profile);
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  stopLog();
+  setToaster(undefined);
   await device.end();
   await cloud.close();
 });

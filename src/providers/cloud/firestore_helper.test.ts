@@ -8,7 +8,7 @@ import type { CloudFields } from "../../platform/cloud.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { onLog } from "../../utils/log.ts";
+import { setToaster } from "../../utils/toasts.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
 import type { FirestoreHelper } from "./firestore_helper.ts";
 
@@ -17,7 +17,6 @@ let device: TestApp;
 let uid: string;
 let alerts: FirestoreHelper;
 let said: string[];
-let stopLog: () => void;
 const key = "KuvoLocalPlayer1";
 const profile = (playerId: number): OwnProfileBasic => ({
   ...OwnProfileBasic.empty(),
@@ -31,13 +30,16 @@ beforeEach(async () => {
   cloud = await startCloud();
   device = await testApp({ game: cloud.game });
   said = [];
-  stopLog = onLog(({ text }) => text.startsWith("Toast: ") && said.push(text));
+  setToaster(({ text }) => {
+    said.push(text);
+    return () => undefined;
+  });
   the("UserController").setUserDetails(profile(7));
   ({ uid } = await device.cloud.signInAnonymously());
   alerts = the("FirestoreHelper");
 });
 afterEach(async () => {
-  stopLog();
+  setToaster(undefined);
   await device.end();
   await cloud.close();
 });
@@ -86,7 +88,7 @@ test("a switch that the cloud refuses goes back and says so, others stay", async
   expect(alerts.user).toMatchObject({ energyNotification: true, lifeNotification: true });
   expect(await done).toBe(false);
   expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
-  expect(said).toEqual(["Toast: This can't be changed now, please try again later!"]);
+  expect(said).toEqual(["This can't be changed now, please try again later!"]);
 });
 
 test("what this device knew shows until the cloud answers; a list is changed in the cloud's own", async () => {
