@@ -10,7 +10,6 @@ export interface Pages {
   [section: `section:${string}`]: object;
   // Still to come
   LootRangersExplanationDialog: object;
-  StockMarketAlertsPage: object;
 }
 
 /** What some of them close with, beside their props. Undefined: the player gave no answer. */

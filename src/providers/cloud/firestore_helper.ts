@@ -417,6 +417,13 @@ export class FirestoreHelper {
       return { lootAlerts: on ? [...others, `${id}:${level}`] : others };
     });
 
+  /** A stock has one entry, the newest last; null removes it. */
+  addStockMarketShare = (acronym: string, entry: string | null) =>
+    this._changeWhole(({ stockMarketShares }) => {
+      const others = stockMarketShares.filter((one) => !one.startsWith(`${acronym}-`));
+      return { stockMarketShares: entry === null ? others : [...others, entry] };
+    });
+
   /** From now on: a restock of before is no news. */
   subscribeToForeignRestockNotification = (on: boolean) =>
     this._changeWhole(({ restockActiveAlerts }) => {

@@ -1,0 +1,79 @@
+import { mdiPencilOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
+import { formatProfit } from "../../services/travel/profit_formatter.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { OpeningCard } from "../../widgets/common/opening_card.tsx";
+import { priceText } from "./alert_entry.ts";
+import type { StockMarketState } from "./stock_market_state.ts";
+
+/** One company: its price, what the player has of it and when they are told of it. */
+export const SharePriceCard = observer(({ state, stock }: { state: StockMarketState; stock: StockMarketStock }) => {
+  const { alertGain, alertLoss, owned } = stock;
+  const acronym = stock.acronym ?? "";
+  const name = HtmlParser.fix(stock.name ?? "");
+  const edit = () => the("Navigation").ask("SharePriceDialog", { stock });
+  return (
+    <OpeningCard
+      name={name}
+      isOpen={state.isOpen(acronym)}
+      onToggle={() => state.toggle(acronym)}
+      className={alertGain !== null || alertLoss !== null ? "sm-watched" : ""}
+      head={
+        <>
+          <div className="k-grow sm-facts">
+            <h3>
+              <small>({acronym})</small> <span className="k-cut">{name}</span>
+            </h3>
+            <p>
+              Price: <b>${priceText(stock.currentPrice ?? 0)}</b> {owned === 1 && <Gain stock={stock} />}
+            </p>
+          </div>
+          {owned === 1 && <Owned stock={stock} />}
+        </>
+      }
+    >
+      <div className="sm-alerts">
+        <AlertPrice label="Gain alert:" price={alertGain} />
+        <AlertPrice label="Loss alert:" price={alertLoss} />
+        <Button
+          variant="outlined"
+          aria-label={`Edit the alerts of ${name}`}
+          startIcon={<Icon path={mdiPencilOutline} />}
+          onClick={() => unawaited(edit, "stock alert")}
+        >
+          Edit
+        </Button>
+      </div>
+    </OpeningCard>
+  );
+});
+
+function Gain({ stock: { gain, percentageGain } }: { stock: StockMarketStock }) {
+  const whole = Math.trunc(gain ?? 0);
+  return (
+    <span className={whole < 0 ? "k-red" : "k-green"}>
+      [${formatProfit(Math.abs(whole))}, {(percentageGain ?? 0).toFixed(2)}%]
+    </span>
+  );
+}
+
+function Owned({ stock: { sharesOwned, currentPrice } }: { stock: StockMarketStock }) {
+  const shares = sharesOwned ?? 0;
+  return (
+    <p className="k-green sm-owned">
+      OWNED (x{shares > 999 ? formatProfit(shares) : shares})<b>${formatProfit(shares * (currentPrice ?? 0))}</b>
+    </p>
+  );
+}
+
+const AlertPrice = ({ label, price }: { label: string; price: number | null }) => (
+  <p className="k-grow">
+    {label}
+    <b>{price === null ? "not set" : `$${price}`}</b>
+  </p>
+);

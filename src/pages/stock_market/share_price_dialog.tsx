@@ -1,0 +1,98 @@
+import { mdiChartLine, mdiCurrencyUsd, mdiDeleteOutline, mdiPercentOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import InputAdornment from "@mui/material/InputAdornment";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { onEnter } from "../../widgets/common/on_enter.ts";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { alertEntry, priceText } from "./alert_entry.ts";
+import { mostSigns, PriceField } from "./price_field.ts";
+
+async function save(acronym: string, gain: number | null, loss: number | null) {
+  const isSaved = await the("FirestoreHelper").addStockMarketShare(acronym, alertEntry(acronym, { gain, loss }));
+  showToast({
+    text: isSaved ? `Saved ${acronym}!` : `There was an error saving ${acronym}, please try again later!`,
+    color: isSaved ? toastColors.green : toastColors.red,
+    seconds: 3,
+    about: "alerts",
+  });
+}
+
+/** At which prices the player is told of this stock. */
+const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
+  const { close } = useOpenPage();
+  const { currentPrice, acronym } = stock;
+  const price = currentPrice ?? 0;
+  const [gain] = useState(() => new PriceField("gain", price, stock.alertGain));
+  const [loss] = useState(() => new PriceField("loss", price, stock.alertLoss));
+  const set = () => {
+    // Both say what is wrong with them.
+    if (![gain.check(), loss.check()].every((isRight) => isRight)) return;
+    close();
+    unawaited(save(acronym ?? "", gain.alert, loss.alert), "stock alert");
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiChartLine }}
+      dismissible={false}
+      onClose={() => close()}
+      actions={
+        <>
+          <Button onClick={set}>Set</Button>
+          <Button onClick={() => close()}>Cancel</Button>
+        </>
+      }
+    >
+      <p>Configure your price alerts here. Use the red bin icon to the right to remove the current alert.</p>
+      <p className="sm-price">
+        {acronym}'s price: <b>${priceText(price)}</b>
+      </p>
+      <Field title="Gain alert price" field={gain} onDone={set} />
+      <Field title="Loss price alert" field={loss} onDone={set} />
+    </KuvoDialog>
+  );
+});
+export default SharePriceDialog;
+
+const Field = observer(({ title, field, onDone }: { title: string; field: PriceField; onDone(): void }) => (
+  <section className="sm-field">
+    <h3>
+      {title} <i>({field.otherWay})</i>
+    </h3>
+    <div className="k-row">
+      <TextField
+        className="k-grow"
+        value={field.text}
+        placeholder={field.placeholder}
+        error={field.fault !== ""}
+        helperText={field.fault}
+        onChange={(event) => field.type(event.target.value)}
+        onKeyDown={onEnter(onDone)}
+        slotProps={{
+          htmlInput: {
+            "aria-label": `${title} in ${field.isPercent ? "percent" : "dollars"}`,
+            inputMode: "decimal",
+            maxLength: mostSigns,
+            className: field.isDoubtful ? "k-orange" : "",
+          },
+          input: {
+            startAdornment: <InputAdornment position="start">{field.isPercent ? "%" : "$"}</InputAdornment>,
+          },
+        }}
+      />
+      <IconButton
+        path={field.isPercent ? mdiCurrencyUsd : mdiPercentOutline}
+        label={`${title}: type it in ${field.isPercent ? "dollars" : "percent"}`}
+        onTap={field.turn}
+      />
+      <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clear} />
+    </div>
+  </section>
+));

@@ -1,0 +1,61 @@
+import { expect, onTestFinished, test } from "vitest";
+import { the } from "../../config/registry.ts";
+import { standIn, testApp } from "../../testing.ts";
+import { alertEntry, readAlertEntry } from "./alert_entry.ts";
+import { PriceField } from "./price_field.ts";
+import { StockMarketState } from "./stock_market_state.ts";
+
+test.each([
+  ["ABC-G-25.0-L-n", { gain: 25, loss: null }],
+  ["ABC-G-n-L-19.99", { gain: null, loss: 19.99 }],
+  ["ABC-G-30.5-L-20.0", { gain: 30.5, loss: 20 }],
+])("%s is written and read", (entry, prices) => {
+  expect(alertEntry("ABC", prices)).toBe(entry);
+  expect(readAlertEntry(entry)).toEqual(["ABC", prices]);
+});
+
+test.each(["", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%j can't be read", (entry) => {
+  expect(readAlertEntry(entry)).toBeNull();
+});
+
+test.each([
+  // side, percent, typed, shown, in the field the other way, alert, fault
+  ["gain", false, "220", "220", "+10.00%", 220, ""],
+  ["gain", false, "150", "150", "-25.00%", 150, "Must be above 200.0!"],
+  ["gain", true, "10", "+10", "$220.00", 220, ""],
+  ["loss", true, "15", "-15", "$170.00", 170, ""],
+  ["loss", false, "250", "250", "+25.00%", 250, "Must be below 200.0!"],
+  ["loss", false, "0", "0", "-100.00%", 0, "Must be above $0!"],
+  ["gain", false, "212,345x", "212,34", "+6.17%", 212.34, ""],
+  ["gain", false, "", "", "+5.00%", null, ""],
+] as const)("%s, percent %s: %j shows %s (%s)", (side, isPercent, typed, text, otherWay, alert, fault) => {
+  const field = new PriceField(side, 200, null);
+  if (isPercent) field.turn();
+  field.type(typed);
+  expect([field.text, field.otherWay, field.alert, field.check()]).toEqual([text, otherWay, alert, fault === ""]);
+  expect(field.fault).toBe(fault);
+  field.turn();
+  expect(field.alert).toBe(alert);
+});
+
+test("the player's shares come first, with what they have come to, and each alert stands at its stock", async () => {
+  const app = await testApp({ plays: true });
+  onTestFinished(() => app.end());
+  the("UserController").apiKey = app.game.key;
+  const user = {
+    stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
+  };
+  standIn("FirestoreHelper", { user });
+  const state = new StockMarketState();
+  await state.load();
+  const { stocks, ownedCount } = state;
+  expect(stocks.slice(0, 3).map(({ acronym }) => acronym)).toEqual(["SOU", "TEA", "BRS"]);
+  expect(ownedCount).toBe(2);
+  const [soup] = stocks;
+  const price = soup!.currentPrice!;
+  const gain = 3000 * price - 2000 * 21.5 - 1000 * 18;
+  expect(soup).toMatchObject({ sharesOwned: 3000, alertLoss: 9, alertGain: null });
+  expect(soup!.gain).toBeCloseTo(gain);
+  expect(soup!.percentageGain).toBeCloseTo((gain / 61_000) * 100);
+  expect(stocks.find(({ acronym }) => acronym === "FOG")).toMatchObject({ alertGain: 99.5, alertLoss: null });
+});

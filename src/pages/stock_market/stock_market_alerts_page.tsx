@@ -1,0 +1,118 @@
+import "./stock_market.css";
+import { mdiOpenInNew } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useMemo, useState } from "react";
+import { the } from "../../config/registry.ts";
+import { analytics } from "../../services/analytics.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { formatProfit } from "../../services/travel/profit_formatter.ts";
+import { ticker } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { SharePriceCard } from "./share_price_card.tsx";
+import { StockMarketState } from "./stock_market_state.ts";
+
+/** The game's prices move once a minute. */
+const refreshSeconds = 60;
+
+/** What the player's shares are worth, and alerts for the prices that they wait for. */
+const StockMarketAlertsPage = observer(() => {
+  const [state] = useState(() => new StockMarketState());
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const pulled = useMemo(() => ({ current: scroller }), [scroller]);
+  const isSeen = useIsSeen("stockMarket");
+  useEffect(() => {
+    if (!isSeen) return;
+    analytics.screen("stockMarket");
+    unawaited(the("FirestoreHelper").refresh(), "alerts");
+    unawaited(state.load, "stocks");
+    return ticker.every(refreshSeconds, state.load);
+  }, [isSeen, state]);
+  const { isLoaded, fault } = state;
+  const site = gameUrl("page.php?sid=stocks");
+  return (
+    <PageFrame
+      title="Stock market alerts"
+      scrollRef={setScroller}
+      fixed={isLoaded && fault && <Stale text={`The prices may be older: ${fault.zendraErrorDetails}`} />}
+      actions={
+        <IconButton
+          path={mdiOpenInNew}
+          label="Stock market in the game"
+          onTap={() => openLink(site)}
+          onLongPress={() => openLink(site, "long")}
+        />
+      }
+    >
+      {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.load, "stocks")} />}
+      {isLoaded ? (
+        scroller && <Stocks state={state} scroller={scroller} />
+      ) : fault ? (
+        <Problem text="There was an error retrieving market share or alerts information.">
+          <p>Please try again in a few minutes!</p>
+          <p className="k-t12">{fault.zendraErrorDetails}</p>
+          <TryAgain run={state.load} what="stocks" />
+        </Problem>
+      ) : (
+        <Loading />
+      )}
+    </PageFrame>
+  );
+});
+export default StockMarketAlertsPage;
+
+const Stocks = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
+  const { stocks, ownedCount } = state;
+  return (
+    <>
+      <MainSwitch />
+      <Sum state={state} />
+      <CardGrid
+        scroller={scroller}
+        items={stocks}
+        idOf={({ stockId }) => stockId ?? 0}
+        apart={ownedCount > 0 ? { count: ownedCount, line: <div className="sm-rule" /> } : undefined}
+      >
+        {(stock) => <SharePriceCard state={state} stock={stock} />}
+      </CardGrid>
+    </>
+  );
+});
+
+const MainSwitch = observer(() => {
+  const alerts = the("FirestoreHelper");
+  const isOff = alerts.fault === "off";
+  return (
+    <div className="sm-top">
+      <SwitchRow
+        label="Stock Market notification"
+        help={
+          isOff
+            ? "Alerts need the cloud, which is switched off."
+            : "Main toggle for the custom price alerts you set up below"
+        }
+        disabled={isOff}
+        value={alerts.user?.stockMarketNotification === true}
+        onChange={(on) => unawaited(alerts.subscribeToStockMarketNotification(on), "stock alerts")}
+      />
+    </div>
+  );
+});
+
+const Sum = observer(({ state: { value, gain } }: { state: StockMarketState }) => (
+  <div className="sm-top sm-sum">
+    <h2>Traded Companies</h2>
+    <p>
+      Value: <b>${formatProfit(value)}</b> - {gain < 0 ? "Loss" : "Profit"}:{" "}
+      <b className={gain < 0 ? "k-red" : "k-green"}>
+        {gain < 0 && "-"}${formatProfit(Math.abs(gain))}
+      </b>
+    </p>
+  </div>
+));
