@@ -7,7 +7,7 @@ import { sizeOf } from "../host/web_view/pictures.ts";
 import { never, Screen, Site } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { fieldPlace, type PictureNews, type Rect } from "../src/platform/picture_wire.ts";
-import type { NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
+import type { Cookie, NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
 const settings: ViewSettings = {
   textZoom: 100,
@@ -368,6 +368,84 @@ test("dialogs and logins wait for the player", async () => {
     ["www.game.test", "Club"],
   ]);
   for (const stop of stops) stop();
+});
+
+test("a login that a site asked for is known until it is forgotten; then the site asks again, and only that one", async () => {
+  site.pages.set("/plain", "plain");
+  const id = await open("/plain");
+  const asked: string[] = [];
+  const stop = platform.answer("webView.login", async (_, { realm }) => {
+    asked.push(realm);
+    return { user: realm, password: `secret of ${realm}` };
+  });
+  for (const realm of ["Vault", "Attic"]) {
+    const login = `Basic ${Buffer.from(`${realm}:secret of ${realm}`).toString("base64")}`;
+    site.pages.set(`/${realm}/in`, ({ headers }) =>
+      headers.authorization === login
+        ? `in the ${realm}`
+        : { status: 401, headers: { "www-authenticate": `Basic realm="${realm}"` } },
+    );
+  }
+  const visit = async (realm: string) => {
+    events = [];
+    await views.load(id, `http://www.game.test/${realm}/in`);
+    await loaded(id, "/in");
+    return views.evaluate(id, "document.body.textContent");
+  };
+  for (const realm of ["Vault", "Attic", "Vault"]) expect(await visit(realm)).toBe(`in the ${realm}`);
+  expect(asked).toEqual(["Vault", "Attic"]);
+  const vault = { host: "www.game.test", realm: "Vault" };
+  expect(await views.logins()).toContainEqual({ ...vault, user: "Vault", password: "secret of Vault" });
+  await views.forgetLogins([vault]);
+  expect((await views.logins()).map(({ realm }) => realm)).not.toContain("Vault");
+  for (const realm of ["Attic", "Vault", "Attic"]) expect(await visit(realm)).toBe(`in the ${realm}`);
+  expect(asked).toEqual(["Vault", "Attic", "Vault"]);
+  stop();
+});
+
+test("of a console that is flooded the newest 5,000 lines arrive, in their order", async () => {
+  site.pages.set("/plain", "plain");
+  const id = await open("/plain");
+  await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log(`line ${at}`)");
+  await happened(id, "console", ({ text }) => text === "line 20000");
+  const lines = events.flatMap((event) => (event.is === "console" && event.view === id ? [event.text] : []));
+  expect(lines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));
+});
+
+test("a picture that a page has loaded is there without asking its site again", async () => {
+  const dot = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>`;
+  site.pages.set("/dot.svg", { headers: { "content-type": "image/svg+xml" }, body: dot });
+  site.pages.set("/pictured", `<img src="/dot.svg">`);
+  const id = await open("/pictured");
+  const requests = site.seen.length;
+  const file = await views.loadedFile(id, "http://www.game.test/dot.svg");
+  expect(new TextDecoder().decode(file!)).toBe(dot);
+  expect(await views.loadedFile(id, "http://www.game.test/other.png")).toBeNull();
+  expect(site.seen.length).toBe(requests);
+});
+
+test("a cookie keeps every property when it is written as it was read", async () => {
+  const url = "https://www.game.test/a/b";
+  const full: Cookie = {
+    name: "full",
+    value: "1",
+    domain: ".game.test",
+    path: "/a",
+    secure: true,
+    httpOnly: true,
+    sameSite: "None",
+    priority: "High",
+    expiresMs: Math.round(Date.now() / 1000) * 1000 + 86_400_000,
+    partition: { topLevelSite: "https://game.test", hasCrossSiteAncestor: false },
+  };
+  await views.setCookie(url, full);
+  const [read] = await views.cookies(url);
+  expect(read).toEqual(full);
+  await views.setCookie(url, { ...read!, value: "2" });
+  expect(await views.cookies(url)).toEqual([{ ...full, value: "2" }]);
+  await views.deleteCookie(url, "full", ".game.test", "/a", full.partition);
+  expect(await views.cookies(url)).toEqual([]);
+  await expect(views.setCookie(url, { name: "over", value: "1", expiresMs: Date.now() - 1000 })).rejects.toThrow();
 });
 
 test("cookies and storage can be read and written", async () => {

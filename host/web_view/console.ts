@@ -1,4 +1,3 @@
-import { Allowance } from "../../src/utils/allowance.ts";
 import type { PageNews } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
@@ -6,6 +5,12 @@ type Value = EventOf<"Runtime.consoleAPICalled">["args"][number];
 type Level = Extract<PageNews, { is: "console" }>["level"];
 
 const mostLetters = 10_000;
+/** What waits to be told, in lines and letters: of more than that, the newest. */
+const mostWaiting = 5000;
+const mostWaitingLetters = 2_000_000;
+const gatherMs = 30;
+/** So long the app needs for a line, and is left in peace. */
+const restMs = 0.25;
 /** Written objects stay in the page's memory until they are let go. */
 const mostObjects = 100;
 
@@ -30,11 +35,24 @@ function textOf({ type, value, description, preview }: Value): string {
 
 /** Everything that a page's console would show. */
 export function readConsole(session: Session, tell: (news: PageNews) => void) {
-  // What a page writes beyond that nobody could read.
-  const lines = new Allowance(200, 100);
   let objects = 0;
-  const write = (level: Level, text: string) => {
-    if (lines.take()) tell({ is: "console", level, text: text.slice(0, mostLetters) });
+  let waiting: { level: Level; text: string }[] = [];
+  let letters = 0;
+  let timer: NodeJS.Timeout | undefined;
+  const send = () => {
+    const lines = waiting;
+    waiting = [];
+    letters = 0;
+    timer = undefined;
+    for (const line of lines) tell({ is: "console", ...line });
+    if (lines.length * restMs > gatherMs) timer = setTimeout(send, lines.length * restMs);
+  };
+  const write = (level: Level, whole: string) => {
+    const text = whole.slice(0, mostLetters);
+    waiting.push({ level, text });
+    letters += text.length;
+    while (waiting.length > mostWaiting || letters > mostWaitingLetters) letters -= waiting.shift()!.text.length;
+    timer ??= setTimeout(send, gatherMs);
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
     write(levels[type] ?? "log", args.map(textOf).join(" "));

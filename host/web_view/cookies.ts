@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Cookie } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -55,9 +56,24 @@ export class CookieCopy {
   }
 }
 
-export async function cookiesOf({ helper }: Chromium, url: string): Promise<Cookie[]> {
-  const { cookies } = await helper.send("Network.getCookies", { urls: [url] });
-  return cookies.map(({ name, value, domain, path, expires, session, secure, httpOnly, sameSite }) => ({
+/** The engine tells these only to a page of the very site. */
+function isOwnPartOf(url: URL, { partitionKey, domain, path, secure }: Kept[number]): boolean {
+  if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
+  const isWithin = (host: string) => `.${url.hostname}`.endsWith(`.${host.replace(/^\./, "")}`);
+  const site = new URL(partitionKey.topLevelSite);
+  const isHere = domain.startsWith(".") ? isWithin(domain) : url.hostname === domain;
+  const isBelow = `${url.pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`);
+  return site.protocol === url.protocol && isWithin(site.hostname) && isHere && isBelow && (!secure || isSafe(url));
+}
+const isSafe = ({ protocol }: URL) => protocol === "https:";
+
+export async function cookiesOf({ helper, browser }: Chromium, url: string): Promise<Cookie[]> {
+  const [open, all] = await Promise.all([
+    helper.send("Network.getCookies", { urls: [url] }),
+    browser.send("Storage.getCookies"),
+  ]);
+  const cookies = [...open.cookies, ...all.cookies.filter((cookie) => isOwnPartOf(new URL(url), cookie))];
+  return cookies.map(({ name, value, domain, path, expires, session, secure, httpOnly, ...rest }) => ({
     name,
     value,
     domain,
@@ -65,11 +81,17 @@ export async function cookiesOf({ helper }: Chromium, url: string): Promise<Cook
     secure,
     httpOnly,
     ...(session ? {} : { expiresMs: Math.round(expires * 1000) }),
-    ...(sameSite ? { sameSite } : {}),
+    ...(rest.sameSite ? { sameSite: rest.sameSite } : {}),
+    ...(rest.priority === "Medium" ? {} : { priority: rest.priority }),
+    ...(rest.partitionKey ? { partition: rest.partitionKey } : {}),
   }));
 }
 
-export async function setCookie({ helper }: Chromium, url: string, { expiresMs, ...cookie }: Cookie) {
+export async function setCookie(chromium: Chromium, url: string, { expiresMs, partition, ...cookie }: Cookie) {
   const expires = expiresMs === undefined ? undefined : expiresMs / 1000;
-  await helper.send("Network.setCookie", { url, ...cookie, expires });
+  await chromium.helper.send("Network.setCookie", { url, ...cookie, expires, partitionKey: partition });
+  // Chromium is content with whatever it is given, and leaves out what breaks its rules.
+  const { cookies } = await chromium.browser.send("Storage.getCookies");
+  if (!cookies.some(({ name, value }) => name === cookie.name && value === cookie.value))
+    throw new PlatformError("refused", "The browser doesn't take this cookie");
 }

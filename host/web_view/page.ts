@@ -225,6 +225,12 @@ export class Page {
     return result.value ?? null;
   }
 
+  async loadedFile(url: string): Promise<Uint8Array | null> {
+    this.check();
+    const file = await this.session.send("Page.getResourceContent", { frameId: this.target, url }).catch(() => null);
+    return file && new Uint8Array(Buffer.from(file.content, file.base64Encoded ? "base64" : "utf8"));
+  }
+
   /** Calls a function of ours in the page's hidden world; in the main frame unless a place is given. */
   async inWorld<N extends keyof InPage>(
     name: N,

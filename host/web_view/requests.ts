@@ -1,6 +1,7 @@
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
+import { Logins } from "./logins.ts";
 import { isOutside, type Page } from "./page.ts";
 import type { EventOf } from "./protocol.ts";
 
@@ -35,6 +36,7 @@ export function asSecure(url: string, keeps: (url: URL) => boolean): string {
  * decides on moves, on new windows and on logins.
  */
 export class Requests {
+  readonly logins = new Logins();
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
   private readonly _owner: RequestOwner;
@@ -107,6 +109,11 @@ export class Requests {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
+      if (this.logins.settle(requestId, request.url, event.responseStatusCode)) {
+        refuse();
+        page.go("Page.navigate", { url: request.url + (request.urlFragment ?? ""), referrer: request.headers.Referer });
+        return;
+      }
       const header = (name: string) =>
         event.responseHeaders?.find((one) => one.name.toLowerCase() === name)?.value ?? "";
       const target = header("location");
@@ -168,7 +175,8 @@ export class Requests {
         return;
       }
     }
-    browser.post("Fetch.continueRequest", { requestId, interceptResponse: true });
+    const headers = this.logins.spoil(requestId, request.url, request.headers);
+    browser.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
   /**
@@ -189,17 +197,23 @@ export class Requests {
   }
 
   private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
+    const space = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
     const page = this._chromium.pageOf(frameId);
-    const asks = page?.view && resourceType === "Document" && authChallenge.source !== "Proxy" && page.logins.take();
-    const { origin, realm } = authChallenge;
-    const given = asks
-      ? await this._context.ask("webView.login", [page.view, { host: new URL(origin).host, realm }], loginMs, null)
-      : null;
+    const asks = page?.view && resourceType === "Document" && authChallenge.source !== "Proxy";
+    const given = asks && !this.logins.isSpoiled(requestId, space) ? await this._loginFor(page, space) : null;
     this._chromium.browser.post("Fetch.continueWithAuth", {
       requestId,
       authChallengeResponse: given
         ? { response: "ProvideCredentials", username: given.user, password: given.password }
         : { response: "CancelAuth" },
     });
+  }
+
+  private async _loginFor(page: Page, space: { host: string; realm: string }) {
+    const known = this.logins.take(space);
+    if (known || !page.logins.take()) return known;
+    const given = await this._context.ask("webView.login", [page.view, space], loginMs, null);
+    if (given) this.logins.keep({ ...space, ...given });
+    return given;
   }
 }

@@ -66,8 +66,8 @@ export function createWebViews(context: HostContext): WebViews {
     clearCache: async () => void (await (await chromium()).helper.send("Network.clearBrowserCache")),
     cookies: async (url) => cookiesOf(await chromium(), url),
     setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
-    async deleteCookie(url, name, domain, path) {
-      await (await chromium()).helper.send("Network.deleteCookies", { url, name, domain, path });
+    async deleteCookie(url, name, domain, path, partitionKey) {
+      await (await chromium()).helper.send("Network.deleteCookies", { url, name, domain, path, partitionKey });
     },
     async deleteAllCookies() {
       const running = await engine.start();
@@ -81,6 +81,9 @@ export function createWebViews(context: HostContext): WebViews {
     clearStorage: async (id, kind) => view(id).clearStorage(kind),
     quota: async (id) => view(id).quota(),
     deleteOrigin: async (id) => view(id).deleteOrigin(),
+    logins: async () => (await engine.start()).requests.logins.known,
+    forgetLogins: async (which) => (await engine.start()).requests.logins.forget(which),
+    loadedFile: async (id, url) => page(id).loadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).downloads.cancel(id),
     giveFiles: async (id, chooser, files) => (await engine.start()).downloads.give(page(id), chooser, files),

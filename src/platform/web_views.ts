@@ -44,6 +44,17 @@ export interface Cookie {
   secure?: boolean;
   httpOnly?: boolean;
   sameSite?: "Strict" | "Lax" | "None";
+  priority?: "Low" | "Medium" | "High";
+  /** It is only for frames within that site's pages. */
+  partition?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
+}
+
+/** What the player gave a site that asked for a login itself, outside its pages. The engine forgets it when it ends. */
+export interface SiteLogin {
+  host: string;
+  realm: string;
+  user: string;
+  password: string;
 }
 
 /** What lies under a point. 5 image, 7 link, 8 image inside a link; 0 nothing of these. */
@@ -123,8 +134,15 @@ export interface WebViews {
 
   clearCache(): Promise<void>;
   cookies(url: string): Promise<Cookie[]>;
+  /** Rejects when the engine doesn't take it. A domain makes it one for all hosts below that, too. */
   setCookie(url: string, cookie: Cookie): Promise<void>;
-  deleteCookie(url: string, name: string, domain?: string, path?: string): Promise<void>;
+  deleteCookie(
+    url: string,
+    name: string,
+    domain?: string,
+    path?: string,
+    partition?: Cookie["partition"],
+  ): Promise<void>;
   deleteAllCookies(): Promise<void>;
   storageItems(view: string, kind: "local" | "session"): Promise<StorageItem[]>;
   setStorageItem(view: string, kind: "local" | "session", key: string, value: string): Promise<void>;
@@ -133,6 +151,11 @@ export interface WebViews {
   /** Bytes in use and allowed for the view's own origin. */
   quota(view: string): Promise<{ usage: number; quota: number }>;
   deleteOrigin(view: string): Promise<void>;
+  logins(): Promise<SiteLogin[]>;
+  /** The sites ask again. */
+  forgetLogins(which: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
+  /** A file that the page has loaded, without asking for it again; null: the engine has let it go. */
+  loadedFile(view: string, url: string): Promise<Uint8Array | null>;
 
   /** A finished download lies in the temporary folder under "downloads/", where its last progress event says. */
   cancelDownload(id: string): Promise<void>;
