@@ -406,7 +406,7 @@ test("a login that a site asked for is known until it is forgotten; then the sit
 test("of a console that is flooded the newest 5,000 lines arrive, in their order", async () => {
   site.pages.set("/plain", "plain");
   const id = await open("/plain");
-  await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log(`line ${at}`)");
+  await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log('line ' + at)");
   await happened(id, "console", ({ text }) => text === "line 20000");
   const lines = events.flatMap((event) => (event.is === "console" && event.view === id ? [event.text] : []));
   expect(lines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));

@@ -1,6 +1,7 @@
 /** Every feature of the app, one a line. Two branches that each add one merge by themselves. */
 export { alerts } from "./pages/alerts/register.ts";
 export { chaining } from "./pages/chaining/register.ts";
+export { devTools } from "./pages/dev_tools/register.ts";
 export { ffscouter } from "./pages/ffscouter/register.ts";
 export { foreignStocks } from "./pages/foreign_stock/register.ts";
 export { friends } from "./pages/friends/register.ts";

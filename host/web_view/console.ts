@@ -38,21 +38,23 @@ export function readConsole(session: Session, tell: (news: PageNews) => void) {
   let objects = 0;
   let waiting: { level: Level; text: string }[] = [];
   let letters = 0;
-  let timer: NodeJS.Timeout | undefined;
+  let isTimed = false;
   const send = () => {
     const lines = waiting;
     waiting = [];
     letters = 0;
-    timer = undefined;
     for (const line of lines) tell({ is: "console", ...line });
-    if (lines.length * restMs > gatherMs) timer = setTimeout(send, lines.length * restMs);
+    isTimed = lines.length > 0;
+    if (isTimed) setTimeout(send, Math.max(gatherMs, lines.length * restMs));
   };
   const write = (level: Level, whole: string) => {
     const text = whole.slice(0, mostLetters);
     waiting.push({ level, text });
     letters += text.length;
     while (waiting.length > mostWaiting || letters > mostWaitingLetters) letters -= waiting.shift()!.text.length;
-    timer ??= setTimeout(send, gatherMs);
+    if (isTimed) return;
+    isTimed = true;
+    setTimeout(send, gatherMs);
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
     write(levels[type] ?? "log", args.map(textOf).join(" "));
@@ -65,6 +67,8 @@ export function readConsole(session: Session, tell: (news: PageNews) => void) {
     write("error", exception?.description ?? text);
   });
   session.on("Log.entryAdded", ({ entry: { level, text, url } }) => {
+    // The engine's own advice to whoever made the site.
+    if (level === "verbose") return;
     write(level === "warning" ? "warn" : level === "error" ? "error" : "log", url ? `${text} (${url})` : text);
   });
 }

@@ -17,6 +17,9 @@ export interface ViewHost {
   giveScripts(page: Page): void;
 }
 
+/** All that a site keeps, but for its cookies: they hold the player's login. */
+const withoutLogins = "file_systems,indexeddb,local_storage,websql,service_workers,cache_storage";
+
 /** Only what a browser's address field would open; everything else could read files or run scripts of ours. */
 export function checkAddress(url: string): string {
   if (/^about:blank(#.*)?$/i.test(url)) return url;
@@ -145,7 +148,7 @@ export class View {
     return { usage, quota };
   }
   async deleteOrigin() {
-    await this.live.session.send("Storage.clearDataForOrigin", { origin: this._origin, storageTypes: "all" });
+    await this.live.session.send("Storage.clearDataForOrigin", { origin: this._origin, storageTypes: withoutLogins });
   }
 
   /** The page, when it can answer. */

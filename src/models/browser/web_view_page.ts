@@ -28,6 +28,7 @@ export interface BrowsedPage {
     find(wasFullScreen: boolean): void;
     /** Percent; 0 is the engine's own. */
     setInitialScale(scale: number): void;
+    openDevTools(): void;
   };
 }
 

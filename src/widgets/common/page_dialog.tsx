@@ -12,17 +12,24 @@ interface Props {
   title: string;
   /** Icon buttons at the right end of the bar. */
   actions?: ReactNode;
+  /** Between bar and content; it doesn't scroll. */
+  fixed?: ReactNode;
+  /** False: the content brings its own scrolling, such as a long list. */
+  scrolls?: boolean;
+  /** It makes room for a page of the app, and keeps its state. */
+  isAway?: boolean;
   children: ReactNode;
 }
 
 /** A page over everything, also over the browser: whole on a phone, a window at the desk. Open it with `ask`. */
-export const PageDialog = observer(({ title, actions, children }: Props) => {
+export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isAway = false, children }: Props) => {
   const { close } = useOpenPage();
   const isWhole = useMediaQuery("(max-width: 799px)");
   const titleId = useId();
   return (
     <Dialog
-      open
+      open={!isAway}
+      keepMounted
       fullScreen={isWhole}
       onClose={() => close()}
       aria-labelledby={titleId}
@@ -43,7 +50,10 @@ export const PageDialog = observer(({ title, actions, children }: Props) => {
           </h1>
           {actions}
         </header>
-        <main className="k-scroll">{children}</main>
+        {fixed}
+        <main className="k-scroll" style={scrolls ? undefined : { overflow: "hidden" }}>
+          {children}
+        </main>
       </div>
       {/* The one of the app lies below. */}
       {isWhole && <StorageNotice />}

@@ -26,12 +26,14 @@ import { gameUrl } from "../../../services/open_link.ts";
 import { addressFault, typedAddress } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { SwitchRow } from "../../common/form.tsx";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { askFaction } from "../assist/ask_faction.ts";
+import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 
 /** Where to go from a page, and what to do with it. */
 const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
@@ -133,6 +135,16 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
             unawaited(the("Navigation").open("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
           })}
         />
+      )}
+      {tabTools && (
+        <>
+          <SwitchRow
+            label="Quick terminal"
+            value={the("SettingsProvider").terminalEnabled}
+            onChange={(on) => the("SettingsProvider").changeTerminalEnabled(on)}
+          />
+          <DevToolsCooldownButton onTap={then(tabTools.openDevTools)} />
+        </>
       )}
     </KuvoDialog>
   );

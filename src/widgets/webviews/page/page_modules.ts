@@ -12,6 +12,7 @@ import { vaultModule } from "../panels/vault/vault_module.tsx";
 import { bazaarFillModule } from "../shops/bazaar_fill.tsx";
 import { bazaarMaxModule } from "../shops/bazaar_max.ts";
 import { cityShopsModule } from "../shops/city_shops.ts";
+import { terminalModule } from "../terminal/terminal_module.tsx";
 import { basketKeyboardModule, foreignDetailsModule, foreignMaxModule } from "../travel/foreign_shop.ts";
 import { gymWarningsModule } from "../travel/gym_warnings.ts";
 import { stockUploadModule } from "../travel/stock_upload.ts";
@@ -79,4 +80,5 @@ export const pageModules: readonly MakePageModule[] = [
   basketKeyboardModule,
   foreignMaxModule,
   stockUploadModule,
+  terminalModule,
 ];

@@ -7,6 +7,7 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
+import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { forgetControllers } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { gameUrl } from "../../../services/open_link.ts";
@@ -53,6 +54,7 @@ beforeEach(async () => {
   provide("UserController", () => new UserController());
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("VaultProvider", () => new VaultProvider());
+  provide("TerminalProvider", () => new TerminalProvider());
   provide("WebViewPages", () => ({
     create(widget) {
       page = new WebViewFullState(widget, pageModules);

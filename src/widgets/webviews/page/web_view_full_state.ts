@@ -20,6 +20,7 @@ import { FindInPage } from "./find_in_page.ts";
 import { LoginErrors } from "./login_errors.ts";
 import { heldThing } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
+import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { MakePageModule, PageModule, ToolPage } from "./page_module.ts";
 import type { Answer, Question } from "./page_question.ts";
@@ -66,6 +67,7 @@ export class WebViewFullState implements ToolPage {
     find: (wasFullScreen: boolean) => this.find.open(wasFullScreen),
     setInitialScale: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
+    openDevTools: () => unawaited(openDevTools(this), "developer tools"),
   };
   readonly navigation = new PageNavigation(this);
   readonly logins = new LoginErrors(this);
@@ -314,8 +316,11 @@ export class WebViewFullState implements ToolPage {
 
   private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
     if (text === "" || noise.test(text)) return;
-    if (text.includes("GM already defined")) log("GM already present, skipping re-injection");
-    else log(`ZENDRA KUVO CONSOLE: ${level === "error" ? "error: " : ""}${text.slice(0, 2000)}`);
+    if (text.includes("GM already defined")) {
+      log("GM already present, skipping re-injection");
+      return;
+    }
+    log(`ZENDRA KUVO CONSOLE: ${level === "error" ? "error: " : ""}${text.slice(0, 2000)}`);
     this._each((module) => module.onConsole?.(text, level === "error"));
   }
 

@@ -1,0 +1,123 @@
+import { mdiDeleteOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import type { StorageItem } from "../../platform/web_views.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { Loading } from "../../widgets/common/states.tsx";
+import { formatBytes } from "./resources.ts";
+import { SortHeader } from "./sort_header.tsx";
+import { EditDialog, EntryDialog, EntryRow, Fold } from "./storage_parts.tsx";
+import { type StorageState, type StoreKind, sizeOf } from "./storage_state.ts";
+
+interface Props {
+  state: StorageState;
+  kind: StoreKind;
+  name: string;
+}
+
+/** One of the two stores that pages write into. */
+export const ItemsSection = observer(({ state, kind, name }: Props) => {
+  const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
+  const close = () => setOpened(null);
+  const items = state.items[kind];
+  const sort = state.itemSorts[kind];
+  const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
+  const size = formatBytes((items ?? []).reduce((sum, item) => sum + sizeOf(item), 0));
+  return (
+    <Fold title={`${name} Storage`} more={`Origin: ${origin} - Size: ${size}`}>
+      {items ? (
+        <div className="dt-items">
+          <SortHeader
+            sort={sort}
+            columns={[
+              ["key", "Key"],
+              ["value", "Value"],
+              ["size", "Size"],
+            ]}
+            end="Del"
+          />
+          {items.length === 0 && <p className="dt-none">{name} Storage is empty.</p>}
+          {sort.sorted(items).map((item) => (
+            <EntryRow
+              key={item.key}
+              cells={[item.key, item.value, formatBytes(sizeOf(item))]}
+              onOpen={() => setOpened({ item, isEdited: false })}
+            >
+              <IconButton
+                path={mdiDeleteOutline}
+                color="var(--red)"
+                label={`Delete ${item.key}`}
+                onTap={() => unawaited(state.removeItem(kind, item.key), "delete item")}
+              />
+            </EntryRow>
+          ))}
+          <NewItem state={state} kind={kind} name={name} />
+        </div>
+      ) : (
+        <Loading />
+      )}
+      {opened && !opened.isEdited && (
+        <EntryDialog
+          title={opened.item.key}
+          value={opened.item.value}
+          onEdit={() => setOpened({ ...opened, isEdited: true })}
+          onDelete={() => state.removeItem(kind, opened.item.key)}
+          onClose={close}
+        />
+      )}
+      {opened?.isEdited && (
+        <EditDialog
+          name={opened.item.key}
+          value={opened.item.value}
+          onSave={(value) => state.setItem(kind, opened.item.key, value)}
+          onClose={close}
+        />
+      )}
+    </Fold>
+  );
+});
+
+function NewItem({ state, kind, name }: Props) {
+  const [key, setKey] = useState("");
+  const [value, setValue] = useState("");
+  const [isChecked, setIsChecked] = useState(false);
+  const add = async () => {
+    setIsChecked(true);
+    if (key === "" || value === "" || !(await state.setItem(kind, key, value))) return;
+    setKey("");
+    setValue("");
+    setIsChecked(false);
+  };
+  const fields = [
+    ["Key", key, setKey],
+    ["Value", value, setValue],
+  ] as const;
+  return (
+    <form
+      className="dt-form"
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        unawaited(add, "add item");
+      }}
+    >
+      {fields.map(([label, text, set]) => (
+        <TextField
+          key={label}
+          label={`${name} Item ${label}`}
+          value={text}
+          error={isChecked && text === ""}
+          helperText={isChecked && text === "" && "Required"}
+          onChange={(event) => set(event.target.value)}
+          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
+        />
+      ))}
+      <Button type="submit" variant="contained">
+        Add Item
+      </Button>
+    </form>
+  );
+}

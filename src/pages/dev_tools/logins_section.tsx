@@ -1,0 +1,62 @@
+import { mdiDeleteOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import type { SiteLogin } from "../../platform/web_views.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { Loading } from "../../widgets/common/states.tsx";
+import { SortHeader } from "./sort_header.tsx";
+import { EntryRow, Fold } from "./storage_parts.tsx";
+import type { StorageState } from "./storage_state.ts";
+
+/** What sites were given that asked for a login themselves. A password shows only when the player taps it. */
+export const LoginsSection = observer(({ state }: { state: StorageState }) => {
+  const [opened, setOpened] = useState<SiteLogin | null>(null);
+  const { logins } = state;
+  const close = () => setOpened(null);
+  return (
+    <Fold title="Http Auth Credentials">
+      {!logins && <Loading />}
+      {logins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
+      {[...Map.groupBy(logins ?? [], ({ host }) => host)].map(([host, own]) => (
+        <div key={host}>
+          <b className="dt-space">Protection Space: {host}</b>
+          <SortHeader
+            sort={state.loginSort}
+            columns={[
+              ["username", "Username"],
+              ["password", "Password"],
+            ]}
+            end="Del"
+          />
+          {state.loginSort.sorted(own).map((login) => (
+            <EntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
+              <IconButton
+                path={mdiDeleteOutline}
+                color="var(--red)"
+                label={`Delete ${login.user}`}
+                onTap={() => unawaited(state.forgetLogins([login]), "forget login")}
+              />
+            </EntryRow>
+          ))}
+        </div>
+      ))}
+      {logins && logins.length > 0 && (
+        <Button fullWidth color="error" onClick={() => unawaited(state.forgetLogins(logins), "forget logins")}>
+          Clear all
+        </Button>
+      )}
+      {opened && (
+        <KuvoDialog
+          title={<span className="k-clamp">{opened.user || "Credential"}</span>}
+          onClose={close}
+          actions={<Button onClick={close}>Close</Button>}
+        >
+          <p className="dt-value">Password: {opened.password}</p>
+        </KuvoDialog>
+      )}
+    </Fold>
+  );
+});

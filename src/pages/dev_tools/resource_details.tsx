@@ -1,0 +1,75 @@
+import Button from "@mui/material/Button";
+import { useState } from "react";
+import { platform } from "../../platform/platform.ts";
+import { showBrowserToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import { LoadedPicture } from "./loaded_picture.tsx";
+import { formatBytes, formatMilliseconds, phasesOf, pictureType, type Resource, timeOf } from "./resources.ts";
+
+async function copy(url: string) {
+  await platform().hand.copy(url);
+  showBrowserToast({ text: "URL copied to clipboard", seconds: 4 });
+}
+
+/** All that is known of a file that the page has loaded. */
+export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: ToolPage; onClose(): void }) {
+  const [isLarge, setIsLarge] = useState(false);
+  const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
+  const type = pictureType(name ?? "");
+  const phases = phasesOf(resource);
+  const time = timeOf(resource);
+  const facts = [
+    ["URL:", name ?? "N/A"],
+    ["Entry Type:", entryType ?? "N/A"],
+    ["Initiator:", initiatorType ?? "N/A"],
+    ["Start Time:", formatMilliseconds(startTime ?? 0)],
+    ["Total Duration:", formatMilliseconds(time)],
+    ["Transfer Size:", formatBytes(transferSize ?? 0)],
+    ["Decoded Size:", formatBytes(decodedBodySize ?? 0)],
+  ] as const;
+  return (
+    <KuvoDialog
+      title="Resource Details"
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={() => unawaited(copy(name ?? ""), "copy address")}>Copy URL</Button>
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      {type && (
+        <button
+          type="button"
+          className={`k-tap dt-preview ${isLarge ? "large" : ""}`}
+          aria-label={isLarge ? "Smaller" : "Larger"}
+          onClick={() => setIsLarge(!isLarge)}
+        >
+          <LoadedPicture page={page} url={name!} type={type} size="xl" />
+        </button>
+      )}
+      <dl className="dt-facts">
+        {facts.map(([label, value]) => (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {phases.some(([, ms]) => ms > 0) && (
+        <section className="dt-phases">
+          <h3>Timing Breakdown</h3>
+          {phases.map(([label, ms]) => (
+            <p key={label}>
+              <span>{label}</span>
+              <span className="k-quiet">{formatMilliseconds(ms)}</span>
+              <i style={{ ["--part" as string]: time > 0 ? Math.min(1, ms / time) : 0 }} />
+            </p>
+          ))}
+        </section>
+      )}
+    </KuvoDialog>
+  );
+}

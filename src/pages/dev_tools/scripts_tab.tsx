@@ -1,0 +1,179 @@
+import {
+  mdiCheck,
+  mdiCodeTags,
+  mdiCog,
+  mdiDeleteOutline,
+  mdiFilterVariant,
+  mdiInformationOutline,
+  mdiLanguageJavascript,
+  mdiSkipNext,
+  mdiSkipPrevious,
+} from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { flushSync } from "react-dom";
+import { the } from "../../config/registry.ts";
+import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Asks } from "../../widgets/common/asks.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { changesBetween, matchRuleOf, type ScriptChanges } from "./script_changes.ts";
+import type { ToolTab } from "./tool_tab.ts";
+
+const lateNotes = [
+  "Changes might only fully take effect on the next page load if the script has modified the page memory.",
+  "It is recommended to open a new tab or restart the app to ensure a clean state.",
+  "On iOS, this might not work if this tab was opened from another tab.",
+];
+const disableNotes = ["This will disable the script globally.", ...lateNotes];
+
+type Opened = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
+
+/** The player's scripts that run in the page. */
+export const ScriptsTab = observer(({ page, leaveFor }: ToolTab) => {
+  const [opened, setOpened] = useState<Opened | null>(null);
+  const close = () => setOpened(null);
+  const store = the("UserScriptsProvider");
+  const url = page.currentUrl;
+  if (url === "") return <Loading />;
+  const scripts = store.getActiveScriptsForUrl(url);
+
+  const manage = async () => {
+    if (!store.scriptsLoadedCorrectly) {
+      await store.showSafeModeWarning();
+      return;
+    }
+    const sources = () => new Map(store.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
+    const before = sources();
+    leaveFor(true);
+    the("WebViewProvider").browserShowInForeground = false;
+    await the("Navigation").open("UserScriptsPage", { openedFromBrowser: true });
+    // What is told next lies over the tools: they have to be back first.
+    flushSync(() => leaveFor(false));
+    const changes = changesBetween(before, sources());
+    if (changes.changed + changes.removed > 0) setOpened({ is: "changes", changes });
+  };
+  return (
+    <div className="dt-scripts">
+      <header>
+        <p className="k-t12">
+          <Icon path={mdiInformationOutline} size="s" />
+          <i>These scripts are currently injected because they match the criteria for this page.</i>
+        </p>
+        <div className="k-line">
+          <h2 className="k-grow">Active Scripts</h2>
+          <span className="dt-running">
+            <Icon path={mdiCheck} size="s" />
+            {scripts.length} running
+          </span>
+          <IconButton path={mdiCog} label="Manage Scripts" onTap={() => unawaited(manage, "scripts")} />
+        </div>
+      </header>
+      {scripts.length === 0 && <Empty icon={mdiLanguageJavascript} text="No active scripts for this page" />}
+      {scripts.map((script) => (
+        <ScriptCard key={script.name} script={script} url={url} open={(is) => setOpened({ is, script })} />
+      ))}
+      {opened?.is === "source" && (
+        <KuvoDialog
+          title={opened.script.name}
+          maxWidth={720}
+          onClose={close}
+          actions={<Button onClick={close}>Close</Button>}
+        >
+          <pre className="dt-source">{opened.script.source}</pre>
+        </KuvoDialog>
+      )}
+      {opened?.is === "disable" && (
+        <Asks
+          title="Disable & Remove"
+          yes="Disable & Remove"
+          no="Cancel"
+          destroys
+          closes
+          onNo={close}
+          onYes={() => {
+            close();
+            // The store also takes it out of the open pages' next documents.
+            store.changeUserScriptEnabled(opened.script, false);
+          }}
+        >
+          <p>Are you sure you want to disable '{opened.script.name}'?</p>
+          <Notes texts={disableNotes} />
+        </Asks>
+      )}
+      {opened?.is === "changes" && (
+        <KuvoDialog title="Scripts Changed" onClose={close} actions={<Button onClick={close}>Close</Button>}>
+          <Changes changes={opened.changes} />
+        </KuvoDialog>
+      )}
+    </div>
+  );
+});
+
+function Notes({ texts }: { texts: readonly string[] }) {
+  return (
+    <div>
+      <b>Please note:</b>
+      {texts.map((text) => (
+        <p key={text} className="dt-note">
+          • {text}
+        </p>
+      ))}
+    </div>
+  );
+}
+
+const Changes = ({ changes: { changed, removed } }: { changes: ScriptChanges }) => (
+  <div style={{ display: "grid", gap: 16 }}>
+    {changed > 0 && (
+      <div>
+        <b>{changed} script(s) added or updated.</b>
+        <p>These changes will apply on the next page load.</p>
+      </div>
+    )}
+    {removed > 0 && (
+      <div>
+        <b>{removed} script(s) disabled/removed.</b>
+        <Notes texts={lateNotes} />
+      </div>
+    )}
+  </div>
+);
+
+interface CardProps {
+  script: UserScriptModel;
+  url: string;
+  open(is: "source" | "disable"): void;
+}
+
+const ScriptCard = observer(({ script, url, open }: CardProps) => {
+  const { name, version, matches, time } = script;
+  const atStart = time === "start";
+  return (
+    <section className="k-card dt-script">
+      <div className="k-line">
+        <Icon path={mdiLanguageJavascript} size="l" color="#4CAF50" />
+        <span className="k-grow">
+          <b className="dt-name">{name}</b>
+          <span className="k-t12 k-quiet">v{version}</span>
+        </span>
+        <IconButton path={mdiCodeTags} label="View Source" onTap={() => open("source")} />
+        <IconButton path={mdiDeleteOutline} color="var(--red)" label="Disable & Remove" onTap={() => open("disable")} />
+      </div>
+      <p className="k-line">
+        <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
+        <span className="k-quiet">Match Rule: </span>
+        <code className="k-cut">{matchRuleOf(matches, url)}</code>
+      </p>
+      <p className="k-line">
+        <Icon path={atStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />
+        <span className="k-quiet">Injection: </span>
+        <b className={atStart ? "k-orange" : "k-blue"}>{atStart ? "Document Start" : "Document End"}</b>
+      </p>
+    </section>
+  );
+});

@@ -1,0 +1,55 @@
+import { mdiClose, mdiDatabaseOffOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { CookiesSection } from "./cookies_section.tsx";
+import { ItemsSection } from "./items_section.tsx";
+import { LoginsSection } from "./logins_section.tsx";
+import { Fold } from "./storage_parts.tsx";
+import { StorageState } from "./storage_state.ts";
+import type { ToolTab } from "./tool_tab.ts";
+
+/** What the browser keeps for the page: read when the tool opens, after each change and when the page moves on. */
+export const StorageTab = observer(({ page }: ToolTab) => {
+  const [state] = useState(() => new StorageState(page));
+  const { currentUrl } = page;
+  useEffect(() => unawaited(state.start, "storage"), [state]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page keeps other things
+  useEffect(() => unawaited(state.load, "storage"), [state, currentUrl]);
+  if (!page.controller) return <Empty icon={mdiDatabaseOffOutline} text="WebView not available." />;
+  return (
+    <div className="dt-storage">
+      <CookiesSection state={state} />
+      <ItemsSection state={state} kind="local" name="Local" />
+      <ItemsSection state={state} kind="session" name="Session" />
+      <LoginsSection state={state} />
+      <DiskSection state={state} />
+    </div>
+  );
+});
+
+const DiskSection = observer(({ state }: { state: StorageState }) => (
+  <Fold title="Web Storage Android">
+    {state.url === undefined ? (
+      <Loading />
+    ) : state.url === null ? (
+      <p className="dt-none">No URL found</p>
+    ) : (
+      <>
+        <p className="dt-disk">
+          Quota <b>{state.disk?.quota ?? "Loading..."}</b>
+        </p>
+        <p className="dt-disk">
+          Usage <b>{state.disk?.usage ?? "Loading..."}</b>
+          <IconButton
+            path={mdiClose}
+            label="Clear what this site has stored"
+            onTap={() => unawaited(state.clearDisk, "clear storage")}
+          />
+        </p>
+      </>
+    )}
+  </Fold>
+));

@@ -1,0 +1,68 @@
+import { mdiSend } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import type { Pages } from "../../../config/pages.ts";
+import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import { ListDialog } from "../../common/list_dialog.tsx";
+import { useOpenPage } from "../../common/open_page.ts";
+import { runCode, withPlainQuotes } from "./run_code.ts";
+import { TerminalLines } from "./terminal_lines.tsx";
+
+async function copy(text: string) {
+  await platform().hand.copy(text);
+  showBrowserToast({ text: "Terminal copied to the clipboard!", color: toastColors.green });
+}
+
+/** The terminal under a page with all the room there is. */
+const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
+  const { close } = useOpenPage();
+  const [code, setCode] = useState("");
+  const terminal = the("TerminalProvider");
+  const { tabUid } = page.widget;
+  const isEmpty = terminal.linesOf(tabUid).length === 0;
+  const send = () => {
+    if (code.trim() !== "") runCode(page, withPlainQuotes(code));
+    setCode("");
+  };
+  return (
+    <ListDialog
+      title="Terminal"
+      onClose={close}
+      actions={
+        <>
+          <Button disabled={isEmpty} onClick={() => unawaited(copy(terminal.getTerminal(tabUid)), "copy terminal")}>
+            Copy All
+          </Button>
+          <Button disabled={isEmpty} onClick={() => terminal.clearTerminal(tabUid)}>
+            Clear
+          </Button>
+          <Button onClick={() => close()}>Close</Button>
+        </>
+      }
+    >
+      <div className="k-grow">
+        <TerminalLines tabUid={tabUid} />
+      </div>
+      <div className="k-line">
+        <TextField
+          className="k-code"
+          label="Enter JS code"
+          fullWidth
+          multiline
+          maxRows={5}
+          value={code}
+          onChange={(event) => setCode(event.target.value)}
+          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
+        />
+        <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={send} />
+      </div>
+    </ListDialog>
+  );
+});
+export default TerminalDialog;

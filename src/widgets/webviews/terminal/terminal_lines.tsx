@@ -1,0 +1,43 @@
+import "./terminal.css";
+import { observer } from "mobx-react-lite";
+import { type Ref, useState } from "react";
+import { Virtuoso, type VirtuosoHandle } from "react-virtuoso";
+import { the } from "../../../config/registry.ts";
+import type { TerminalLine } from "../../../providers/web_view/terminal_provider.ts";
+
+const kinds = {
+  in: { sign: "▶", name: "Command" },
+  err: { sign: "!", name: "Error" },
+  out: { sign: "◀", name: "Output" },
+};
+const kindOf = (text: string) => (text.startsWith("[IN]") ? "in" : text.startsWith("[ERR]") ? "err" : "out");
+
+/** What a tab's terminal holds, newest first. It stands still while the player reads further down. */
+export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: Ref<VirtuosoHandle> }) => {
+  const lines = the("TerminalProvider").linesOf(tabUid);
+  const [held, setHeld] = useState<readonly TerminalLine[]>([]);
+  const isThere = (held[0]?.id ?? -1) >= (lines.at(-1)?.id ?? Number.POSITIVE_INFINITY);
+  return (
+    <Virtuoso
+      ref={ref}
+      className="k-term"
+      data={isThere ? held : lines}
+      computeItemKey={(_, { id }) => id}
+      atTopThreshold={8}
+      atTopStateChange={(isAtTop) => setHeld(isAtTop ? [] : lines)}
+      itemContent={(_, line) => <Line text={line.text} />}
+    />
+  );
+});
+
+function Line({ text }: { text: string }) {
+  const kind = kindOf(text);
+  return (
+    <div className={`k-term-line ${kind}`}>
+      <b role="img" aria-label={kinds[kind].name}>
+        {kinds[kind].sign}
+      </b>
+      <span>{text.replace(/^\[(IN|OUT|ERR)\]\s*[><!]\s*/, "")}</span>
+    </div>
+  );
+}

@@ -1,0 +1,85 @@
+import { mdiArrowCollapse, mdiArrowExpand, mdiClose, mdiDelete, mdiFullscreen, mdiShareVariant } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { IconButton } from "../../common/icon_button.tsx";
+import type { PageModule, ToolPage } from "../page/page_module.ts";
+import { TerminalLines } from "./terminal_lines.tsx";
+
+/** Hears the console from the first page on. It shows under the page while the player wants that. */
+export function terminalModule(page: ToolPage): PageModule {
+  const { tabUid } = page.widget;
+  const panel = { at: "bottom" as const, View: observer(() => <QuickTerminal page={page} />) };
+  return {
+    get panel() {
+      return the("SettingsProvider").terminalEnabled ? panel : undefined;
+    },
+    onConsole: (text, isError) => the("TerminalProvider").addInstruction(tabUid, text, { isError }),
+    dispose() {
+      // Another page of the same tab goes on with it.
+      if (!the("WebViewProvider").getTabByUid(tabUid)) the("TerminalProvider").forget(tabUid);
+    },
+  };
+}
+
+async function share(text: string) {
+  const { hand } = platform();
+  if ((await hand.shareText(text)) !== "unavailable") return;
+  await hand.copy(text);
+  showBrowserToast({ text: "Terminal copied to the clipboard!", color: toastColors.green });
+}
+
+const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
+  const [isLarge, setIsLarge] = useState(false);
+  const terminal = the("TerminalProvider");
+  const { tabUid } = page.widget;
+  const isEmpty = terminal.linesOf(tabUid).length === 0;
+  return (
+    <section className="k-quick-term" aria-label="Terminal" style={{ height: isLarge ? 280 : 140 }}>
+      <header>
+        <IconButton
+          path={mdiClose}
+          size="s"
+          color="var(--red)"
+          label="Close the terminal"
+          onTap={() => the("SettingsProvider").changeTerminalEnabled(false)}
+        />
+        <IconButton
+          path={isLarge ? mdiArrowCollapse : mdiArrowExpand}
+          size="s"
+          color="var(--amber)"
+          label={isLarge ? "Smaller" : "Larger"}
+          onTap={() => setIsLarge(!isLarge)}
+        />
+        <IconButton
+          path={mdiFullscreen}
+          color="var(--blue)"
+          label="Open the terminal"
+          onTap={() => unawaited(the("Navigation").ask("TerminalDialog", { page }), "terminal")}
+        />
+        <IconButton
+          path={mdiShareVariant}
+          size="s"
+          color="var(--green)"
+          label="Share"
+          disabled={isEmpty}
+          onTap={() => unawaited(share(terminal.getTerminal(tabUid)), "share terminal")}
+        />
+        <IconButton
+          path={mdiDelete}
+          size="s"
+          color="var(--orange)"
+          label="Clear"
+          disabled={isEmpty}
+          onTap={() => terminal.clearTerminal(tabUid)}
+        />
+      </header>
+      <div>
+        <TerminalLines tabUid={tabUid} />
+      </div>
+    </section>
+  );
+});
