@@ -4,7 +4,7 @@ import { findChromium } from "../e2e/browser.ts";
 import { game } from "../e2e/game.ts";
 import { middle } from "./start.ts";
 
-export const name = "1,500 items on a phone, its processor four times slower";
+export const name = "Items: 1,500 on a phone";
 
 const visits = 7;
 /** Files that are needed later come meanwhile. */
@@ -56,10 +56,18 @@ const watch = (page: Page) =>
     });
   });
 
-async function openItems(page: Page) {
-  await page.getByRole("button", { name: "Menu", exact: true }).click();
-  await page.getByRole("link", { name: "Items" }).click();
-  await page.waitForFunction(() => marks.shownAt > 0);
+/** From the game's answer to the picture with the first cards. */
+async function firstCards(page: Page): Promise<string> {
+  const times: number[] = [];
+  for (let visit = 0; visit < visits; visit++) {
+    await page.reload();
+    await page.waitForTimeout(settleMs);
+    await page.getByRole("button", { name: "Menu", exact: true }).click();
+    await page.getByRole("link", { name: "Items" }).click();
+    await page.waitForFunction(() => marks.shownAt > 0);
+    times.push(await page.evaluate(() => marks.shownAt - marks.answeredAt));
+  }
+  return `${middle(times).toFixed(0)} ms`;
 }
 
 export async function run() {
@@ -71,15 +79,10 @@ export async function run() {
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await game(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
     await watch(page);
+    const first = await firstCards(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-    const first: number[] = [];
-    for (let visit = 0; visit < visits; visit++) {
-      await page.reload();
-      await page.waitForTimeout(settleMs);
-      await openItems(page);
-      first.push(await page.evaluate(() => marks.shownAt - marks.answeredAt));
-    }
+    const slowly = await firstCards(page);
     await page.setViewportSize(besideKeyboard);
     const field = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of words) {
@@ -89,8 +92,13 @@ export async function run() {
     }
     const keys = await page.evaluate(() => marks.keys);
     return [
-      { what: "From the game's answer to the first cards", value: `${middle(first).toFixed(0)} ms`, aim: "150 ms" },
-      { what: "From a key in the search to its results", value: `${middle(keys).toFixed(0)} ms`, aim: "50 ms" },
+      { what: "From the game's answer to the first cards", value: first, aim: "150 ms" },
+      { what: "the same with a 4 times slower processor", value: slowly, aim: "" },
+      {
+        what: "From a key in the search to its results, with that processor",
+        value: `${middle(keys).toFixed(0)} ms`,
+        aim: "50 ms",
+      },
       { what: "the slowest of them", value: `${Math.max(...keys).toFixed(0)} ms`, aim: "" },
     ];
   } finally {

@@ -77,8 +77,11 @@ export class CardPlaces {
   /** Those of which something stands between these heights. */
   between(from: number, to: number): number[] {
     const found: number[] = [];
-    for (let index = 0; index < this._tops.length; index++) {
-      if (this._tops[index]! < to && this._ends[index]! > from) found.push(index);
+    // One in each lane: all that follow stand further below.
+    let below = 0;
+    for (let index = 0; index < this._tops.length && below < this._lanes; index++) {
+      below = this._tops[index]! < to ? 0 : below + 1;
+      if (below === 0 && this._ends[index]! > from) found.push(index);
     }
     return found;
   }
