@@ -108,6 +108,10 @@ export class CloudState {
     this._streams.get(token)?.end();
   }
 
+  async hasReceiver(token: string): Promise<boolean> {
+    return (await this._pushes.read()).has(token);
+  }
+
   /** False: nobody has that token. */
   async push(token: string, message: CloudPush): Promise<boolean> {
     const isKnown = await this._pushes.change((all) => {

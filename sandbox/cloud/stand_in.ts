@@ -6,7 +6,7 @@ import { replaceFile } from "../../host/files/atomic.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts";
 import { applyWrite, type DocumentWrite } from "./documents.ts";
-import { functions } from "./functions.ts";
+import { functions, playerDocuments } from "./functions.ts";
 import { CloudRefusal } from "./refusal.ts";
 
 const lookMs = 500;
@@ -78,6 +78,17 @@ function toldOf({ options }: CloudState, path: string, time: string) {
   return fields && { fields: toWire(fields), createTime: time, updateTime: time };
 }
 
+/**
+ * A user that a device has lost can't delete their document any more. It goes with that of whoever took their place, by
+ * the key that both hold; one whose device still hears of pushes is another device's.
+ */
+async function forgetLost(state: CloudState, apiKey: unknown) {
+  for (const { uid: path, wants } of await playerDocuments(state)) {
+    if (!apiKey || wants.apiKey !== apiKey || (await state.hasReceiver(String(wants.token)))) continue;
+    await state.documents.change((all) => void all.delete(path));
+  }
+}
+
 const identityKit = "identitytoolkit\\.googleapis\\.com/v1/accounts";
 const remoteConfig = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
@@ -134,6 +145,8 @@ const routes: [method: string, path: RegExp, answer: (call: Call) => Promise<unk
       const { writes = [] } = (await call.json()) as { writes?: DocumentWrite[] };
       const places = writes.map((write) => reach(write.update?.name ?? write.delete ?? "", caller, true));
       const updateTime = new Date().toISOString();
+      const before = await call.state.documents.read();
+      const leaving = writes.flatMap((write, i) => (write.delete ? (before.get(places[i]!) ?? []) : []));
       await call.state.documents.change((all) => {
         const fresh = new Map(all);
         for (const [i, write] of writes.entries()) applyWrite(fresh, places[i]!, write, updateTime);
@@ -141,6 +154,7 @@ const routes: [method: string, path: RegExp, answer: (call: Call) => Promise<unk
         all.clear();
         for (const [path, document] of fresh) all.set(path, document);
       });
+      for (const { fields } of leaving) await forgetLost(call.state, fields.apiKey?.stringValue);
       return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
     },
   ],

@@ -107,6 +107,16 @@ test.each([
   expect(await cloud.state.push(address!, {})).toBe(false);
 });
 
+test("whoever takes their key out leaves nothing in the cloud, not even of a user that was lost", async () => {
+  await loseUser();
+  await the("AuthRecovery").resumed();
+  await vi.waitFor(async () => expect((await alertsInCloud())?.token).toBe(await app.push.token()));
+  expect((await cloud.state.documents.read()).size).toBe(2);
+  await the("UserController").removeKey();
+  expect([...(await cloud.state.documents.read()).keys()]).toEqual([]);
+  expect(await app.cloud.currentUser()).toBeNull();
+});
+
 test("nothing stands in front of a player whose user is there, nor of one without a cloud", async () => {
   const recovery = the("AuthRecovery");
   const views: unknown[] = [];
