@@ -16,6 +16,7 @@ export { retals } from "./pages/retals/register.ts";
 export { settings } from "./pages/settings/register.ts";
 export { settingsBrowser } from "./pages/settings_browser/register.ts";
 export { shortcuts } from "./pages/shortcuts/register.ts";
+export { stakeouts } from "./pages/stakeouts/register.ts";
 export { stockMarket } from "./pages/stock_market/register.ts";
 export { targets } from "./pages/targets/register.ts";
 export { travel } from "./pages/travel/register.ts";

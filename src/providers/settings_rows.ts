@@ -370,6 +370,11 @@ export const rows = {
   raceStartNotificationAhead: row("kuvo_raceStartNotificationAhead"),
   raceStartAlarmAhead: fromOneMinute("kuvo_raceStartAlarmAhead"),
   raceStartTimerAhead: row("kuvo_raceStartTimesAhead"),
+  stakeoutsEnabled: row("kuvo_stakeoutsEnabled"),
+  /** Until then nothing is told of them; 0: it is. */
+  stakeoutsSleepTime: row("kuvo_stakeoutsSleepTime"),
+  /** In minutes: whatever may have happened longer ago is no news. */
+  stakeoutsFetchDelayLimit: row("kuvo_stakeoutsFetchDelayLimit"),
 };
 
 /** Switches and texts from remote configuration: start value and key. They are never stored. */

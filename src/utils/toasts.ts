@@ -27,6 +27,8 @@ export interface ToastRequest {
   action?: { text: string; run(): void };
   /** A view of its own in place of the text. */
   content?: unknown;
+  /** At the screen's upper edge, with a view of its own, over app and browser. */
+  atTop?: boolean;
   /** What it speaks of: it takes the place of what was said of that before, which no longer holds. */
   about?: string;
   /** It speaks of the browser: where both are on screen, it lies over that one instead of the app. */

@@ -13,6 +13,12 @@ export type Fresh<P> = (before?: P) => P;
 /** Asks the game about one player. */
 export type AskAbout<P> = (playerId: number) => Promise<Fresh<P> | ApiError>;
 
+/** Somebody in the list, around an answer of the game. */
+export interface Seen<P> {
+  before: P;
+  now: P;
+}
+
 /** What each list has of its own. */
 export interface ListKind<P> {
   /** "targets" */
@@ -112,6 +118,9 @@ export class KeptPlayers<P extends { name: string | null }> {
     return this._kind.name;
   }
 
+  idOf(player: P): number {
+    return this._kind.idOf(player) ?? 0;
+  }
   get(playerId: number): P | undefined {
     return this.players.find((player) => this._kind.idOf(player) === playerId);
   }
@@ -163,13 +172,13 @@ export class KeptPlayers<P extends { name: string | null }> {
   /** Takes somebody back as they were. */
   async putBack(player: P, place = this.players.length) {
     await this.loaded;
-    if (this.get(this._idOf(player))) return;
+    if (this.get(this.idOf(player))) return;
     this._set(this._arranged(this.players.toSpliced(place, 0, player)));
     await this.save();
   }
 
   remove(playerId: number): Promise<void> {
-    return this.change((players) => players.filter((player) => this._idOf(player) !== playerId));
+    return this.change((players) => players.filter((player) => this.idOf(player) !== playerId));
   }
 
   async wipe() {
@@ -199,6 +208,21 @@ export class KeptPlayers<P extends { name: string | null }> {
     this.importing?.stop();
   }
 
+  /**
+   * Asks the game once. The answer goes to wherever the player stands by then, and it is told what they were before; null:
+   * they were removed meanwhile.
+   */
+  async look(playerId: number, ask = this._kind.refreshing([playerId])): Promise<Seen<P> | ApiError | null> {
+    const fresh = await this._ask(playerId, ask);
+    if (fresh instanceof ApiError) return fresh;
+    const before = this.get(playerId);
+    if (!before) return null;
+    const now = fresh(before);
+    this._set(this.players.with(this.players.indexOf(before), now));
+    this._writer.later();
+    return { before, now };
+  }
+
   update(playerId: number): Promise<boolean> {
     return this.refresh.one(playerId, this._refreshing([playerId]));
   }
@@ -207,7 +231,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   async updateAll(): Promise<RefreshRun> {
     await this.loaded;
     if (this.updatingAll) return this.updatingAll;
-    const run = this.updateSome(this.players.map(this._idOf), this._kind.mostUnpaced);
+    const run = this.updateSome(this.players.map(this.idOf), this._kind.mostUnpaced);
     runInAction(() => {
       this.updatingAll = run;
     });
@@ -245,7 +269,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     const wipes = this._wipes;
     const ask = await begin();
     if (ask instanceof ApiError) return ask;
-    const before = new Set(this.players.map(this._idOf));
+    const before = new Set(this.players.map(this.idOf));
     const byId = new Map(newcomers.map((one) => [one.id, one]));
     const ids = [...byId.keys()].filter((id) => !keepsKnown || !before.has(id));
     const add: RefreshOne = async (id) => {
@@ -263,33 +287,23 @@ export class KeptPlayers<P extends { name: string | null }> {
       this.importing = null;
     });
     if (replacesAll && !run.isStopped && run.updated > 0)
-      this._set(this.players.filter((player) => byId.has(this._idOf(player)) || !before.has(this._idOf(player))));
+      this._set(this.players.filter((player) => byId.has(this.idOf(player)) || !before.has(this.idOf(player))));
     await this.save();
     return run;
   }
 
-  /** The answer goes to wherever the player stands by then; one who was removed stays removed. */
   private _refreshing(playerIds: readonly number[]): RefreshOne {
     const ask = this._kind.refreshing(playerIds);
     return async (playerId) => {
-      const fresh = await this._ask(playerId, ask);
-      if (fresh instanceof ApiError) return fresh;
-      const before = this.get(playerId);
-      if (!before) return null;
-      this._set(this.players.with(this.players.indexOf(before), fresh(before)));
-      this._writer.later();
-      return null;
+      const seen = await this.look(playerId, ask);
+      return seen instanceof ApiError ? seen : null;
     };
   }
 
   private async _ask(playerId: number, ask: AskAbout<P>): Promise<Fresh<P> | ApiError> {
     const fresh = await ask(playerId);
-    if (fresh instanceof ApiError || this._idOf(fresh()) === playerId) return fresh;
+    if (fresh instanceof ApiError || this.idOf(fresh()) === playerId) return fresh;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
-  }
-
-  private _idOf(player: P): number {
-    return this._kind.idOf(player) ?? 0;
   }
 
   private _arranged(players: readonly P[]): readonly P[] {
@@ -298,7 +312,7 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   private _eachOnce(players: readonly P[]): P[] {
     const byId = new Map<number, P>();
-    for (const player of players) if (!byId.has(this._idOf(player))) byId.set(this._idOf(player), player);
+    for (const player of players) if (!byId.has(this.idOf(player))) byId.set(this.idOf(player), player);
     return [...byId.values()];
   }
 

@@ -1,7 +1,7 @@
 import "./toasts.css";
 import { makeAutoObservable, observableRef } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type CSSProperties, isValidElement, type PointerEvent, useLayoutEffect, useRef } from "react";
+import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
 import { cssColor } from "../../utils/stored_color.ts";
@@ -9,6 +9,7 @@ import { isOverBy, type ToastRequest, toastColors } from "../../utils/toasts.ts"
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
 import { Guard } from "./guard.tsx";
 import { dialogPlace } from "./theme.ts";
+import { useWipe } from "./use_wipe.ts";
 
 interface Toast extends ToastRequest {
   id: number;
@@ -70,22 +71,34 @@ export const drawToast = toasts.add;
 export const dismissToasts = toasts.closeAll;
 
 /** Beside the app: an open dialog hides the rest of that from screen readers. */
-const Toasts = () => createPortal(<Stacks />, document.body);
+const Toasts = () =>
+  createPortal(
+    <>
+      <Stacks />
+      <TopStack />
+    </>,
+    document.body,
+  );
 
 /** Where the toasts appear: above the bars, in the middle of what they speak of. */
 const Stacks = observer(() => {
   const browser = find("WebViewProvider");
-  if (!browser?.webViewSplitActive) return <Stack list={toasts.shown} side="0 0" />;
+  const shown = toasts.shown.filter(({ atTop }) => !atTop);
+  if (!browser?.webViewSplitActive) return <Stack list={shown} side="0 0" />;
   const [left, right] = ["0 50%", "50% 0"] as const;
   const isLeft = browser.splitScreenPosition === "left";
   return (
     <>
-      <Stack list={toasts.shown.filter(({ ofBrowser }) => !ofBrowser)} side={isLeft ? right : left} />
-      <Stack list={toasts.shown.filter(({ ofBrowser }) => ofBrowser)} side={isLeft ? left : right} />
+      <Stack list={shown.filter(({ ofBrowser }) => !ofBrowser)} side={isLeft ? right : left} />
+      <Stack list={shown.filter(({ ofBrowser }) => ofBrowser)} side={isLeft ? left : right} />
     </>
   );
 });
 export default Toasts;
+
+const TopStack = observer(() => (
+  <div className="k-toasts k-at-top">{toasts.shown.filter(({ atTop }) => atTop).map(drawn)}</div>
+));
 
 /** The bars of the app's own pages. */
 const appBarsBelow = 50;
@@ -134,19 +147,21 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
   }, [list, hasMenu]);
   return (
     <div ref={stack} className="k-toasts" style={{ insetInline: side }}>
-      {list.map((toast) => (
-        <div key={toast.id} className={toast.isLeaving ? "leaving" : undefined}>
-          <View {...toast} />
-        </div>
-      ))}
+      {list.map(drawn)}
     </div>
   );
 });
 
+const drawn = (toast: Toast) => (
+  <div key={toast.id} className={toast.isLeaving ? "leaving" : undefined}>
+    <View {...toast} />
+  </div>
+);
+
 function View(toast: Toast) {
   const { id, text, title, color, textColor, borderColor, content, action, mostLines, closesOnTap = true } = toast;
-  const start = useRef({ x: 0, y: 0 });
   const close = () => closesOnTap && toasts.close(id);
+  const wipe = useWipe(close);
   if (isValidElement(content)) {
     return (
       <Guard name="toast" fallback={() => <div className="k-toast">{text}</div>}>
@@ -159,10 +174,6 @@ function View(toast: Toast) {
     color: textColor === undefined ? undefined : cssColor(textColor),
     border: borderColor === undefined ? undefined : `2px solid ${cssColor(borderColor)}`,
   } as CSSProperties;
-  // Wiped away, it goes like by a tap.
-  const wipe = ({ clientX, clientY }: PointerEvent) => {
-    if (Math.hypot(clientX - start.current.x, clientY - start.current.y) > 12) close();
-  };
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: it goes by itself, too
     <div
@@ -170,10 +181,7 @@ function View(toast: Toast) {
       role="status"
       style={style}
       onClick={close}
-      onPointerDown={({ clientX: x, clientY: y }) => {
-        start.current = { x, y };
-      }}
-      onPointerUp={wipe}
+      {...wipe}
     >
       <p className={mostLines ? "k-clamp" : undefined} style={{ "--lines": mostLines } as CSSProperties}>
         {title && <b>{title}</b>}

@@ -3,19 +3,14 @@ import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-interface Kept {
-  playerId: number | null;
-  name: string | null;
-}
-
 /** Takes somebody out of a list at once; the toast brings them back where they stood, with their note. */
-export function removePlayer<P extends Kept>(list: KeptPlayers<P>, player: P, withNote = false) {
+export function removePlayer<P extends { name: string | null }>(list: KeptPlayers<P>, player: P, withNote = false) {
   const { name } = player;
-  const playerId = player.playerId!;
+  const playerId = list.idOf(player);
   const id = String(playerId);
   const notes = the("PlayerNotesController");
   const note = withNote ? notes.getNoteForPlayer(id) : undefined;
-  const place = list.players.findIndex((one) => one.playerId === playerId);
+  const place = list.players.findIndex((one) => list.idOf(one) === playerId);
   const undo = async () => {
     if (note) await notes.put(note);
     await list.putBack(player, place);

@@ -3,9 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { targetModelFromJson } from "../../models/chaining/target_model.ts";
+import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
+import { LastAction, Life, Status } from "../../models/profile/shared_blocks.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
+import { StakeoutsController } from "../../providers/stakeouts/stakeouts_controller.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
@@ -22,8 +25,16 @@ beforeEach(async () => {
   register("UserController", new UserController());
   register("ChainStatusController", new ChainStatusController());
   register("WarController", new WarController());
+  register("StakeoutsController", new StakeoutsController(() => undefined));
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: [] } as never);
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(targetModelFromJson('{"player_id":7,"name":"Otter","level":3}'));
+  vi.spyOn(ApiCallsV1, "getOtherProfileBasic").mockResolvedValue({
+    ...BasicProfileModel.empty(),
+    playerId: 7,
+    status: Status.empty(),
+    lastAction: LastAction.empty(),
+    life: Life.empty(),
+  });
   setToaster((toast) => {
     toasts.push(toast);
     return () => undefined;
@@ -50,7 +61,7 @@ test("somebody goes into a list and out of it, also by mistake, and the button o
   render(<ProfileCheckAddButton {...otter} />);
   render(<ProfileCheckAddDialog {...otter} />);
   await button("Add Otter to a list");
-  for (const list of ["target", "panic target"]) {
+  for (const list of ["target", "stakeout", "panic target"]) {
     await press(`Add ${list}`);
     await button("Otter is in your lists");
     await press(`Remove ${list}`);

@@ -54,6 +54,31 @@ function targets({ playerId }: ListedPlayer): PlayerList | undefined {
   };
 }
 
+function stakeouts({ playerId, playerName }: ListedPlayer): PlayerList | undefined {
+  const stakeouts = find("StakeoutsController");
+  if (!stakeouts) return undefined;
+  const { list } = stakeouts;
+  const stakeout = list.get(playerId);
+  return {
+    place: "stakeout",
+    has: stakeout !== undefined,
+    async add() {
+      const answer = await stakeouts.addStakeout(String(playerId));
+      return answer.success
+        ? {
+            ...added(`Added ${playerName}, remember to activate the desired options in the Stakeouts section!`),
+            seconds: 4,
+          }
+        : failed(`Error adding ${playerName}: ${answer.errorReason}`);
+    },
+    async remove() {
+      const place = list.players.findIndex((one) => list.idOf(one) === playerId);
+      await list.remove(playerId);
+      return removedWithUndo("Removed from stakeouts!", async () => stakeout && list.putBack(stakeout, place));
+    },
+  };
+}
+
 function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
   const chain = find("ChainStatusController");
   if (!chain) return undefined;
@@ -97,7 +122,7 @@ function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | unde
 }
 
 /** In the order of the dialog's buttons. */
-const lists = [targets, panicTargets, warFactions];
+const lists = [targets, stakeouts, panicTargets, warFactions];
 
 /** The lists that somebody can be in. */
 export const listsFor = (player: ListedPlayer): PlayerList[] => lists.flatMap((list) => list(player) ?? []);

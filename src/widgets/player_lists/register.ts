@@ -13,7 +13,11 @@ export const playerLists: Feature = {
   pages: {
     ProfileCheckAddDialog: async () => {
       // What its buttons offer depends on who is in the lists.
-      await Promise.all([find("TargetsProvider")?.loaded, find("WarController")?.loaded]);
+      await Promise.all([
+        find("TargetsProvider")?.loaded,
+        find("StakeoutsController")?.list.loaded,
+        find("WarController")?.loaded,
+      ]);
       return import("./profile_check_add_dialog.tsx");
     },
   },

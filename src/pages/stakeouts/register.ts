@@ -1,0 +1,21 @@
+import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
+import { StakeoutsController, type TellNews } from "../../providers/stakeouts/stakeouts_controller.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    StakeoutsController: StakeoutsController;
+  }
+}
+
+const tellNews: TellNews = (stakeout, news) =>
+  unawaited(async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, news }), "stakeout alert");
+
+/** Players whom the player waits for. */
+export const stakeouts: Feature = {
+  pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
+  controllers: { StakeoutsController: () => new StakeoutsController(tellNews) },
+  paused: () => the("StakeoutsController").stopTimer(),
+  resumed: () => the("StakeoutsController").startTimer(),
+};

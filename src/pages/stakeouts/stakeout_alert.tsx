@@ -1,0 +1,55 @@
+import "./stakeouts.css";
+import { mdiAccount, mdiClose, mdiTimerOffOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { the } from "../../config/registry.ts";
+import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
+import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { useWipe } from "../../widgets/common/use_wipe.ts";
+import { looks } from "./kind_looks.ts";
+
+interface Props {
+  stakeout: Stakeout;
+  news: readonly StakeoutKind[];
+}
+
+/** Comes up over whatever is in front, the browser included. */
+export function showStakeoutAlert(props: Props) {
+  const close = showToast({
+    text: props.news.map((kind) => lineOf(props.stakeout, kind)).join("\n"),
+    seconds: 6,
+    atTop: true,
+    content: <StakeoutAlert {...props} onClose={() => close()} />,
+  });
+}
+
+const lineOf = (stakeout: Stakeout, kind: StakeoutKind) => `${stakeout.name} ${kind.news(stakeout)}`;
+
+function StakeoutAlert({ stakeout, news, onClose }: Props & { onClose(): void }) {
+  return (
+    <div className="st-alert" role="alert" {...useWipe(onClose)}>
+      {news.map((kind) => (
+        <p key={kind.name}>
+          <Icon path={looks[kind.name].icon} className={looks[kind.name].tone} />
+          {lineOf(stakeout, kind)}
+        </p>
+      ))}
+      <div>
+        <Button
+          startIcon={<Icon path={mdiAccount} />}
+          onClick={() => openLink(gameUrl(`profiles.php?XID=${stakeout.id}`))}
+        >
+          Profile
+        </Button>
+        <Button startIcon={<Icon path={mdiClose} />} onClick={onClose}>
+          Close
+        </Button>
+        <Button startIcon={<Icon path={mdiTimerOffOutline} />} onClick={the("StakeoutsController").sleepStakeouts}>
+          Silence
+        </Button>
+      </div>
+    </div>
+  );
+}

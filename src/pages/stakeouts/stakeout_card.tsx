@@ -1,0 +1,156 @@
+import { mdiCctv, mdiDelete } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
+import { enabledKinds, type StakeoutKind, stakeoutKinds } from "../../providers/stakeouts/stakeout_kinds.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
+import { clock } from "../../utils/clock.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { OpeningCard } from "../../widgets/common/opening_card.tsx";
+import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import { LastActionMark, NoteLine } from "../../widgets/player_card/marks.tsx";
+import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { CardRow } from "../../widgets/player_card/player_card.tsx";
+import { looks } from "./kind_looks.ts";
+import { LimitDialog } from "./limit_dialog.tsx";
+
+const recentMs = 600_000;
+
+interface Props {
+  stakeout: Stakeout;
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+/** Somebody whom the player waits for, and for what. */
+export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => {
+  const { list } = the("StakeoutsController");
+  const name = stakeout.name ?? `[${stakeout.id}]`;
+  const remove = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
+  const isRecent = useOnClock(() => clock.since(stakeout.lastFetch ?? 0) < recentMs);
+  const enabled = enabledKinds(stakeout);
+  return (
+    <SwipeCard start={[remove]}>
+      <OpeningCard
+        name={name}
+        isOpen={isOpen}
+        onToggle={onToggle}
+        className="st-card"
+        head={
+          <div className="k-grow">
+            <CardRow place="first">
+              <button
+                type="button"
+                className="k-tap pc-name"
+                onClick={() => openLink(gameUrl(`profiles.php?XID=${stakeout.id}`))}
+              >
+                <Icon path={mdiCctv} label="Profile of" />
+                <span className="k-cut">{name}</span>
+              </button>
+              <span className="pc-end">
+                {isRecent ? (
+                  <>
+                    <PlaceMark status={stakeout.status} />
+                    <LastActionMark lastAction={stakeout.lastAction} />
+                  </>
+                ) : (
+                  <i className="k-quiet">no recent update</i>
+                )}
+              </span>
+            </CardRow>
+            <CardRow>
+              {enabled.map((kind) => (
+                <KindMark key={kind.name} kind={kind} stakeout={stakeout} />
+              ))}
+              {enabled.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
+            </CardRow>
+            <CardRow place="last">
+              <NoteLine playerId={Number(stakeout.id)} name={name} />
+              <CardMenu name={name} actions={[remove]} />
+            </CardRow>
+          </div>
+        }
+      >
+        {stakeoutKinds.map((kind) => (
+          <KindRow key={kind.name} kind={kind} stakeout={stakeout} />
+        ))}
+      </OpeningCard>
+    </SwipeCard>
+  );
+});
+
+interface KindProps {
+  kind: StakeoutKind;
+  stakeout: Stakeout;
+}
+
+/** A tap says what the player waits for. */
+function KindMark({ kind, stakeout }: KindProps) {
+  const { icon, tone, says, limit } = looks[kind.name];
+  const text = says(stakeout);
+  return (
+    <button
+      type="button"
+      className={`k-tap k-hit st-kind ${tone}`}
+      aria-label={text}
+      title={text}
+      onClick={() => showToast({ text, color: toastColors.blue, seconds: 2 })}
+    >
+      <Icon path={icon} size="s" />
+      {limit && `${stakeout[limit.field]}${limit.unit}`}
+    </button>
+  );
+}
+
+function KindRow({ kind, stakeout }: KindProps) {
+  const stakeouts = the("StakeoutsController");
+  const [isAsking, setIsAsking] = useState(false);
+  const { icon, tone, label, limit } = looks[kind.name];
+  const isOn = stakeout[kind.enabled];
+  return (
+    <>
+      <SwitchRow
+        label={
+          <span className={`k-line ${isOn ? "" : "k-quiet"}`}>
+            <Icon path={icon} className={isOn ? tone : ""} />
+            {label}
+          </span>
+        }
+        beside={
+          isOn &&
+          limit && (
+            <span className="st-limit">
+              <span className="k-quiet">{limit.label}</span>
+              <button
+                type="button"
+                className="k-tap"
+                aria-label={`${limit.label}: ${stakeout[limit.field]}`}
+                onClick={() => setIsAsking(true)}
+              >
+                {stakeout[limit.field]}
+                {limit.unit}
+              </button>
+            </span>
+          )
+        }
+        value={isOn}
+        onChange={(on) => unawaited(stakeouts.setEnabled(stakeout, kind, on), "stakeout")}
+      />
+      {isAsking && limit && (
+        <LimitDialog
+          icon={icon}
+          limit={limit}
+          value={stakeout[limit.field]}
+          onSet={(value) => unawaited(stakeouts.setLimit(stakeout, limit.field, value), "stakeout")}
+          onClose={() => setIsAsking(false)}
+        />
+      )}
+    </>
+  );
+}

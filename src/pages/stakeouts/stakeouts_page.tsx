@@ -1,0 +1,118 @@
+import "./stakeouts.css";
+import "../../widgets/player_card/player_card.css";
+import { mdiAccountPlus, mdiBellSleep, mdiCctv, mdiInformationOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import Switch from "@mui/material/Switch";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
+import { StakeoutCard } from "./stakeout_card.tsx";
+import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
+
+const mostStakeouts = 15;
+
+async function add(id: string): Promise<ToastRequest> {
+  const added = await the("StakeoutsController").addStakeout(id);
+  return added.success
+    ? { text: `Added ${added.name} [${added.id}]`, color: toastColors.green }
+    : { text: `Error adding ${id}: ${added.errorReason}`, color: toastColors.orange };
+}
+
+/** Players whom the player waits for. */
+const StakeoutsPage = observer(() => {
+  const { list } = the("StakeoutsController");
+  const [opened, open] = useState<"" | "add" | "info">("");
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const isFull = list.players.length >= mostStakeouts;
+  const close = () => open("");
+  const askForOne = () => {
+    if (!isFull) return open("add");
+    showToast({ text: `You have reached a maximum of ${mostStakeouts} stakeout targets!`, color: toastColors.grey });
+  };
+  return (
+    <PageFrame
+      title="Stakeouts"
+      scrollRef={setScroller}
+      fixed={<Silence />}
+      actions={
+        <>
+          <IconButton path={mdiAccountPlus} label="Add" className={isFull ? "st-full" : ""} onTap={askForOne} />
+          <IconButton path={mdiInformationOutline} label="About stakeouts" onTap={() => open("info")} />
+          <MainSwitch />
+        </>
+      }
+    >
+      {!list.isLoaded || !scroller ? (
+        <Loading />
+      ) : list.players.length === 0 ? (
+        <Empty icon={mdiCctv} text="No stakeout targets!">
+          <Button variant="outlined" endIcon={<Icon path={mdiAccountPlus} />} onClick={askForOne}>
+            Add your first one:
+          </Button>
+        </Empty>
+      ) : (
+        <Cards scroller={scroller} />
+      )}
+      {opened === "add" && <AddPlayerDialog icon={mdiCctv} label="Insert player ID" add={add} onClose={close} />}
+      {opened === "info" && <StakeoutsInfoDialog onClose={close} />}
+    </PageFrame>
+  );
+});
+export default StakeoutsPage;
+
+const MainSwitch = observer(() => {
+  const { stakeoutsEnabled, isEnabling, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
+  const turn = (on: boolean) => {
+    if (on) unawaited(enableStakeOuts, "stakeouts");
+    else disableStakeouts();
+    showToast({ text: `Stakeouts ${on ? "enabled" : "disabled"}!`, seconds: 2, about: "stakeouts" });
+  };
+  return (
+    <Switch
+      checked={stakeoutsEnabled}
+      disabled={isEnabling}
+      sx={{ mr: 1 }}
+      onChange={(_, on) => turn(on)}
+      slotProps={{ input: { "aria-label": "Stakeouts" } }}
+    />
+  );
+});
+
+const Silence = observer(() => {
+  const { currentTimeFormat, currentTimeZone, stakeoutsSleepTime } = the("SettingsProvider");
+  const isSilent = useOnClock((now) => stakeoutsSleepTime > now);
+  if (!isSilent) return null;
+  const { formatHour } = new TimeFormatter(new Date(stakeoutsSleepTime), currentTimeFormat, currentTimeZone);
+  return (
+    <div className="st-silence" role="status">
+      <Icon path={mdiBellSleep} className="k-orange" />
+      <span className="k-grow">
+        Alerts silenced until <b>{formatHour}</b>
+      </span>
+      <Button onClick={the("StakeoutsController").disableSleepStakeouts}>Deactivate</Button>
+    </div>
+  );
+});
+
+const Cards = observer(({ scroller }: { scroller: HTMLElement }) => {
+  const { players } = the("StakeoutsController").list;
+  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (id: string) => setOpened((now) => now.symmetricDifference(new Set([id])));
+  return (
+    <CardGrid scroller={scroller} items={players} idOf={({ id }) => id}>
+      {(stakeout) => (
+        <StakeoutCard stakeout={stakeout} isOpen={opened.has(stakeout.id)} onToggle={() => toggle(stakeout.id)} />
+      )}
+    </CardGrid>
+  );
+});
