@@ -1,0 +1,19 @@
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import AuthenticationLoadingWidget from "./authentication_loading_widget.tsx";
+
+afterEach(cleanup);
+
+test.each([
+  [15, false, "Checking existing session"],
+  [13, false, "Checking existing session"],
+  [12, false, "Reconnecting..."],
+  [9, false, "Still trying..."],
+  [7, true, "Creating new session"],
+  [1, true, "Creating new session"],
+])("with %i seconds left the player sees what is under way: creating %s, %s", (remaining, isCreating, phase) => {
+  render(<AuthenticationLoadingWidget remaining={remaining} isCreating={isCreating} />);
+  const active = screen.getAllByRole("listitem").filter(({ className }) => className === "active");
+  expect(active.map(({ textContent }) => textContent)).toEqual([phase]);
+  expect(screen.getByText(`Please keep the app open (${remaining}s)`)).toBeTruthy();
+});
