@@ -2,6 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import { phone, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { game } from "../e2e/game.ts";
+import { takeWaits, untilCards, watch } from "./_marks.ts";
 import { middle } from "./start.ts";
 
 export const name = "Items: 1,500 on a phone";
@@ -13,49 +14,6 @@ const settleMs = 2000;
 const besideKeyboard = { ...phone, height: 580 };
 const words = ["plush", "tram", "series 4", "12"];
 
-interface Marks {
-  /** When the game's answer was there. */
-  answeredAt: number;
-  /** When the first cards were on the screen. */
-  shownAt: number;
-  /** From each key to the picture with its results. */
-  keys: number[];
-}
-declare const marks: Marks;
-
-/** Notes in the page when things happen there: the way to this program takes its own time. */
-const watch = (page: Page) =>
-  page.addInitScript(() => {
-    const marks: Marks = { answeredAt: 0, shownAt: 0, keys: [] };
-    Object.assign(window, { marks });
-    const afterPicture = (tell: () => void) =>
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = tell;
-        port2.postMessage(0);
-      });
-    // The catalogue is by far the largest answer.
-    const mostOthers = 200_000;
-    window.WebSocket = class extends WebSocket {
-      constructor(...args: ConstructorParameters<typeof WebSocket>) {
-        super(...args);
-        this.addEventListener("message", ({ data }) => {
-          if (data.byteLength > mostOthers) marks.answeredAt = performance.now();
-        });
-      }
-    };
-    const look = () => {
-      if (!document.querySelector("article.it-card")) return requestAnimationFrame(look);
-      afterPicture(() => {
-        marks.shownAt = performance.now();
-      });
-    };
-    requestAnimationFrame(look);
-    document.addEventListener("input", ({ timeStamp }) => {
-      afterPicture(() => marks.keys.push(performance.now() - timeStamp));
-    });
-  });
-
 /** From the game's answer to the picture with the first cards. */
 async function firstCards(page: Page): Promise<string> {
   const times: number[] = [];
@@ -64,8 +22,7 @@ async function firstCards(page: Page): Promise<string> {
     await page.waitForTimeout(settleMs);
     await page.getByRole("button", { name: "Menu", exact: true }).click();
     await page.getByRole("link", { name: "Items" }).click();
-    await page.waitForFunction(() => marks.shownAt > 0);
-    times.push(await page.evaluate(() => marks.shownAt - marks.answeredAt));
+    times.push(await untilCards(page));
   }
   return `${middle(times).toFixed(0)} ms`;
 }
@@ -78,7 +35,8 @@ export async function run() {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await game(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
-    await watch(page);
+    // The catalogue is by far the largest answer.
+    await watch(page, { card: "article.it-card", leastBytes: 200_000, event: "input" });
     const first = await firstCards(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
@@ -90,7 +48,7 @@ export async function run() {
       await field.fill("");
       await page.waitForTimeout(500);
     }
-    const keys = await page.evaluate(() => marks.keys);
+    const keys = await takeWaits(page);
     return [
       { what: "From the game's answer to the first cards", value: first, aim: "150 ms" },
       { what: "the same with a 4 times slower processor", value: slowly, aim: "" },

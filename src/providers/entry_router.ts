@@ -79,7 +79,7 @@ export class EntryRouter {
       }
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
       else this._shell.bringAppForward();
-      unawaited(the("Navigation").open(page, given), page);
+      unawaited(page === "ForeignStockPage" ? this._showStocks(given) : the("Navigation").open(page, given), page);
     } else {
       const { section, given, otherwise } = destination;
       if (otherwise && !hasPage(`section:${section}`)) this._open(otherwise, tap);
@@ -104,6 +104,12 @@ export class EntryRouter {
     const isAway = travel && travelStage(travel, clock.now()) !== "home";
     const given = { destinationCountry: travel?.destination ?? undefined };
     this._open(isAway ? { page: "ForeignStockPage", given, otherwise } : otherwise, tap);
+  }
+
+  /** A country's flag there leads to the game's travel agency. */
+  private async _showStocks(given: object) {
+    const result = await the("Navigation").open("ForeignStockPage", given);
+    if (result?.flagPressed) openLink(gameUrl("travelagency.php"), result.shortTap ? "short" : "long");
   }
 
   /** The note is about all of them, and stands at the first. */

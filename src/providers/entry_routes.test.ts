@@ -197,6 +197,17 @@ test("once a page is there, its links open it instead of the next best", async (
   ]);
 });
 
+test.each([
+  [{ flagPressed: true, shortTap: true }, ["short /travelagency.php"]],
+  [{ flagPressed: true, shortTap: false }, ["long /travelagency.php"]],
+  [undefined, []],
+])("who leaves the stocks of an alert with %j goes on to %j", async (answer, expected) => {
+  registerPage("ForeignStockPage", async () => ({ default: () => null }));
+  standIn("Navigation", { open: async () => answer as never });
+  await router.openPayload("restocks");
+  await vi.waitFor(() => expect(opened).toEqual(["app", ...expected]));
+});
+
 test("what comes before the settings are known waits for them and then follows them", async () => {
   const early = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {

@@ -63,7 +63,9 @@ const tour: readonly ShowCase[] = [
     id: "foreign_swipeToHide",
     target: ".fs-card",
     title: "Hide what you don't want",
-    text: "Swipe right, or use the card's menu, to hide stocks you don't want to see.\n\nYou can restore them later at any time by using the 'eye' icon in the app bar.",
+    text: `${window.matchMedia("(any-hover: hover)").matches ? "Use the card's menu" : "Swipe right"} to hide stocks you don't want to see.
+
+You can restore them later at any time by using the 'eye' icon in the app bar.`,
   },
 ];
 

@@ -116,7 +116,7 @@ export class ForeignStockPageState {
   /** An older state is good enough. */
   private async _askOwn(): Promise<true | ApiError> {
     const own = the("OwnStatusController");
-    return (await own.askNow()) || own.statusModel ? true : new ApiError();
+    return (await own.askNow()) || own.statusModel ? true : (own.failure ?? new ApiError());
   }
 
   private async _askTwice<T>(ask: () => Promise<T | ApiError>): Promise<T | null> {

@@ -10,6 +10,8 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import { shortNameOf } from "../../providers/foreign_stocks/stock_choices.ts";
+import type { StockData } from "../../providers/foreign_stocks/stock_sources.ts";
+import type { Flight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { dollars, grouped } from "../../utils/numbers.ts";
@@ -37,14 +39,24 @@ interface Props extends StockProps {
   onFlag(shortTap: boolean): void;
 }
 
+/** One component for all of it: a list of these is drawn anew with each filter. */
 export const StockCard = observer(({ state, stock, onFlag }: Props) => {
   const choices = the("ForeignStockChoices");
-  const { key, name, countryFullName } = stock;
+  const { key, name, countryFullName, quantity, lastUpdated } = stock;
+  const { flight, data } = state;
+  const isCopy = data?.source === "cloud";
+  const cash = cashFor(state, stock);
   const title = `${name}, ${countryFullName}`;
   const actions = [
     { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hide(stock) },
     { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.blacklist(stock.id, true) },
   ];
+  const times = useOnClock((now) => [...timesOf(stock, flight, now), ...ageOf(now - lastUpdated * 1000)].join("|"));
+  const [there, back, tone, age = "", ageTone] = times.split("|");
+  const leave = (shortTap: boolean) => {
+    if (cash) tellCash(cash);
+    onFlag(shortTap);
+  };
   return (
     <SwipeCard start={actions}>
       <OpeningCard
@@ -54,19 +66,41 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
         className={isWatched(stock) ? "fs-card fs-watched" : "fs-card"}
         head={
           <>
-            <FlagButton state={state} stock={stock} onFlag={onFlag} />
+            <FlagButton stock={stock} onTap={leave} />
             <div className="fs-facts">
               <div className="fs-row">
                 <Icon path={itemIcon(stock.itemType)} className="k-quiet" />
                 <h3 className="k-cut">{name}</h3>
-                <b className={`fs-count ${stock.quantity > 0 ? "k-green" : "k-red"}`}>x{grouped(stock.quantity)}</b>
+                <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{grouped(quantity)}</b>
               </div>
               <div className="fs-row">
-                <Times state={state} stock={stock} />
-                <Age state={state} stock={stock} />
+                {flight && the("SettingsProvider").showArrivalTime && (
+                  <p className="fs-times">
+                    there <b className={tone}>{there}</b>
+                    {tone === "k-orange" && (
+                      <IconButton
+                        small
+                        size="s"
+                        path={mdiInformationOutline}
+                        label="Why so late?"
+                        className="k-orange"
+                        onTap={() => tellWhy(stock, flight)}
+                      />
+                    )}{" "}
+                    back <b>{back}</b>
+                  </p>
+                )}
+                <button
+                  type="button"
+                  className={`k-tap fs-age ${isCopy ? "k-red" : ageTone}`}
+                  onClick={() => tellAge(age, data?.source)}
+                >
+                  <Icon path={mdiClockOutline} />
+                  {age === "" ? "now" : age.replace(/minutes?/, "min")}
+                </button>
               </div>
               <div className="fs-row fs-money">
-                <CashCheck state={state} stock={stock} />
+                {cash && <CashCheck state={state} cash={cash} />}
                 <Figures state={state} stock={stock} />
                 <CardMenu name={title} actions={actions} />
               </div>
@@ -80,142 +114,108 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
   );
 });
 
-/** How the player's cash compares with what a full load costs. Null: nobody knows what they have. */
-function cashFor({ state, stock }: StockProps) {
-  const cash = state.own?.moneyOnhand ?? null;
-  if (cash === null) return null;
-  const { capacity } = state;
-  const total = capacity * stock.cost;
-  return { cash, total, missing: Math.max(0, total - cash), load: `${grouped(capacity)} ${stock.name}` };
+/** When the player can be there, and back. */
+function timesOf({ country }: PricedStock, flight: Flight | null, now: number): string[] {
+  if (!flight) return ["", "", ""];
+  const { from, isFlying, arrival, back } = journeyTo(country, flight, now);
+  const tone = from === "here" ? "k-green" : from === "elsewhere" || isFlying ? "k-orange" : "";
+  return [from === "here" && !isFlying ? "LANDED" : hourText(arrival), hourText(back), tone];
+}
+const tellWhy = (stock: PricedStock, flight: Flight) =>
+  showToast({ text: explain(journeyTo(stock.country, flight, clock.now()), stock, flight.destination), seconds: 6 });
+
+const halfHourMs = 1_800_000;
+
+/** How long ago somebody saw it, and how good that is. */
+function ageOf(ms: number): string[] {
+  const halfHours = ms / halfHourMs;
+  return [ageText(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
+}
+function tellAge(age: string, source?: StockData["source"]) {
+  const ago = age === "" ? "seconds ago" : `${age} ago`;
+  if (source !== "cloud") {
+    const site = source === "ovik" ? "OVIK" : "Prometheus";
+    showToast({ text: `${site} data recorded ${ago}`, color: toastColors.blue });
+    return;
+  }
+  const text = `Main providers cannot be reached!
+
+This is cached data last updated ${ago}
+
+IMPORTANT: quantity and restock information might have changed since then!`;
+  showToast({ text, color: toastColors.orange, seconds: 5 });
 }
 
-const FlagButton = observer(({ state, stock, onFlag }: Props) => {
-  const { country, countryFullName } = stock;
-  const leave = (shortTap: boolean) => {
-    const cash = cashFor({ state, stock });
-    if (cash) {
-      const { total, missing, load } = cash;
-      const need = `${dollars(total)} necessary to buy ${load}`;
-      const text = missing ? `You DO NOT HAVE the ${need}. Add another ${dollars(missing)}` : `You HAVE the ${need}`;
-      showToast({ text, color: missing ? toastColors.red : toastColors.green, seconds: 4 });
-    }
-    onFlag(shortTap);
-  };
-  const hold = useLongPress(() => leave(false));
+interface FlagProps {
+  stock: PricedStock;
+  onTap(shortTap: boolean): void;
+}
+
+function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
+  const hold = useLongPress(() => onTap(false));
   return (
     <button
       type="button"
       className="k-tap fs-flag"
       aria-label={`Travel agency: ${countryFullName}`}
-      onClick={() => leave(true)}
+      onClick={() => onTap(true)}
       {...hold}
     >
       <Flag country={countryFullName} width={36} />
       <small>{shortNameOf(country)}</small>
     </button>
   );
-});
+}
 
-/** When the player can be there, and back. */
-const Times = observer(({ state: { flight }, stock }: StockProps) => {
-  const { country } = stock;
-  const times = useOnClock((now) => {
-    if (!flight) return "";
-    const { from, isFlying, arrival, back } = journeyTo(country, flight, now);
-    const there = from === "here" && !isFlying ? "LANDED" : hourText(arrival);
-    const tone = from === "here" ? "k-green" : from === "elsewhere" || isFlying ? "k-orange" : "";
-    return [there, hourText(back), tone].join("|");
-  });
-  if (!flight || times === "" || !the("SettingsProvider").showArrivalTime) return null;
-  const [there, back, tone] = times.split("|");
-  const tell = () => {
-    const now = clock.now();
-    showToast({ text: explain(journeyTo(country, flight, now), stock, flight.destination), seconds: 6 });
-  };
-  return (
-    <span className="fs-times">
-      there <b className={tone}>{there}</b>
-      {tone === "k-orange" && (
-        <IconButton
-          small
-          size="s"
-          path={mdiInformationOutline}
-          label="Why so late?"
-          className="k-orange"
-          onTap={tell}
-        />
-      )}
-      <span>
-        back <b>{back}</b>
-      </span>
-    </span>
-  );
-});
+/** How the player's cash compares with what a full load costs. */
+interface Cash {
+  has: number;
+  total: number;
+  missing: number;
+  stock: PricedStock;
+  /** "19 Plush Turtle" */
+  load: string;
+}
 
-const halfHourMs = 1_800_000;
-const short = (age: string) => (age === "" ? "now" : age.replace("minutes", "min").replace("minute", "min"));
+/** Null: nobody knows what they have. */
+function cashFor({ own, capacity }: ForeignStockPageState, stock: PricedStock): Cash | null {
+  const has = own?.moneyOnhand ?? null;
+  if (has === null) return null;
+  const total = capacity * stock.cost;
+  return { has, total, missing: Math.max(0, total - has), stock, load: `${grouped(capacity)} ${stock.name}` };
+}
+function tellCash({ total, missing, load }: Cash) {
+  const need = `${dollars(total)} necessary to buy ${load}`;
+  const text = missing ? `You DO NOT HAVE the ${need}. Add another ${dollars(missing)}` : `You HAVE the ${need}`;
+  showToast({ text, color: missing ? toastColors.red : toastColors.green, seconds: 4 });
+}
 
-/** How long ago somebody saw the stock. */
-const Age = observer(({ state: { data }, stock: { lastUpdated } }: StockProps) => {
-  const age = useOnClock((now) => ageText(now - lastUpdated * 1000));
-  const tone = useOnClock((now) => {
-    const halfHours = (now - lastUpdated * 1000) / halfHourMs;
-    return data?.source === "cloud" || halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green";
-  });
-  const ago = age === "" ? "seconds ago" : `${age} ago`;
-  const tell = () => {
-    if (data?.source === "cloud") {
-      const text = `Main providers cannot be reached!
-
-This is cached data last updated ${ago}
-
-IMPORTANT: quantity and restock information might have changed since then!`;
-      showToast({ text, color: toastColors.orange, seconds: 5 });
-    } else {
-      const site = data?.source === "ovik" ? "OVIK" : "Prometheus";
-      showToast({ text: `${site} data recorded ${ago}`, color: toastColors.blue });
-    }
-  };
-  return (
-    <button type="button" className={`k-tap fs-age ${tone}`} title={`Recorded ${ago}`} onClick={tell}>
-      <Icon path={mdiClockOutline} />
-      {short(age)}
-    </button>
-  );
-});
-
-const CashCheck = observer((props: StockProps) => {
-  const cash = cashFor(props);
-  if (!cash) return null;
-  const { state, stock } = props;
-  const { total, missing, load } = cash;
+function CashCheck({ state, cash }: { state: ForeignStockPageState; cash: Cash }) {
+  const { has, total, missing, stock, load } = cash;
   if (!missing) {
     const text = `You have the ${dollars(total)} necessary to buy ${load}`;
     const tell = () => showToast({ text, color: toastColors.green, seconds: 4 });
     return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={tell} />;
   }
-  const affordable = Math.floor(cash.cash / stock.cost);
-  const can = affordable === 0 ? "cannot buy a single" : `can only buy ${grouped(affordable)}`;
-  const text = `You ${can} ${stock.name} with the money you have.
-
-You need ${dollars(missing)} more (a total of ${dollars(total)}) to buy ${grouped(state.capacity)}.`;
   const fetchMoney = async () => {
     if (await the("Navigation").ask("TravelMoneyDialog", { missing, total })) state.visitVault();
   };
-  const action = { text: "Open Vault", run: () => unawaited(fetchMoney, "vault") };
-  return (
-    <IconButton
-      path={mdiCashRemove}
-      label={`You need ${dollars(missing)} more to buy ${load}`}
-      className="k-orange fs-cash"
-      onTap={() => showToast({ text, color: toastColors.orange, seconds: 6, action, about: "money for a journey" })}
-    />
-  );
-});
+  const tell = () => {
+    const affordable = Math.floor(has / stock.cost);
+    const can = affordable === 0 ? "cannot buy a single" : `can only buy ${grouped(affordable)}`;
+    const text = `You ${can} ${stock.name} with the money you have.
+
+You need ${dollars(missing)} more (a total of ${dollars(total)}) to buy ${grouped(state.capacity)}.`;
+    const action = { text: "Open Vault", run: () => unawaited(fetchMoney, "vault") };
+    showToast({ text, color: toastColors.orange, seconds: 6, action, about: "money for a journey" });
+  };
+  const label = `You need ${dollars(missing)} more to buy ${load}`;
+  return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={tell} />;
+}
 
 const signed = (value: number) => `${value > 0 ? "+" : "-"}$${formatProfit(Math.abs(value)).replace(/\.0$/, "")}`;
 
-const Figures = observer(({ state: { capacity, items }, stock }: StockProps) => {
+function Figures({ state: { capacity, items }, stock }: StockProps) {
   const { id, cost, value, profitPerHour } = stock;
   return (
     <>
@@ -231,4 +231,4 @@ const Figures = observer(({ state: { capacity, items }, stock }: StockProps) => 
       )}
     </>
   );
-});
+}

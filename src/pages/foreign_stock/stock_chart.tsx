@@ -73,7 +73,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
             width: 36,
             tickNumber: 3,
             tickLabelStyle: { fontSize: 11 },
-            valueFormatter: (value: number) => (value === 0 ? "" : most > 1000 ? `${value / 1000}K` : grouped(value)),
+            valueFormatter: (value: number) => (value === 0 ? "" : value >= 1000 ? `${value / 1000}K` : grouped(value)),
           },
         ]}
       >

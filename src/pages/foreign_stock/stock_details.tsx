@@ -1,7 +1,6 @@
 import { mdiBellOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type PricedStock, stockName } from "../../models/travel/foreign_stock_in.ts";
 import { askForNotices, tellAlertSet } from "../../providers/notifications/alert_places.ts";
@@ -152,7 +151,7 @@ const AtHome = ({ stock, advice }: { stock: PricedStock; advice: Advice }) => {
         {text && <b className={`fs-lead ${isCaution ? "k-orange" : ""}`}>{text}</b>}
         <p className="fs-there">You will be there at {hourAndDayText(thereAt)}</p>
       </div>
-      {leaveAt !== null && hasPage("DelayedTravelDialog") && (
+      {leaveAt !== null && (
         <button
           type="button"
           className="k-tap k-alert k-worded"

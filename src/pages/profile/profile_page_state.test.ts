@@ -127,6 +127,7 @@ async function idle() {
 test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
   await opened();
   expect([page.profile?.name, page.goodData, status.statusSource]).toEqual(["MaraQuill", true, "profile"]);
+  expect(status.statusModel?.moneyOnhand).toBe(page.profile?.moneyOnhand);
   const [players, events, miscs] = [count(own), count("selections=events"), count("workstats")];
   const news = () => [count(own) - players, count("selections=events") - events, count("workstats") - miscs];
   after(19);

@@ -320,11 +320,11 @@ export class ProfilePageState {
     user.companyId = profile.job?.companyId ?? 0;
     if (!this._stopTicking) return;
     tellSource("profile");
-    const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns } = profile;
+    const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
       ...BarsStatusCooldownsModel.empty(),
-      ...{ status, states, travel, serverTime, energy, nerve, happy, life },
+      ...{ status, states, travel, serverTime, energy, nerve, happy, life, moneyOnhand },
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
       icons: { ...Basicicons.empty(), ...races },
     };

@@ -22,12 +22,15 @@ interface Props {
 
 /** A card that a finger pushes aside. Mouse and keyboard have a `CardMenu` with the same actions. */
 export function SwipeCard({ start = [], end = [], children }: Props) {
-  const card = (
-    <div className="k-swipe">
+  const card =
+    end.length === 0 ? (
       <div>{children}</div>
-      {end.length > 0 && <Pane actions={end} />}
-    </div>
-  );
+    ) : (
+      <div className="k-swipe">
+        <div>{children}</div>
+        <Pane actions={end} />
+      </div>
+    );
   if (start.length === 0) return card;
   return (
     <div className="k-swipe k-from-left">

@@ -57,7 +57,6 @@ test("a boarding call's number has one meaning", () => {
 
 test("a boarding call is found again, moves with the player's choice and follows their wish to be discreet", async () => {
   the("Departures").follow();
-  the("SettingsProvider").changeTimeZone("zendraTime");
   render(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call notification");
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
@@ -69,10 +68,6 @@ test("a boarding call is found again, moves with the player's choice and follows
   render(<DelayedTravelDialog {...departure} departureTime={now + 90 * minute} />);
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
   expect(await pending()).toEqual([[211105, 60, ...texts]]);
-  expect([screen.getByText(/^Leave at/), screen.getByText(/^Set for/)].map((one) => one.textContent)).toEqual([
-    "Leave at 23:43 ZCT",
-    "Set for 23:13 ZCT",
-  ]);
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
   await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, ...texts]]));

@@ -26,8 +26,6 @@ const DelayedTravelDialog = observer((departure: Departure) => {
   const { reminders } = departures;
   const subject = boardingCall(departure);
   const [chosen, setChosen] = useState(0);
-  // The forecast may have changed since.
-  const set = reminders.planned.find((one) => one.subject === subject);
   const delays = validDelays(departure.departureTime, clock.now());
   const delay = delays.includes(chosen) ? chosen : delays[0]!;
   useEffect(() => {
@@ -75,11 +73,6 @@ const DelayedTravelDialog = observer((departure: Departure) => {
           />
         ))}
       </div>
-      {set && (
-        <p className="k-green k-t12" style={{ textAlign: "center", marginTop: 8 }}>
-          Set for {timeText(set.at)}
-        </p>
-      )}
     </KuvoDialog>
   );
 });

@@ -53,25 +53,27 @@ export const BarsCard = observer(({ page }: CardProps) => {
         </p>
       )}
       <div className="p-bars">
-        {bars.map((bar) => (
-          <div key={bar} className="p-bar">
-            <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
-            <BarButton bar={bar} value={profile[bar]} full={fullText(page, profile[bar])} onOpen={open} />
-            {bar === "energy" && isChaining && (
-              <IconButton
-                small
-                path={mdiLinkVariant}
-                label="Open the chain"
-                className="k-blue p-mark"
-                onTap={() => the("DrawerPageState").callSectionFromOutside("chaining")}
-              />
-            )}
-            {bar === "life" && profile.status?.state === "Hospital" && (
-              <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
-            )}
-            {bar !== "happy" && <AlertButton event={bar} />}
-          </div>
-        ))}
+        {bars
+          .map((bar) => ({ bar, full: fullText(page, profile[bar]) }))
+          .map(({ bar, full }) => (
+            <div key={bar} className={full ? "p-bar p-filling" : "p-bar"}>
+              <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
+              <BarButton bar={bar} value={profile[bar]} full={full} onOpen={open} />
+              {bar === "energy" && isChaining && (
+                <IconButton
+                  small
+                  path={mdiLinkVariant}
+                  label="Open the chain"
+                  className="k-blue p-mark"
+                  onTap={() => the("DrawerPageState").callSectionFromOutside("chaining")}
+                />
+              )}
+              {bar === "life" && profile.status?.state === "Hospital" && (
+                <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
+              )}
+              {bar !== "happy" && <AlertButton event={bar} />}
+            </div>
+          ))}
       </div>
       {asking && (
         <LifeBarDialog

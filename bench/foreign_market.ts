@@ -1,0 +1,101 @@
+import { chromium, type Page } from "playwright-core";
+import { phone, startApp } from "../e2e/app.ts";
+import { findChromium } from "../e2e/browser.ts";
+import { game } from "../e2e/game.ts";
+import { toursSeen } from "../e2e/player.ts";
+import { lastGamePort } from "../host/small_game.ts";
+import { countries } from "../src/models/travel/country_name.ts";
+import { takeWaits, untilCards, watch } from "./_marks.ts";
+import { middle } from "./start.ts";
+
+export const name = "The foreign market: 200 stocks on a phone, its processor four times slower";
+
+const visits = 7;
+const settleMs = 2000;
+const inEach = 20;
+
+/** Ten countries with twenty items each, as players have seen them. */
+async function fillMarket(folder: string) {
+  const site = `http://127.0.0.1:${await lastGamePort(folder)}/services/ovik/api/v1/travel/import/`;
+  const items = Array.from({ length: inEach }, (_, n) => ({ id: n * 8 + 1, quantity: n * 100, cost: 500 + n }));
+  for (const [, country] of countries.slice(0, 200 / inEach)) {
+    await fetch(site, { method: "POST", body: JSON.stringify({ country, items }) });
+  }
+}
+
+async function waitsFor(page: Page, taps: readonly string[], before = async () => {}) {
+  const all: number[] = [];
+  for (const name of taps) {
+    await before();
+    await page.waitForTimeout(500);
+    await takeWaits(page);
+    await page
+      .getByRole("menuitemradio", { name })
+      .or(page.getByRole("button", { name, exact: true }))
+      .click();
+    await page.waitForTimeout(500);
+    all.push(...(await takeWaits(page)));
+  }
+  return all;
+}
+
+/** Pictures a second while a finger pulls through the list. */
+async function scrolling(page: Page): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await page.evaluate(() => {
+    const frames: number[] = [];
+    Object.assign(window, { frames });
+    const look = (at: number) => {
+      frames.push(at);
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  const from = await page.evaluate(() => performance.now());
+  await session.send("Input.synthesizeScrollGesture", { x: 200, y: 700, yDistance: -6000, speed: 1500 });
+  return page.evaluate((from) => {
+    const frames = (window as unknown as { frames: number[] }).frames.filter((at) => at > from);
+    return ((frames.length - 1) * 1000) / (frames.at(-1)! - frames[0]!);
+  }, from);
+}
+
+export async function run() {
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: toursSeen };
+  const app = await startApp({ browser, size: phone, settings });
+  const { page } = app;
+  try {
+    await page.getByRole("button", { name: "Use the local game's key" }).click();
+    await page.getByRole("button", { name: "Profile", exact: true }).click();
+    await fillMarket(app.folder);
+    await watch(page, { card: "article.fs-card", leastBytes: 5000, event: "click" });
+    const session = await page.context().newCDPSession(page);
+    await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+    const first: number[] = [];
+    for (let visit = 0; visit < visits; visit++) {
+      // The game answers only so many questions a minute.
+      await game(app.folder, "clock", { step: 60 });
+      await page.reload();
+      await page.waitForTimeout(settleMs);
+      await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
+      first.push(await untilCards(page));
+    }
+    await page.waitForTimeout(settleMs);
+    const speed = await scrolling(page);
+    const sorts = await waitsFor(page, ["Sort by name", "Sort by price", "Sort by country", "Sort by value"], () =>
+      page.getByRole("button", { name: "Sort stocks" }).click(),
+    );
+    await page.getByRole("button", { name: "Filter" }).click();
+    const filters = await waitsFor(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
+    const ms = (values: number[]) => `${middle(values).toFixed(0)} ms`;
+    return [
+      { what: "From the last answer to the first cards", value: ms(first), aim: "150 ms" },
+      { what: "From another order to its list", value: ms(sorts), aim: "50 ms" },
+      { what: "From a filter to its list", value: ms(filters), aim: "50 ms" },
+      { what: "Pictures a second while scrolling", value: speed.toFixed(0), aim: "55" },
+    ];
+  } finally {
+    await app.end();
+    await browser.close();
+  }
+}
