@@ -177,7 +177,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     localNames: local ? { ...localNames(local.port), ...local.names } : {},
     cloud,
     chat: chat ? { base: "", ...chat } : null,
-    awards: file.awards ?? null,
+    awards: file.awards ?? (local ? { user: "zendrakuvo", password: "for the small game" } : null),
     contact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",
   };

@@ -2,6 +2,7 @@ import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import type { HostContext } from "./context.ts";
 import { createAlarms } from "./services/alarms.ts";
+import { createAwards } from "./services/awards.ts";
 import { createCloud } from "./services/cloud.ts";
 import { createDevice, createReachability } from "./services/device.ts";
 import { createFiles } from "./services/files.ts";
@@ -48,6 +49,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   widgets: createWidgets,
   push: createPush,
   webPush: webPushOf,
+  awards: createAwards,
   cloud: createCloud,
   remoteConfig: createRemoteConfig,
   telemetry: createTelemetry,
@@ -70,6 +72,7 @@ const names = [
   "widgets",
   "push",
   "webPush",
+  "awards",
   "cloud",
   "remoteConfig",
   "telemetry",

@@ -108,7 +108,12 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   ) {
     const { method = "GET", headers } = request;
     const url = new URL(path, "http://game");
-    const send = (status: number, type: string, body: string | Buffer, more: Record<string, string> = {}) => {
+    const send = (
+      status: number,
+      type: string,
+      body: string | Buffer,
+      more: Record<string, string | string[]> = {},
+    ) => {
       response.writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...more }).end(body);
     };
     const fault = name === "control" ? undefined : control.faultFor(`${name}${path}`);
@@ -126,9 +131,11 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       );
     }
     if (name === "services") {
-      const reply = answerService({ world, method, path: url.pathname, query: url.searchParams, body });
+      const sent = headers as Record<string, string | undefined>;
+      const call = { world, method, path: url.pathname, query: url.searchParams, headers: sent, body };
+      const reply = answerService(call);
       if (reply.text !== undefined) return send(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
-      return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body));
+      return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body), reply.headers);
     }
     if (name === "control") {
       if (url.pathname === "/style.css") return send(200, "text/css", styleSheet);

@@ -8,6 +8,8 @@ export interface ServiceCall {
   /** What follows the service's name: "/api/v1/spies/". */
   path: string;
   query: URLSearchParams;
+  /** In small letters. */
+  headers: Record<string, string | undefined>;
   body: string;
 }
 
@@ -17,6 +19,7 @@ export interface ServiceReply {
   /** Sent in place of the body: a script, unless `type` says what else. */
   text?: string;
   type?: string;
+  headers?: Record<string, string[]>;
 }
 
 /** One that answers nothing has no such address. */

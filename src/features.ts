@@ -1,5 +1,6 @@
 /** Every feature of the app, one a line. Two branches that each add one merge by themselves. */
 export { alerts } from "./pages/alerts/register.ts";
+export { awards } from "./pages/awards/register.ts";
 export { chaining } from "./pages/chaining/register.ts";
 export { devTools } from "./pages/dev_tools/register.ts";
 export { ffscouter } from "./pages/ffscouter/register.ts";

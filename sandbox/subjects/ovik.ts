@@ -6,6 +6,7 @@ import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
+import { answerAwards } from "./awards.ts";
 import { naturalNerve } from "./bars.ts";
 import { membersOf } from "./factions.ts";
 import { ovikTravel } from "./foreign_stocks.ts";
@@ -82,6 +83,8 @@ function takeTargets(world: World, body: string): ServiceReply {
 /** The community site that shares spies and estimates, and keeps lists of targets. */
 function answer(call: ServiceCall): ServiceReply | undefined {
   const { world, method, path, query, body } = call;
+  const awarded = answerAwards(call);
+  if (awarded) return awarded;
   if (path.startsWith("/api/v1/travel/")) return ovikTravel(call);
   if (path === "/api/v1/targets/import/" && method === "POST") return takeTargets(world, body);
   const player = world.playerWithKey(query.get("key") ?? "");

@@ -2,6 +2,7 @@ import type { Subject } from "../subject.ts";
 import { apiKeys } from "./api_keys.ts";
 import { armoury } from "./armoury.ts";
 import { attacks } from "./attacks.ts";
+import { awards } from "./awards.ts";
 import { bars } from "./bars.ts";
 import { bazaars } from "./bazaars.ts";
 import { bounties } from "./bounties.ts";
@@ -49,6 +50,7 @@ export const subjects: Subject[] = [
   apiKeys,
   armoury,
   attacks,
+  awards,
   bars,
   bazaars,
   bounties,

@@ -2,6 +2,7 @@
  * The port: everything that the app wants from the device under it. The page reaches the host's services through one
  * socket, background code and tests have the same services in-process. All arguments and results can be sent.
  */
+import type { Awards } from "./awards.ts";
 import type { BackgroundTasks, HomeWidgets, Push, PushMessage } from "./background.ts";
 import type { Chat, ChatMessage, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
 import type { Device, PublicConfig, Reachability } from "./device.ts";
@@ -32,6 +33,7 @@ export interface HostServices {
   widgets: HomeWidgets;
   push: Push;
   webPush: WebPush;
+  awards: Awards;
   cloud: Cloud;
   remoteConfig: RemoteConfig;
   telemetry: Telemetry;

@@ -18,6 +18,7 @@ export const ofThePlayer = {
   kuvo_alternativeOvikKey: "",
   kuvo_alternativeZendraStatsKey: "",
   kuvo_androidLiveActivityTravelLastArrivalId: "",
+  kuvo_awardsAllowed: false,
   kuvo_dataStockMarket: "",
   kuvo_eventsLastRetrieved: 0,
   kuvo_eventsSave: noTexts,

@@ -1,0 +1,92 @@
+import type { Awards } from "../../src/platform/awards.ts";
+import { type HttpReply, type HttpRequest, replyText } from "../../src/platform/http.ts";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import { readJson } from "../../src/utils/exact_json.ts";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
+import type { HostContext } from "../context.ts";
+import { createHttp } from "./http.ts";
+
+interface Session {
+  /** Whose it is. */
+  key: string;
+  cookie: string;
+  guard: string;
+}
+
+const ofSession = /^\s*([^=;]+=[^;]*)/;
+
+/** The site's reply, or nothing when it is a page for people: the session has ended. */
+function jsonIn(reply: HttpReply): string | undefined {
+  const text = replyText(reply);
+  try {
+    readJson(text);
+    return text;
+  } catch {
+    return undefined;
+  }
+}
+
+export function createAwards(context: HostContext): Awards {
+  const http = createHttp(context);
+  const site = context.config.page.services.ovik;
+  const { awards: own } = context.config;
+  let session: Promise<Session> | undefined;
+  let sessionKey = "";
+
+  async function signIn(key: string): Promise<Session> {
+    if (!site || !own) throw new PlatformError("notConfigured", "The awards are switched off");
+    const basic = Buffer.from(`${own.user}:${own.password}`).toString("base64");
+    keepOutOfLogs(basic);
+    const headers = { authorization: `Basic ${basic}`, referer: site, "api-key": key };
+    const { status, cookies } = await http.request({ url: `${site}/api/v1/auth/`, headers, openMs: 15_000 });
+    if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
+    const pairs = cookies.flatMap((cookie) => ofSession.exec(cookie)?.[1] ?? []);
+    for (const pair of pairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
+    const guard = pairs.find((pair) => /^csrf/i.test(pair)) ?? pairs[0] ?? "";
+    return { key, cookie: pairs.join("; "), guard: guard.slice(guard.indexOf("=") + 1) };
+  }
+
+  /** One player's session never serves another one. */
+  function sessionOf(key: string): Promise<Session> {
+    if (!session || sessionKey !== key) {
+      sessionKey = key;
+      const fresh = signIn(key);
+      session = fresh;
+      fresh.catch(() => {
+        if (session === fresh) session = undefined;
+      });
+    }
+    return session;
+  }
+
+  async function ask(key: string, request: (session: Session) => HttpRequest): Promise<string> {
+    const send = async () => jsonIn(await http.request(request(await sessionOf(key))));
+    const answer = await send();
+    if (answer !== undefined) return answer;
+    // After some weeks the site wants to know who asks.
+    session = undefined;
+    const again = await send();
+    if (again === undefined) throw new PlatformError("other", "The site's answer can't be read");
+    return again;
+  }
+
+  return {
+    list: (key) =>
+      ask(key, ({ cookie }) => ({
+        url: `${site}/awards/`,
+        headers: { referer: `${site}`, cookie },
+        openMs: 25_000,
+      })),
+    togglePin: (key, awardId) =>
+      ask(key, ({ cookie, guard }) => ({
+        method: "POST",
+        url: `${site}/awards/pin/`,
+        headers: { referer: `${site}`, cookie, "X-CSRFToken": guard },
+        body: `{"awardId": ${JSON.stringify(awardId)}}`,
+        openMs: 15_000,
+      })),
+    async signOut() {
+      session = undefined;
+    },
+  };
+}

@@ -1,0 +1,40 @@
+import { mdiInfinity, mdiInformationOutline } from "@mdi/js";
+import type { Award } from "../../models/awards/award.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
+import { grouped } from "../../utils/numbers.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { FillBar } from "../../widgets/common/fill_bar.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+
+export const tell = (text: string) => showToast({ text, seconds: 6 });
+
+const two = (number: number) => String(number).padStart(2, "0");
+function dayOf(seconds: number): string {
+  const date = new Date(seconds * 1000);
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+function Deadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
+  if (daysLeft === null) return null;
+  if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} label="No time limit" />;
+  if (daysLeft > 0) return `${grouped(Math.round(daysLeft))} days`;
+  return awardedTime > 0 ? <i>{dayOf(awardedTime)}</i> : null;
+}
+
+/** How far the player is, and until when it can be had. */
+export function AwardProgress({ award }: { award: Award }) {
+  const { achieve, current, goal, comment, name } = award;
+  const said = HtmlParser.fix(comment.replaceAll("<br>", "\n").replaceAll("  ", "")).trim();
+  return (
+    <div className="aw-progress">
+      <FillBar part={achieve} color={achieve >= 1 ? "#4caf50" : "#90caf9"} label={`Progress of ${name}`}>
+        {Math.trunc(achieve * 100)}% - {grouped(Math.ceil(current))}/{grouped(Math.ceil(goal))}
+      </FillBar>
+      <span className="aw-until">
+        <Deadline award={award} />
+        {said && <IconButton small path={mdiInformationOutline} label={`Note on ${name}`} onTap={() => tell(said)} />}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+import "./awards.css";
+import { mdiCursorDefaultClickOutline } from "@mdi/js";
+import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { grouped } from "../../utils/numbers.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import type { GraphEntry } from "./awards_state.ts";
+
+const colors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
+const axis = 40;
+const margin = 12;
+
+/** Of a value that has no logarithm there is no bar. */
+const heightOf = ({ circulation }: GraphEntry) => (circulation > 1 ? Math.log10(circulation) : 0);
+const labelOf = (power: number) => (power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power));
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** All bars at once: there are hundreds, and none is a node of its own. */
+function draw(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width, height }: Size, touched: number) {
+  const dots = window.devicePixelRatio;
+  canvas.width = Math.round(width * dots);
+  canvas.height = Math.round(height * dots);
+  const pen = canvas.getContext("2d");
+  if (!pen) return;
+  pen.scale(dots, dots);
+  const style = getComputedStyle(canvas);
+  const top = Math.ceil(Math.max(1, ...entries.map(heightOf)));
+  const foot = height - margin;
+  const y = (power: number) => foot - (power / top) * (foot - margin);
+  pen.font = `12px ${style.fontFamily}`;
+  pen.textAlign = "right";
+  pen.textBaseline = "middle";
+  for (let power = 0; power <= top; power++) {
+    pen.fillStyle = style.getPropertyValue("--line");
+    pen.fillRect(axis, Math.round(y(power)), width - axis, 1);
+    pen.fillStyle = style.color;
+    pen.fillText(labelOf(power), axis - 6, y(power));
+  }
+  const step = (width - axis) / entries.length;
+  entries.forEach((entry, place) => {
+    pen.fillStyle = place === touched ? colors.touched : entry.isAchieved ? colors.achieved : colors.missing;
+    const at = y(heightOf(entry));
+    pen.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), foot - at);
+  });
+}
+
+/** How rare awards are, and which of them the player has. A touch names the bar. */
+export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry[] }) {
+  const box = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const [size, setSize] = useState<Size>({ width: 0, height: 0 });
+  const [touched, setTouched] = useState(-1);
+  useEffect(() => {
+    const element = box.current!;
+    const watch = new ResizeObserver(() => setSize({ width: element.clientWidth, height: element.clientHeight }));
+    watch.observe(element);
+    return () => watch.disconnect();
+  }, []);
+  // Each award has a pixel at least; on a narrow screen the chart is moved sideways.
+  const width = Math.max(size.width, axis + entries.length);
+  useLayoutEffect(() => {
+    if (canvas.current && size.width > 0) draw(canvas.current, entries, { width, height: size.height }, touched);
+  }, [entries, width, size, touched]);
+  const touch = ({ nativeEvent: { offsetX } }: PointerEvent) => {
+    const place = Math.floor(((offsetX - axis) / (width - axis)) * entries.length);
+    setTouched(entries[place] ? place : -1);
+  };
+  const entry = entries[touched];
+  const achieved = entries.filter(({ isAchieved }) => isAchieved).length;
+  return (
+    <PageFrame
+      title="Awards graph"
+      scrolls={false}
+      fixed={
+        <p className="aw-named" role="status">
+          {entry ? (
+            <>
+              <b>{entry.name}</b> Circulation {grouped(entry.circulation)}, rarity {entry.rarity.toFixed(4)}{" "}
+              <b className={entry.isAchieved ? "k-green" : "k-red"}>{entry.isAchieved ? "ACHIEVED" : "NOT ACHIEVED"}</b>
+            </>
+          ) : (
+            <>
+              <Icon path={mdiCursorDefaultClickOutline} /> How many players have each award. Touch a bar to see which
+              one it is.
+            </>
+          )}
+        </p>
+      }
+    >
+      <div ref={box} className="aw-chart">
+        <canvas
+          ref={canvas}
+          style={{ width, height: size.height }}
+          aria-label={`${entries.length} awards by their circulation, ${achieved} of them achieved`}
+          role="img"
+          onPointerDown={touch}
+          onPointerMove={touch}
+        />
+      </div>
+    </PageFrame>
+  );
+}

@@ -1,0 +1,49 @@
+import { mdiPin, mdiPinOutline } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { Award } from "../../models/awards/award.ts";
+import { mostPinned } from "../../providers/awards/awards_provider.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+
+const say = (text: string, isDone: boolean) =>
+  showToast({ text, color: isDone ? toastColors.green : toastColors.red, seconds: 6, about: "award's pin" });
+
+async function toggle(award: Award) {
+  const awards = the("AwardsProvider");
+  const { name } = award;
+  const again = "Please try again or do it directly in Ovik";
+  if (awards.isPinned(award)) {
+    const isDone = await awards.removePinned(award);
+    say(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
+  } else if (awards.pinnedList.length < mostPinned) {
+    const isDone = await awards.addPinned(award);
+    say(isDone ? `Pinned ${name}!` : `Error pinning ${name}! ${again}`, isDone);
+  } else {
+    say(`Could not pin ${name}! Only ${mostPinned} pinned awards are allowed!`, false);
+  }
+}
+
+/** Pins an award at the site, or takes its pin off; it rests while the site is asked. */
+export const PinButton = observer(({ award }: { award: Award }) => {
+  const [isBusy, setIsBusy] = useState(false);
+  const isPinned = the("AwardsProvider").isPinned(award);
+  const run = () => {
+    if (isBusy) return;
+    setIsBusy(true);
+    unawaited(
+      toggle(award).finally(() => setIsBusy(false)),
+      "award's pin",
+    );
+  };
+  return (
+    <IconButton
+      path={isPinned ? mdiPin : mdiPinOutline}
+      label={isBusy ? `Asking the site about ${award.name}` : `${isPinned ? "Unpin" : "Pin"} ${award.name}`}
+      className={isBusy ? "aw-busy" : isPinned ? "aw-pinned k-green" : "k-quiet"}
+      onTap={run}
+    />
+  );
+});
