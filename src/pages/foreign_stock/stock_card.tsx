@@ -73,7 +73,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
                 <h3 className="k-cut">{name}</h3>
                 <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{grouped(quantity)}</b>
               </div>
-              <div className="fs-row">
+              <div className="fs-row fs-when">
                 {flight && the("SettingsProvider").showArrivalTime && (
                   <p className="fs-times">
                     there <b className={tone}>{there}</b>
