@@ -476,6 +476,10 @@ test("cookies and storage can be read and written", async () => {
   await views.clearStorage(id, "local");
   await views.deleteCookie(url, "hidden");
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
+  // A site's storage can go without the player's login.
+  await views.setStorageItem(id, "local", "d", "5");
+  await views.deleteOrigin(id);
+  await until(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
   await views.deleteAllCookies();
   expect(await views.cookies(url)).toEqual([]);
 });

@@ -12,6 +12,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
+import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 import { NetworkTab } from "./network_tab.tsx";
 import { ScriptsTab } from "./scripts_tab.tsx";
 import { StorageTab } from "./storage_tab.tsx";
@@ -25,7 +26,7 @@ const tabs = [
 ];
 
 /** A tab's page from the inside. */
-const DevToolsMainPage = observer(({ page, initialTab }: Pages["DevToolsMainPage"]) => {
+const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPage"]) => {
   const { close } = useOpenPage<"DevToolsMainPage">();
   const [tab, setTab] = useState(initialTab);
   const [isAway, setIsAway] = useState(false);
@@ -37,9 +38,12 @@ const DevToolsMainPage = observer(({ page, initialTab }: Pages["DevToolsMainPage
     [],
   );
   const browser = the("WebViewProvider");
-  const isLeft = !isAway && !browser.isOnScreen;
+  // One that broke down has another in its place.
+  const current = browser.getTabByUid(tabUid)?.webView;
+  const page = current && "controller" in current ? (current as ToolPage) : null;
+  const isLeft = !page || (!isAway && !browser.isOnScreen);
   useEffect(() => {
-    // A notification has led the player out of the browser.
+    // The tab closed itself, or a notification has led the player out of the browser.
     if (isLeft) close();
   }, [isLeft, close]);
 
@@ -78,7 +82,7 @@ const DevToolsMainPage = observer(({ page, initialTab }: Pages["DevToolsMainPage
         />
       }
     >
-      <View page={page} leaveFor={setIsAway} />
+      {page && <View key={page.controller?.id} page={page} leaveFor={setIsAway} />}
     </PageDialog>
   );
 });

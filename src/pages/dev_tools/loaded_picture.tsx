@@ -42,7 +42,7 @@ export function LoadedPicture({ page, url, type, size }: Props) {
   return (
     <span className="dt-picture" ref={place}>
       {source && !isBroken ? (
-        <img src={source} alt="" onError={() => setIsBroken(true)} />
+        <img src={source} alt="" draggable={false} onError={() => setIsBroken(true)} />
       ) : (
         <Icon path={isBroken ? mdiImageBrokenVariant : mdiImageOutline} className="k-quiet" size={size} />
       )}

@@ -12,7 +12,7 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     /** A look into a tab's page, beginning at one of its tools. */
-    DevToolsMainPage: { page: ToolPage; initialTab: number };
+    DevToolsMainPage: { tabUid: string; initialTab: number };
     TerminalDialog: { page: ToolPage };
   }
   interface Answers {

@@ -7,6 +7,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 import { LoadedPicture } from "./loaded_picture.tsx";
 import { formatBytes, formatMilliseconds, phasesOf, pictureType, type Resource, timeOf } from "./resources.ts";
+import { useZoom } from "./use_zoom.ts";
 
 async function copy(url: string) {
   await platform().hand.copy(url);
@@ -16,6 +17,7 @@ async function copy(url: string) {
 /** All that is known of a file that the page has loaded. */
 export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: ToolPage; onClose(): void }) {
   const [isLarge, setIsLarge] = useState(false);
+  const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
   const type = pictureType(name ?? "");
   const phases = phasesOf(resource);
@@ -45,9 +47,16 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
           type="button"
           className={`k-tap dt-preview ${isLarge ? "large" : ""}`}
           aria-label={isLarge ? "Smaller" : "Larger"}
-          onClick={() => setIsLarge(!isLarge)}
+          onClick={() => {
+            if (isLarge && zoom.hasMoved()) return;
+            setIsLarge(!isLarge);
+            zoom.reset();
+          }}
+          {...(isLarge ? zoom.handlers : {})}
         >
-          <LoadedPicture page={page} url={name!} type={type} size="xl" />
+          <span className="dt-zoom" style={{ transform: zoom.transform }}>
+            <LoadedPicture page={page} url={name!} type={type} size="xl" />
+          </span>
         </button>
       )}
       <dl className="dt-facts">

@@ -98,11 +98,10 @@ export class StorageState {
     });
   }
 
-  /** Does it where the page is, and reads all anew. False: it didn't work, and the player knows. */
-  private async _change(work: (url: string) => Promise<unknown>): Promise<boolean> {
-    if (!this.url) return false;
+  /** Does it, and reads all anew. False: it didn't work, and the player knows. */
+  private async _change(work: () => Promise<unknown>): Promise<boolean> {
     try {
-      await work(this.url);
+      await work();
       return true;
     } catch (error) {
       showBrowserToast({ text: errorText(error), color: toastColors.red });
@@ -112,8 +111,13 @@ export class StorageState {
     }
   }
 
+  private get _site(): string {
+    if (!this.url) throw new Error("This page can't keep anything");
+    return this.url;
+  }
+
   addCookie(cookie: Cookie) {
-    return this._change((url) => platform().webViews.setCookie(url, cookie));
+    return this._change(async () => platform().webViews.setCookie(this._site, cookie));
   }
   /** Whatever the change doesn't name stays as it is. */
   editCookie(cookie: Cookie, change: Pick<Cookie, "value" | "expiresMs">) {
@@ -122,10 +126,10 @@ export class StorageState {
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
-    return this._change((url) =>
+    return this._change(() =>
       Promise.all(
-        cookies.map(({ name, domain, path = "/", partition }) =>
-          platform().webViews.deleteCookie(url, name, domain, path, partition),
+        cookies.map(async ({ name, domain, path = "/", partition }) =>
+          platform().webViews.deleteCookie(this._site, name, domain, path, partition),
         ),
       ),
     );

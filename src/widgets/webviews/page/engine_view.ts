@@ -1,4 +1,4 @@
-import { compareStructural, makeAutoObservable, reaction } from "mobx";
+import { compareStructural, makeAutoObservable, observableRef, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import type { WebViewFull, WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
@@ -67,7 +67,7 @@ export class EngineView {
     this._page = page;
     makeAutoObservable<EngineView, "_page" | "_watchdog">(
       this,
-      { controller: false, _page: false, _watchdog: false },
+      { controller: observableRef, _page: false, _watchdog: false },
       { autoBind: true },
     );
     this._stopSettings = reaction(

@@ -146,6 +146,19 @@ test("a page that crashes at each load is loaded again twice, then waits for the
   expect(page.engine.isBroken).toBe(false);
 });
 
+test("what a page wrote before it broke down is still in its tab's terminal, until the tab is closed", async () => {
+  const { tabUid } = page.widget;
+  const says = (text: string) =>
+    platform.context.emit("webView", { view: page.engine.id!, is: "console", level: "error", text });
+  const terminal = the("TerminalProvider");
+  says("my script ran away");
+  says("GM already defined");
+  platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
+  await expect.poll(() => terminal.getTerminal(tabUid)).toBe("[ERR] ! my script ran away");
+  the("WebViewProvider").clearOnDispose();
+  expect(terminal.getTerminal(tabUid)).toBe("");
+});
+
 test("a search that began in full screen ends there, without the game's chat", () => {
   const browser = the("WebViewProvider");
   browser.enterFullScreen();

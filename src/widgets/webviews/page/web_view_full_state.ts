@@ -67,7 +67,7 @@ export class WebViewFullState implements ToolPage {
     find: (wasFullScreen: boolean) => this.find.open(wasFullScreen),
     setInitialScale: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
-    openDevTools: () => unawaited(openDevTools(this), "developer tools"),
+    openDevTools: () => unawaited(openDevTools(this.widget.tabUid), "developer tools"),
   };
   readonly navigation = new PageNavigation(this);
   readonly logins = new LoginErrors(this);
