@@ -16,6 +16,10 @@ const tellNews: TellNews = (stakeout, news) =>
 export const stakeouts: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
   controllers: { StakeoutsController: () => new StakeoutsController(tellNews) },
+  started() {
+    // Opened behind another page, it begins once the player looks at it.
+    if (!globalThis.document?.hidden) the("StakeoutsController").startTimer();
+  },
   paused: () => the("StakeoutsController").stopTimer(),
   resumed: () => the("StakeoutsController").startTimer(),
 };

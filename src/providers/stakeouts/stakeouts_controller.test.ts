@@ -70,6 +70,7 @@ async function begin(...texts: string[]) {
   });
   const stakeouts = register("StakeoutsController", new StakeoutsController(tell));
   await Promise.all([stakeouts.list.loaded, the("SettingsProvider").loaded]);
+  stakeouts.startTimer();
   return stakeouts;
 }
 const settle = async () => {

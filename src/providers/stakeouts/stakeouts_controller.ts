@@ -66,9 +66,6 @@ export class StakeoutsController {
     );
   }
 
-  onInit() {
-    if (!globalThis.document?.hidden) this.startTimer();
-  }
   startTimer() {
     this.stopTimer();
     this._stopTicking = ticker.every(tickSeconds, this._tick);

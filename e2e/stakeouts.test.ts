@@ -1,0 +1,60 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { game } from "./game.ts";
+import { patience } from "./patience.ts";
+import { Player } from "./player.ts";
+
+test("whoever is watched from their profile on is told of once, over the browser and over the dashboard", async () => {
+  const player = await Player.start({ browser: inject("browser") });
+  onTestFinished(() => player.end());
+  const { page, app } = player;
+  const tap = (name: string) => player.button(name).locator("visible=true").first().tap();
+  const news = page.getByRole("alert").filter({ hasText: "OdetteMarsh" });
+  const become = async (hospital: number) => {
+    await game(app.folder, "player", { player: "OdetteMarsh", hospital });
+    await game(app.folder, "clock", { step: 30 });
+  };
+  await tap("Close browser");
+  await tap("Use the local game's key");
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await tap("Browser");
+  await player.open("profiles.php?XID=2423757");
+  await tap("Add OdetteMarsh to a list");
+  await tap("Add stakeout");
+  await page.getByText("remember to activate the desired options").waitFor();
+  await tap("Close");
+  await tap("Close browser");
+  await tap("Menu");
+  await page.getByRole("link", { name: "Stakeouts" }).tap();
+  await tap("Details of OdetteMarsh");
+  await page.getByRole("switch", { name: "Is okay" }).tap();
+  await page.getByRole("switch", { name: "Is hospitalized" }).tap();
+  await player.button("Is hospitalized").waitFor();
+  await player.startAgain();
+
+  await tap("Browser");
+  await become(0);
+  await news.getByText("OdetteMarsh is now OK!").waitFor();
+  await game(app.folder, "clock", { step: 30 });
+  await page.waitForTimeout(4000);
+  expect(await news.count()).toBe(1);
+  await news.getByRole("button", { name: "Profile" }).tap();
+  await player.sees("OdetteMarsh's Profile");
+  await expect.poll(() => news.count(), { timeout: patience }).toBe(0);
+
+  // What is being typed outlives the cards' new states.
+  await tap("Close browser");
+  await tap("Menu");
+  await page.getByRole("link", { name: "Stakeouts" }).tap();
+  await tap("Details of OdetteMarsh");
+  await page.getByRole("switch", { name: "Life below %" }).tap();
+  await tap("Percentage: 50");
+  const limit = page.getByRole("textbox", { name: "Life" });
+  await limit.fill("4");
+  await become(600);
+  await news.getByText("OdetteMarsh has been hospitalized!").waitFor();
+  expect(await limit.inputValue()).toBe("4");
+  await news.getByRole("button", { name: "Silence" }).tap();
+  await player.button("Percentage: 4").waitFor();
+  await tap("Deactivate");
+  await page.getByText("Stakeouts alerts re-enabled!").waitFor();
+});
