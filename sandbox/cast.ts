@@ -1,3 +1,4 @@
+import { npcNames } from "../src/config/npc_names.ts";
 import { between } from "./chance.ts";
 import type { Faction, Player } from "./state.ts";
 import type { World } from "./world.ts";
@@ -51,6 +52,10 @@ export function stranger(number: number, faction = 0): Newcomer {
   const name = `${firstNames[number % firstNames.length]}${last}${round > 0 ? round + 1 : ""}`;
   return { id, name, key: "", level: between(5, 95, "level", id), faction };
 }
+
+/** Those whom the game itself plays. */
+export const bosses = (): Newcomer[] =>
+  Object.entries(npcNames).map(([id, name]) => ({ id: Number(id), name, key: "", level: 100, faction: 0 }));
 
 export function newcomers(): { players: Newcomer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
   const players: Newcomer[] = played.map(([name, level, faction], n) => ({

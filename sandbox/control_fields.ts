@@ -15,7 +15,7 @@ export function number(value: unknown, name: string): number {
 
 /** By id or name. */
 export function found(world: World, who: unknown): Player {
-  const player = world.state.players.find(({ id, name }) => id === who || name === who);
+  const player = [...world.state.players, ...world.state.bosses].find(({ id, name }) => id === who || name === who);
   if (!player) throw new ControlError("There is no such player");
   return player;
 }

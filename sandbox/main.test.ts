@@ -157,6 +157,28 @@ test("at war the members of both factions come and go by the clock, and somebody
   });
 });
 
+test("a boss who is beaten goes to hospital, comes out and carries more by the hour; attacks on all of them are planned", async () => {
+  const boss = async () => (await (await fetch(at(`api/user/15?selections=profile&key=${key}`))).json()).status;
+  const told = async () => (await fetch(at("services/loot/loot"))).json();
+  await steer("player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 20_000 } });
+  const until = clock.seconds() + 20_000;
+  expect(await boss()).toMatchObject({ state: "Hospital", until });
+  expect((await told()).npcs[15]).toMatchObject({ hosp_out: until });
+  const plan = async () => (await told()).time;
+  await steer("clock", { set: until + 2 });
+  expect(await boss()).toMatchObject({ state: "Okay", details: "Loot level I" });
+  await steer("clock", { set: until + 1_802 });
+  expect(await boss()).toMatchObject({ state: "Okay", details: "Loot level II" });
+
+  while ((await plan()).clear === 0) await steer("clock", { step: 600 });
+  const { clear } = await plan();
+  await steer("clock", { set: clear });
+  expect(await plan()).toMatchObject({ clear: 0, attack: true });
+  await steer("clock", { step: 600 });
+  expect(await plan()).toMatchObject({ clear: 0, attack: false, reason: expect.any(String) });
+  expect((await boss()).state).toBe("Hospital");
+});
+
 test("a restart finds the same world and the same time, a reset begins anew", async () => {
   clock.reset();
   const told: number[] = [];

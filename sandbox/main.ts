@@ -16,6 +16,7 @@ import { answerService } from "./services.ts";
 import { answerSite, loggedIn } from "./site/site.ts";
 import { styleSheet } from "./site/static.ts";
 import { restocks, stockHistory } from "./subjects/foreign_stocks.ts";
+import { lootTold } from "./subjects/loot.ts";
 import { type GameClock, World } from "./world.ts";
 
 const names = ["api", "www", "services", "cloud", "control"] as const;
@@ -85,7 +86,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     folder: stateFolder,
     playerOf: (key) => world.playerWithKey(key),
     told: {
-      realtime: () => ({ stocks: { restocks: restocks(world) } }),
+      realtime: () => ({ loot: lootTold(world), stocks: { restocks: restocks(world) } }),
       document: (path) => (path.startsWith("stocks-main/") ? stockHistory(world, path.slice(12)) : undefined),
     },
   });

@@ -23,6 +23,8 @@ export interface State {
   port: number;
   nextId: number;
   players: Player[];
+  /** They stand in no list of players. */
+  bosses: Player[];
   factions: Faction[];
   /** Token of a website login → player. */
   sessions: Record<string, number>;

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { newcomers, stranger } from "./cast.ts";
+import { bosses, newcomers, stranger } from "./cast.ts";
 import { type Item, makeItems } from "./catalogue.ts";
 import type { Player, State } from "./state.ts";
 import type { FirstValues } from "./subject.ts";
@@ -54,8 +54,12 @@ export class World {
   }
   private _begin(state: State) {
     this.state = state;
+    // A world of an earlier version has none.
+    state.bosses ??= bosses() as Player[];
     for (const { faction } of subjects) for (const one of state.factions) complete(one, faction, this);
-    for (const { player } of subjects) for (const one of state.players) complete(one, player, this);
+    for (const { player } of subjects) {
+      for (const one of [...state.players, ...state.bosses]) complete(one, player, this);
+    }
     for (const subject of subjects) complete(state, subject.state, this);
     this.save();
   }
@@ -97,7 +101,11 @@ export class World {
   }
 
   player(id: number) {
-    return this.state.players.find((player) => player.id === id);
+    const { players, bosses } = this.state;
+    return players.find((player) => player.id === id) ?? bosses.find((boss) => boss.id === id);
+  }
+  isBoss(player: Player) {
+    return this.state.bosses.includes(player);
   }
   playerWithKey(key: string) {
     return key ? this.state.players.find((player) => player.key === key || player.moreKeys.includes(key)) : undefined;

@@ -7,6 +7,7 @@ export { ffscouter } from "./pages/ffscouter/register.ts";
 export { foreignStocks } from "./pages/foreign_stock/register.ts";
 export { friends } from "./pages/friends/register.ts";
 export { items } from "./pages/items/register.ts";
+export { loot } from "./pages/loot/register.ts";
 export { panic } from "./pages/panic/register.ts";
 export { profile } from "./pages/profile/register.ts";
 export { profileOptions } from "./pages/profile_options/register.ts";

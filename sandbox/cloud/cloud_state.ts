@@ -20,7 +20,7 @@ export interface Backup {
 /** Until somebody edits it. */
 const firstContent: Record<EditableFile, Record<string, unknown>> = {
   remote_config: {},
-  realtime: { loot: { npcs: "4, 15, 19, 20, 21" } },
+  realtime: {},
 };
 
 export interface CloudPush {

@@ -8,6 +8,7 @@ import { named, type Subject } from "../subject.ts";
 import { agoText, escapeHtml, spanText } from "../texts.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
+import { lastDefeat, lootDetails } from "./loot.ts";
 import { isAtWar } from "./wars.ts";
 
 declare module "../state.ts" {
@@ -66,6 +67,10 @@ export function plightOf(world: World, player: Player): Plight {
   const { plight } = player;
   const isOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.now();
   if (plight && !isOver) return plight;
+  if (world.isBoss(player)) {
+    const { n, at, until } = lastDefeat(world, player);
+    return beaten(world, player, at, until - at, n);
+  }
   const usual = routine(world, player);
   return isAround(usual, world.now()) && isAtWar(world, player.faction) ? fights(world, player) : usual;
 }
@@ -142,7 +147,7 @@ export function statusOf(world: World, player: Player): Status {
     return { ...away, description, state: "Traveling" };
   }
   if (flight && flight.to !== home) return { ...away, description: `In ${flight.to}`, state: "Abroad" };
-  return { description: "Okay", details: "", state: "Okay", color: "green", until: 0 };
+  return { description: "Okay", details: lootDetails(world, player), state: "Okay", color: "green", until: 0 };
 }
 
 export function lastActionOf(world: World, player: Player) {

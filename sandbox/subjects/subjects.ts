@@ -22,6 +22,7 @@ import { gym } from "./gym.ts";
 import { housing } from "./housing.ts";
 import { items } from "./items.ts";
 import { jail } from "./jail.ts";
+import { loot } from "./loot.ts";
 import { lostItems } from "./lost_items.ts";
 import { market } from "./market.ts";
 import { messages } from "./messages.ts";
@@ -70,6 +71,7 @@ export const subjects: Subject[] = [
   housing,
   items,
   jail,
+  loot,
   lostItems,
   market,
   messages,

@@ -8,8 +8,6 @@ import type { ComponentType } from "react";
 export interface Pages {
   /** Sections of the drawer have the names of `DrawerSection`. */
   [section: `section:${string}`]: object;
-  // Still to come
-  LootRangersExplanationDialog: object;
 }
 
 /** What some of them close with, beside their props. Undefined: the player gave no answer. */

@@ -27,6 +27,7 @@ export const configuredServices = [
   "arsonwarehouse",
   "chat_community",
   "developer_docs",
+  "loot_rangers_chat",
   "revive_combat_ready_chat",
   "support_thread",
   "userscripts_api_source",

@@ -8,7 +8,7 @@ import { travelStage } from "../services/travel/flights.ts";
 import { clock } from "../utils/clock.ts";
 import { inTime } from "../utils/in_time.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { attackInTurn } from "./chain/attack_series.ts";
+import { attackTogether } from "./chain/attack_series.ts";
 import * as entry from "./entry_routes.ts";
 
 const longestReadingMs = 5_000;
@@ -68,7 +68,7 @@ export class EntryRouter {
   private _open(destination: entry.Destination, tap: BrowserTapType) {
     if ("game" in destination) openLink(gameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
-    else if ("chain" in destination) this._openChain(destination.chain);
+    else if ("chain" in destination) unawaited(attackTogether(destination.chain), "chain");
     else if ("retals" in destination) unawaited(this._openRetals(destination.otherwise, tap), "retaliation");
     else if ("stocks" in destination) unawaited(this._openStocks(destination.otherwise, tap), "foreign stocks");
     else if ("page" in destination) {
@@ -110,17 +110,5 @@ export class EntryRouter {
   private async _showStocks(given: object) {
     const result = await the("Navigation").open("ForeignStockPage", given);
     if (result?.flagPressed) openLink(gameUrl("travelagency.php"), result.shortTap ? "short" : "long");
-  }
-
-  /** The note is about all of them, and stands at the first. */
-  private _openChain({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
-    const opponents = ids.map((id, place) => ({
-      playerId: Number(id),
-      name: names[place] ?? "",
-      note: place === 0 ? note : "",
-      noteColor: "green",
-    }));
-    const show = { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false };
-    unawaited(attackInTurn(opponents, show), "chain");
   }
 }

@@ -1,7 +1,7 @@
 import { npcNames } from "../../config/npc_names.ts";
-import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
 import { errorText, log } from "../../utils/log.ts";
 
 export interface NpcAlertModel {
@@ -13,9 +13,7 @@ export interface NpcAlertModel {
 export async function getNpcAlerts(): Promise<NpcAlertModel[]> {
   const npcs: NpcAlertModel[] = [];
   try {
-    const told = await platform().cloud.readRealtime("loot/npcs");
-    if (typeof told !== "string") throw new Error("there is no list");
-    for (const id of told.replace(/\s/g, "").split(",").filter(Boolean)) {
+    for (const id of await FirebaseRtdbHelper.getLootNpcs()) {
       const known = npcNames[id];
       if (known) npcs.push({ id, name: known });
       else {

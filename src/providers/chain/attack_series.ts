@@ -37,3 +37,14 @@ export async function attackInTurn(opponents: readonly Opponent[], { tap = "chai
   const url = attackUrl(chainingPayload.attackIdList[0]!);
   await the("WebViewProvider").openBrowserPreference(tap, url, { isChainingBrowser: true, chainingPayload });
 }
+
+/** An attack that many have agreed on: the note is about all of them, and stands at the first. */
+export function attackTogether({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
+  const opponents = ids.map((id, place) => ({
+    playerId: Number(id),
+    name: names[place] ?? "",
+    note: place === 0 ? note : "",
+    noteColor: "green",
+  }));
+  return attackInTurn(opponents, { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false });
+}

@@ -17,4 +17,24 @@ export const FirebaseRtdbHelper = {
       return null;
     }
   },
+
+  /** The ids of those who can be attacked for loot, in the server's order. Rejects when there is no list. */
+  async getLootNpcs(): Promise<string[]> {
+    const told = await platform().cloud.readRealtime("loot/npcs");
+    if (typeof told !== "string") throw new Error("there is no list of NPCs");
+    return told.replace(/\s/g, "").split(",").filter(Boolean);
+  },
+
+  /** The same with the Unix seconds of each one's release from hospital, and whether players attack them by a schedule. */
+  async getLoot() {
+    const { cloud } = platform();
+    const [npcs, hospital, isActive] = await Promise.all([
+      FirebaseRtdbHelper.getLootNpcs(),
+      cloud.readRealtime("loot/hospital"),
+      cloud.readRealtime("loot/lootRangersActive"),
+    ]);
+    if (typeof hospital !== "object" || hospital === null) throw new Error("there are no hospital times");
+    const times = Object.entries(hospital).filter((entry): entry is [string, number] => Number.isInteger(entry[1]));
+    return { npcs, releases: new Map(times), isScheduleActive: isActive === true };
+  },
 };

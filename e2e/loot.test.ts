@@ -1,0 +1,35 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { game, gameLog } from "./game.ts";
+import { patience } from "./patience.ts";
+import { toursSeen } from "./player.ts";
+
+test("a reminder of a boss's next level comes while the app is closed, and its tap leads to the attack", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "loot" };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
+  await app.page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  // Between two attacks of those who plan them.
+  const round = 36_000;
+  await game(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / round) + 0.5) * round });
+  await game(app.folder, "player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 3_600 } });
+  await app.page.reload();
+  const card = app.page.getByRole("article", { name: "Nanny Thistle" });
+  await card.getByText("[HOSPITALIZED]").waitFor();
+  const bell = card.getByRole("button", { name: "for level 1 of Nanny Thistle" });
+  await bell.tap();
+  await app.page.getByText(/Nanny Thistle loot level 1 notification set for/).waitFor();
+  expect(await bell.getAttribute("aria-pressed")).toBe("true");
+  await app.page.close();
+
+  await game(app.folder, "clock", { step: 3_601 });
+  const page = await app.context.newPage();
+  page.setDefaultTimeout(patience);
+  await page.goto(app.url);
+  await page.getByRole("article", { name: "Nanny Thistle" }).getByText("Level 1 (now)").waitFor();
+  await page.getByRole("button", { name: /^Notifications, \d+ new/ }).tap();
+  await page.getByRole("button", { name: /^Nanny Thistle loot/ }).tap();
+  const visited = async () => (await gameLog(app.folder)).map(({ path }) => path);
+  await expect.poll(visited, { timeout: patience }).toContainEqual(expect.stringContaining("user2ID=15"));
+});

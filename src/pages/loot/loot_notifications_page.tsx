@@ -1,0 +1,49 @@
+import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
+import type { Pages } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { analytics } from "../../services/analytics.ts";
+import { SelectRow } from "../../widgets/common/form.tsx";
+import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { leadOf, leadSetting, leads } from "./lead_times.ts";
+
+const kinds = [
+  ["notification", "Notification"],
+  ["alarm", "Alarm"],
+  ["timer", "Timer"],
+] as const;
+
+/** How, and how early, the player is reminded of a level or an attack. */
+const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificationsAndroid"]) => {
+  const settings = the("SettingsProvider");
+  const kind = settings.lootNotificationType;
+  useEffect(() => analytics.screen("loot_notification"), []);
+  return (
+    <PageFrame title="Loot options">
+      <div className="k-form">
+        <p style={{ padding: "4px 0 12px" }}>
+          Here you can specify your preferred alerting method and launch time before the loot level is reached
+          {hasSchedule && " (also applies to Loot Rangers, if available)"}
+        </p>
+        <SelectRow
+          label="Loot"
+          value={kind}
+          options={kinds}
+          onChange={(chosen) => {
+            settings.lootNotificationType = chosen;
+          }}
+        />
+        <SelectRow
+          label="Launch time"
+          help={kind === "alarm" && "(alarms are set on the minute)"}
+          value={leadOf(kind)[0]}
+          options={leads[kind].map(([code, label]) => [code, label] as const)}
+          onChange={(code) => {
+            settings[leadSetting[kind]] = code;
+          }}
+        />
+      </div>
+    </PageFrame>
+  );
+});
+export default LootNotificationsAndroid;

@@ -1,0 +1,45 @@
+import Button from "@mui/material/Button";
+import { platform } from "../../platform/platform.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+
+/** Who the players are that attack together. */
+export default function LootRangersExplanationDialog() {
+  const { close } = useOpenPage();
+  const { hand, config } = platform();
+  const invitation = config.services.loot_rangers_chat;
+  const join = "join the Loot Rangers";
+  const follow = () => {
+    close();
+    if (invitation && hand.canOpen(invitation)) hand.openOutside(invitation);
+  };
+  return (
+    <KuvoDialog
+      title="Loot Rangers"
+      onClose={() => close()}
+      actions={<Button onClick={() => close()}>Awesome!</Button>}
+    >
+      <div style={{ display: "grid", gap: 12, maxHeight: "60vh", overflowY: "auto", fontSize: "0.8125rem" }}>
+        <p>
+          The Loot Rangers Discord server is a community of Zendra City players who come together to schedule attacks on
+          the NPCs.
+        </p>
+        <p>
+          The group works to coordinate attack times that are most likely to be successful, taking into account the time
+          zones of Zendra players.
+        </p>
+        <p>
+          For more details,{" "}
+          {invitation ? (
+            <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={follow}>
+              {join}
+            </button>
+          ) : (
+            join
+          )}
+          !
+        </p>
+      </div>
+    </KuvoDialog>
+  );
+}

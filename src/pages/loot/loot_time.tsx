@@ -1,0 +1,35 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { TimeFormatter } from "../../services/time_formatter.ts";
+import { clock } from "../../utils/clock.ts";
+import { two } from "../../utils/numbers.ts";
+import { useOnClock } from "../../widgets/common/use_now.ts";
+
+/** "14:05 LT" */
+export function clockTimeOf(moment: number): string {
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  return new TimeFormatter(new Date(moment), currentTimeFormat, currentTimeZone).formatHour;
+}
+
+/** "01:05:09", "100:00:00"; never below zero. */
+function countdownTo(moment: number, now: number): string {
+  const seconds = Math.max(0, Math.floor((moment - now) / 1000));
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(two).join(":");
+}
+
+const showsCountdowns = () => the("SettingsProvider").lootTimerType === "timer";
+
+/** "in 01:05:09" or "at 14:05 LT", as the player likes it. */
+export const whenText = (moment: number): string =>
+  showsCountdowns() ? `in ${countdownTo(moment, clock.now())}` : `at ${clockTimeOf(moment)}`;
+
+/** The same, and all that a second draws anew. */
+export const When = observer(({ moment }: { moment: number }) => {
+  const counts = showsCountdowns();
+  const left = useOnClock((now) => (counts ? countdownTo(moment, now) : ""));
+  return (
+    <>
+      {counts ? "in" : "at"} <b>{counts ? left : clockTimeOf(moment)}</b>
+    </>
+  );
+});
