@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { PrefsBackupService } from "../src/services/backup/prefs_backup_service.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
@@ -94,6 +95,7 @@ async function main() {
       void tried("time zone", services.device.setTimeZone(zone));
     },
     onPage: (page) => server.giveTo(page),
+    beforePage: () => PrefsBackupService.importIfScheduled(services),
   });
   const server = new AppServer({
     folder: resolve(import.meta.dirname, "../dist"),

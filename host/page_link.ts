@@ -33,6 +33,8 @@ interface Session {
   usedAt: number;
   /** It was closed, is just loading again, or isn't let in any more. */
   isClosed: boolean;
+  /** Its calls wait for that. */
+  ready: Promise<unknown>;
   /** What each numbered call came to, until the page confirms that it knows. */
   results: Map<number, Promise<Uint8Array>>;
   /** What it was told and hasn't confirmed yet, by number. */
@@ -51,6 +53,8 @@ export interface PageLinkOptions {
   onTimeZone(zone: string): void;
   /** Another page has the app from now on. */
   onPage?(page: string): void;
+  /** What has to be done before a page that is new gets its first answer. */
+  beforePage?(): Promise<unknown>;
 }
 
 /** A page that is away must not fill the memory. When it comes back after more than this, it has to load anew. */
@@ -210,6 +214,7 @@ export class HostPageLink {
         heardAt: 0,
         usedAt: Number.POSITIVE_INFINITY,
         isClosed: false,
+        ready: this._prepare(),
         results: new Map(),
         told: new Map(),
         toldCount: 0,
@@ -239,6 +244,14 @@ export class HostPageLink {
     return session;
   }
 
+  private async _prepare() {
+    try {
+      await this._options.beforePage?.();
+    } catch (error) {
+      log(`before the page: ${errorText(error)}`, "host");
+    }
+  }
+
   private _confirm(session: Session, seen: number) {
     for (const number of session.told.keys()) if (number <= seen) session.told.delete(number);
   }
@@ -250,7 +263,7 @@ export class HostPageLink {
         const [, number, service, method, args] = frame;
         let result = session.results.get(number);
         if (!result) {
-          result = this._do(number, service, method, args);
+          result = session.ready.then(() => this._do(number, service, method, args));
           session.results.set(number, result);
         }
         void result.then((reply) => this._send(session, reply));

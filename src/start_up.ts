@@ -11,7 +11,7 @@ import { unawaited } from "./utils/unawaited.ts";
 /** What later subsystems add to the start; a missing one is skipped. */
 export interface StartUpParts {
   drainPushInbox?(): Promise<void>;
-  /** True when a backup that the last run scheduled was restored. */
+  /** True when the host has restored a backup for this start. */
   importBackup?(): Promise<boolean>;
   /** Registers the long-lived controllers, each with `register`, in their order. */
   registerControllers(): void;
@@ -50,6 +50,7 @@ export async function startUp(parts: StartUpParts): Promise<void> {
   const inbox = early(async () => parts.drainPushInbox?.());
   const device = early(() => platform().device.info());
   const cloud = early(() => platform().cloud.init());
+  const backup = early(async () => parts.importBackup?.());
   await guarded("push inbox", inbox);
   // The first screen needs neither these copies nor the channels.
   void guarded("background settings", () => prefs.syncBackgroundPrefs());
@@ -59,7 +60,7 @@ export async function startUp(parts: StartUpParts): Promise<void> {
     log(`Android SDK Version: ${runFlags.androidApiLevel}`);
   });
   await guarded("backup and theme", async () => {
-    runFlags.justImportedFromLocalBackup = (await parts.importBackup?.()) ?? false;
+    runFlags.justImportedFromLocalBackup = (await backup()) ?? false;
     await syncDeviceTheme();
   });
   await guarded(

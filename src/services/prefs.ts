@@ -165,6 +165,14 @@ const orNothing = (text: string) => text || null;
 const named = (text: string) => (text === "" ? [] : text.split(","));
 const actionAt = (place: number): WebviewFabAction => webviewFabActions[place] ?? "home";
 
+/** Background work reads copies of these. */
+export const mirroredKeys = [
+  "kuvo_ownDetails",
+  "kuvo_defaultTimeFormat",
+  "kuvo_defaultTimeZone",
+  "kuvo_activeShortcutsList",
+] as const;
+
 /** Writes the settings database first, then the copy that background work reads. */
 async function inBoth<T extends string | string[]>(key: SettingKey, write: (value: T) => Promise<void>, value: T) {
   await write(value);
@@ -321,16 +329,12 @@ const special = {
   /** Brings the copy that background work reads up to date. An empty value never erases what the copy holds. */
   async syncBackgroundPrefs() {
     const { keyValue } = platform();
-    const copy = async (key: string, value: string | string[]) => {
-      if (value.length > 0 || (await keyValue.get(key)) === undefined) await keyValue.set(key, value);
+    const copy = async (key: string, value: string | readonly string[]) => {
+      if (value.length > 0 || (await keyValue.get(key)) === undefined)
+        await keyValue.set(key, typeof value === "string" ? value : [...value]);
     };
     // All at once: the first screen waits for this, and a phone's line is slow.
-    await Promise.all([
-      copy("kuvo_ownDetails", await plain.getOwnDetails()),
-      copy("kuvo_defaultTimeFormat", await plain.getDefaultTimeFormat()),
-      copy("kuvo_defaultTimeZone", await plain.getDefaultTimeZone()),
-      copy("kuvo_activeShortcutsList", await plain.getActiveShortcutsList()),
-    ]);
+    await Promise.all(mirroredKeys.map(async (key) => copy(key, await plainAccess(key).read())));
   },
 
   async getLiveActivityCurrentTripBackup(): Promise<string | null> {

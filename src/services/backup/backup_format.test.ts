@@ -1,0 +1,109 @@
+import { expect, test } from "vitest";
+import { ofThePlayer } from "../prefs_table.ts";
+import { backupName, decodeBackup, hasKnownSettings, inspectBackup, readBackup, writeBackup } from "./backup_format.ts";
+
+const script = (name: string) => ({
+  name,
+  enabled: true,
+  source: "alert('“ä”')",
+  customApiKey: "SecretOfScript",
+});
+const encoded = (list: unknown) => `KUVO_B64:${Buffer.from(JSON.stringify(list)).toString("base64")}`;
+const decoded = (text: unknown) => JSON.parse(Buffer.from(String(text).slice(9), "base64").toString("utf8"));
+
+const stored = new Map<string, unknown>([
+  ["kuvo_theme", "dark"],
+  ["kuvo_highlightColor", 0xff009628],
+  ["kuvo_statsFirstLoginTimestamp", 12345678901234567890n],
+  ["kuvo_targetsList", ['{"playerId":7}', "ü"]],
+  ["kuvo_appVersion", "12"],
+  ["fromAnotherVersion", true],
+  ["kuvo_userScriptsList", encoded([script("One")])],
+  ["kuvo_ownDetails", '{"userApiKey":"SecretOfPlayer"}'],
+  ["kuvo_webViewSessionCookie", "SecretCookie"],
+  ["kuvo_webViewTabs", "SecretTabs"],
+  ["kuvo_alternativeZSCKey", "SecretOld"],
+  ["kuvo_vaultShareCurrent", "SecretVault"],
+  ...Object.keys(ofThePlayer).map((key) => [key, `Secret ${key}`] as const),
+]);
+
+test("anybody with the key can read a private file: Base64 of its JSON, each byte XORed with the key's", () => {
+  const file = writeBackup(stored, " Schlüssel ", "private", 5);
+  const key = Buffer.from("Schlüssel");
+  const plain = Buffer.from(file, "base64").map((byte, place) => byte ^ key[place % key.length]!);
+  expect(JSON.parse(Buffer.from(plain).toString("utf8"))).toMatchObject({
+    kuvo_theme: "dark",
+    kuvo_targetsList: ['{"playerId":7}', "ü"],
+    kuvo_webViewSessionCookie: "SecretCookie",
+    _backup_timestamp: 5,
+    _backup_protection: "xor",
+    _backup_scope: "private",
+  });
+  expect(inspectBackup(file)).toEqual({ isProtected: true, mode: "private" });
+  expect(decodeBackup(file, "Schlüssel").size).toBe(stored.size + 4);
+  const { settings, isFromElsewhere } = readBackup(file, "Schlüssel  ");
+  const kept = new Map(stored);
+  kept.delete("kuvo_appVersion");
+  // A value of another kind than its setting has is no use to anybody.
+  for (const [key, start] of Object.entries(ofThePlayer)) if (typeof start !== "string") kept.delete(key);
+  expect([settings, isFromElsewhere]).toEqual([kept, false]);
+  for (const wrong of ["", "Schlussel", "x"]) expect(() => readBackup(file, wrong)).toThrow();
+  expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");
+});
+
+test("a shareable file tells no secret", () => {
+  const file = writeBackup(stored, "not used", "shareable", 5);
+  expect(inspectBackup(file)).toEqual({ isProtected: false, mode: "shareable" });
+  const document = JSON.parse(file);
+  const { kuvo_userScriptsList: scripts, ...others } = document;
+  expect(JSON.stringify([others, decoded(scripts)])).not.toContain("Secret");
+  expect(others).toMatchObject({ kuvo_theme: "dark", fromAnotherVersion: true, _backup_protection: "none" });
+  expect(decoded(scripts)).toEqual([{ ...script("One"), customApiKey: "" }]);
+  const damaged = new Map([...stored, ["kuvo_userScriptsList", '[{"customApiKey":"Secret"']] as [string, unknown][]);
+  expect(writeBackup(damaged, "", "shareable", 5)).not.toMatch(/Secret|userScripts/);
+});
+
+test.each([
+  ["that is shared", { _backup_version: "kuvo-2", _backup_protection: "none", _backup_scope: "shareable" }],
+  ["that calls itself private", { _backup_protection: "xor", _backup_scope: "private" }],
+  ["of an old version", {}],
+])(
+  "a file without a key %s changes nothing that is the player's own, and its scripts come in switched off",
+  (_, says) => {
+    const hostile = {
+      ...Object.fromEntries([...stored].map(([key, value]) => [key, typeof value === "bigint" ? 1 : value])),
+      ...says,
+      kuvo_userScriptsList: JSON.stringify([script("One"), { exampleCode: 1, source: "x" }]),
+      kuvo_alternativeKeysPlayer: 9,
+      kuvo_userScriptsGlobalDisableState: '{"One":true}',
+      kuvo_showCases: { nested: true },
+      kuvo_friendsList: "no list",
+    };
+    const { settings, isFromElsewhere } = readBackup(JSON.stringify(hostile), "any");
+    const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(settings);
+    expect(isFromElsewhere).toBe(true);
+    expect(others).toEqual({
+      kuvo_theme: "dark",
+      kuvo_highlightColor: 0xff009628,
+      kuvo_statsFirstLoginTimestamp: 1,
+      kuvo_targetsList: ['{"playerId":7}', "ü"],
+      fromAnotherVersion: true,
+      kuvo_userScriptsGlobalDisableState: "",
+    });
+    expect(JSON.parse(String(scripts))).toMatchObject([
+      { enabled: false, customApiKey: "" },
+      { enabled: false, customApiKey: "" },
+    ]);
+    for (const list of ["[1]", "{}", "KUVO_B64:%", "["]) {
+      const broken = readBackup(JSON.stringify({ kuvo_theme: "dark", kuvo_userScriptsList: list }), "");
+      expect([...broken.settings.keys()]).toEqual(["kuvo_theme"]);
+    }
+  },
+);
+
+test("other programs' files are told apart", () => {
+  expect(hasKnownSettings(readBackup('{"name":"x","toString":"y"}', ""))).toBe(false);
+  expect(hasKnownSettings(readBackup('{"kuvo_theme":"dark"}', ""))).toBe(true);
+  for (const text of ["", "[1]", "%PDF-1.7", "7"]) expect(() => readBackup(text, "key")).toThrow();
+  expect(backupName("shareable", new Date(2026, 2, 4, 9, 5, 7))).toBe("kuvo_settings_shareable_20260304_090507.kuvo");
+});

@@ -1,0 +1,121 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { prefs } from "../prefs.ts";
+import { PrefsBackupService } from "./prefs_backup_service.ts";
+
+let device: TestPlatform;
+afterEach(() => {
+  setToaster(undefined);
+  return device.end();
+});
+
+const before = {
+  kuvo_theme: "light",
+  kuvo_appVersion: "5",
+  kuvo_defaultTimeZone: "local",
+  kuvo_showWikiInDrawer: false,
+};
+async function scheduled(text: string, key = "") {
+  device = await testPlatform();
+  await device.settings.putAll(Object.entries(before));
+  await prefs.syncBackgroundPrefs();
+  await PrefsBackupService.scheduleImport(text, key);
+}
+const now = async () => Object.fromEntries(await device.settings.all());
+const after = {
+  ...before,
+  kuvo_theme: "dark",
+  kuvo_defaultTimeZone: "zendra",
+  kuvo_userScriptsList: "[]",
+  kuvo_userScriptsGlobalDisableState: "",
+};
+const file = JSON.stringify({
+  kuvo_theme: "dark",
+  kuvo_defaultTimeZone: "zendra",
+  kuvo_appVersion: "4",
+  kuvo_userScriptsList: "[]",
+});
+
+test("a file is taken in once, before the next page; what background work reads follows", async () => {
+  await scheduled(file);
+  expect(await now()).toEqual(before);
+  expect(await PrefsBackupService.importIfScheduled(device)).toBe(true);
+  expect(await now()).toEqual(after);
+  await prefs.syncBackgroundPrefs();
+  expect(await device.keyValue.get("kuvo_defaultTimeZone")).toBe("zendra");
+  expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
+  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  const told: string[] = [];
+  setToaster(({ text }) => {
+    told.push(text);
+    return () => undefined;
+  });
+  expect([await PrefsBackupService.tellImport(), await PrefsBackupService.tellImport()]).toEqual([true, false]);
+  expect(told).toEqual([expect.stringContaining("User scripts of the file are switched off")]);
+});
+
+test("wherever the host dies on the way, its next start has the old settings or all of the new ones", async () => {
+  await scheduled(file);
+  /** Works for so many writes; then nothing more reaches the disk. */
+  const dyingAfter = (writes: number) => {
+    let left = writes;
+    const mortal = <T extends object>(store: T): T =>
+      new Proxy(store, {
+        get: (target, name) => {
+          const method = Reflect.get(target, name) as (...given: unknown[]) => unknown;
+          if (["get", "all"].includes(String(name))) return method.bind(target);
+          return (...given: unknown[]) => (left-- > 0 ? method.apply(target, given) : new Promise(() => undefined));
+        },
+      });
+    return { settings: mortal(device.settings), keyValue: mortal(device.keyValue) };
+  };
+  const states = [];
+  for (let writes = 0; writes < 6; writes++) {
+    void PrefsBackupService.importIfScheduled(dyingAfter(writes));
+    await vi.waitFor(() => new Promise((done) => setTimeout(done, 20)));
+    const state = await now();
+    states.push(state.kuvo_theme);
+    expect([before, after]).toContainEqual(state);
+  }
+  expect(states).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
+  await PrefsBackupService.importIfScheduled(device);
+  expect(await now()).toEqual(after);
+});
+
+test("what can't be read changes nothing, and is not tried again", async () => {
+  await scheduled("bm8gYmFja3Vw", "key");
+  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  expect(await PrefsBackupService.tellImport()).toBe(false);
+  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  expect(await now()).toEqual(before);
+});
+
+test("another player's own file takes with it what was told about the last one", async () => {
+  await scheduled("");
+  await device.settings.putAll([
+    ["kuvo_alternativeKeysPlayer", 1],
+    ["kuvo_trades", "of the first"],
+    ["kuvo_jobAddiction", 4],
+  ]);
+  const backup = await PrefsBackupService.exportPrefs("key", "private");
+  await device.settings.putAll([
+    ["kuvo_alternativeKeysPlayer", 2],
+    ["kuvo_trades", "of the second"],
+    ["kuvo_zendraStatsSpies", "of the second"],
+  ]);
+  await PrefsBackupService.scheduleImport(backup, "key");
+  await PrefsBackupService.importIfScheduled(device);
+  expect(await now()).toMatchObject({
+    kuvo_alternativeKeysPlayer: 1,
+    kuvo_trades: "of the first",
+    kuvo_jobAddiction: 4,
+    kuvo_zendraStatsSpies: "",
+  });
+});
+
+test("with the settings unreadable there is no file", async () => {
+  device = await testPlatform();
+  vi.spyOn(device.settings, "all").mockRejectedValue(new Error("broken"));
+  await expect(PrefsBackupService.exportPrefs("key", "private")).rejects.toThrow("Your settings can't be read");
+});

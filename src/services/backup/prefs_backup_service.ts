@@ -1,0 +1,107 @@
+import { type HostServices, platform } from "../../platform/platform.ts";
+import type { SettingValue } from "../../platform/stores.ts";
+import { clock } from "../../utils/clock.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { mirroredKeys } from "../prefs.ts";
+import { PrefsDatabase } from "../prefs_database.ts";
+import { ofThePlayer, settings } from "../prefs_table.ts";
+import { type BackupContent, type BackupExportMode, readBackup, writeBackup } from "./backup_format.ts";
+
+const note = (text: string) => log(text, "Backup");
+
+const outcomeKey = "kuvo_backupOutcome";
+
+/** How an import can end. */
+const outcomes = {
+  restored: { text: "Settings restored", color: toastColors.green, seconds: 4 },
+  "restored with others' scripts": {
+    text: "Settings restored. User scripts of the file are switched off and have no API keys: review them before you switch them on.",
+    color: toastColors.green,
+    seconds: 8,
+  },
+  failed: {
+    text: "The backup couldn't be restored. Your settings are as they were.",
+    color: toastColors.red,
+    seconds: 8,
+  },
+};
+type ImportOutcome = keyof typeof outcomes;
+
+type Stores = Pick<HostServices, "settings" | "keyValue">;
+
+/** All settings as a file, and back from it. */
+export const PrefsBackupService = {
+  /** Throws when there is nothing to save. */
+  async exportPrefs(key: string, mode: BackupExportMode): Promise<string> {
+    const stored = await PrefsDatabase.getAll();
+    // Even a new installation has some.
+    if (stored.size === 0) throw new Error("Your settings can't be read");
+    const text = writeBackup(stored, key, mode, clock.now());
+    note(`A ${mode} backup was made`);
+    return text;
+  },
+
+  /** The host takes the file in before the next page reads its first setting. */
+  async scheduleImport(text: string, key: string) {
+    const { keyValue } = platform();
+    await keyValue.set("kuvo_pendingBackupData", text);
+    await keyValue.set("kuvo_pendingBackupKey", key);
+    await keyValue.set("kuvo_shouldRestoreBackup", true);
+  },
+
+  /**
+   * Runs in the host. All settings of the file are stored or none; cut short before it has forgotten the file, it begins
+   * again with the next page and comes to the same.
+   */
+  async importIfScheduled(stores: Stores): Promise<boolean> {
+    const { keyValue } = stores;
+    if ((await keyValue.get("kuvo_shouldRestoreBackup")) !== true) return false;
+    let outcome: ImportOutcome = "failed";
+    try {
+      const text = await keyValue.get("kuvo_pendingBackupData");
+      const key = await keyValue.get("kuvo_pendingBackupKey");
+      if (typeof text !== "string" || typeof key !== "string") throw new Error("The file is gone");
+      const content = readBackup(text, key);
+      await restore(content, stores);
+      const hasScripts = content.settings.has("kuvo_userScriptsList");
+      outcome = content.isFromElsewhere && hasScripts ? "restored with others' scripts" : "restored";
+    } catch (error) {
+      note(`ERROR: Failed to restore backup: ${errorText(error)}`);
+    }
+    await keyValue.set(outcomeKey, outcome);
+    await keyValue.set("kuvo_shouldRestoreBackup", false);
+    await keyValue.remove("kuvo_pendingBackupData");
+    await keyValue.remove("kuvo_pendingBackupKey");
+    return outcome !== "failed";
+  },
+
+  /** Tells the player, once, how the import went. True: their settings are those of the file. */
+  async tellImport(): Promise<boolean> {
+    const outcome = (await platform().keyValue.take(outcomeKey)) as ImportOutcome | undefined;
+    if (outcome) showToast(outcomes[outcome]);
+    return outcome !== undefined && outcome !== "failed";
+  },
+};
+
+async function restore(content: BackupContent, { settings: database, keyValue }: Stores) {
+  const entries = [...(await othersForgotten(content, database)), ...content.settings];
+  await database.putAll(entries);
+  // The page makes the copies for background work anew.
+  for (const key of mirroredKeys) if (content.settings.has(key)) await keyValue.remove(key);
+  note(`Backup restored successfully: ${content.settings.size} settings`);
+}
+
+/** The file may be another player's than this device was last: what was told about that one goes with them. */
+async function othersForgotten(
+  { settings: taken }: BackupContent,
+  database: Stores["settings"],
+): Promise<[string, SettingValue][]> {
+  const player = taken.get("kuvo_alternativeKeysPlayer");
+  const last = await database.get("kuvo_alternativeKeysPlayer");
+  if (!player || !last || player === last) return [];
+  return Object.keys(ofThePlayer).map((key) => {
+    const start = settings[key as keyof typeof ofThePlayer];
+    return [key, typeof start === "object" ? [...start] : start];
+  });
+}
