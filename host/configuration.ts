@@ -126,6 +126,8 @@ export interface LocalGame {
   /** Its host names, with the address that Node reaches them by. */
   names?: Record<string, string>;
   makers?: readonly number[];
+  /** What its chat service lets in. */
+  chatToken?: string;
 }
 
 export const hasRealGame = (path: string | undefined) => read(path).game !== undefined;
@@ -137,6 +139,11 @@ function cloudOf(file: ConfigFile["cloud"], localBase: string | undefined): Host
   if (localBase === undefined) return null;
   const base = `${localBase}/cloud`;
   return { ...rest, local: true, projectId: "kuvo-local", apiKey: "local", appId: "local", databaseUrl: base, base };
+}
+
+function chatOf(file: ConfigFile["chat"], localBase: string | undefined, token = ""): HostConfig["chat"] {
+  if (file) return { ...file, base: withoutSlash(file.base ?? `https://api-${file.appId}.sendbird.com`) };
+  return localBase && token ? { appId: "local", token, base: localBase } : null;
 }
 
 /** The file over the defaults. Without a real game everything is local; beside one, what has no address is off. */
@@ -154,7 +161,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     if (address === "off") services.delete(name);
     else services.set(name, withoutSlash(address));
   }
-  const { chat } = file;
+  const chat = chatOf(file.chat, local ? at("chat") : undefined, local?.chatToken);
   const cloud = cloudOf(file.cloud, local ? at("cloud") : undefined);
   return {
     page: {
@@ -167,7 +174,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       agentName: file.agentName ?? "ZendraKuvo",
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
-      chat: { enabled: chat !== undefined },
+      chat: { enabled: chat !== null },
       cloudPush: cloudPushOf(cloud),
       makers: file.makers ?? local?.makers ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
@@ -176,7 +183,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     game: { api: withoutSlash(game.api), site: withoutSlash(game.site) },
     localNames: local ? { ...localNames(local.port), ...local.names } : {},
     cloud,
-    chat: chat ? { base: "", ...chat } : null,
+    chat,
     awards: file.awards ?? (local ? { user: "zendrakuvo", password: "for the small game" } : null),
     contact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",

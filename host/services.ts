@@ -3,6 +3,7 @@ import { PlatformError } from "../src/platform/platform_error.ts";
 import type { HostContext } from "./context.ts";
 import { createAlarms } from "./services/alarms.ts";
 import { createAwards } from "./services/awards.ts";
+import { createChat } from "./services/chat.ts";
 import { createCloud } from "./services/cloud.ts";
 import { createDevice, createReachability } from "./services/device.ts";
 import { createFiles } from "./services/files.ts";
@@ -53,6 +54,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   cloud: createCloud,
   remoteConfig: createRemoteConfig,
   telemetry: createTelemetry,
+  chat: createChat,
   webViews: createWebViews,
 };
 

@@ -9,6 +9,7 @@ import { unawaited } from "../src/utils/unawaited.ts";
 import { AlertServer } from "./alert_server.ts";
 import { Api } from "./api.ts";
 import { castOf } from "./cast.ts";
+import { ChatServer } from "./chat_server.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
 import { handleCloud } from "./cloud/stand_in.ts";
 import { Control } from "./control.ts";
@@ -19,7 +20,7 @@ import { restocks, stockHistory } from "./subjects/foreign_stocks.ts";
 import { lootTold } from "./subjects/loot.ts";
 import { type GameClock, World } from "./world.ts";
 
-const names = ["api", "www", "services", "cloud", "control"] as const;
+const names = ["api", "www", "services", "cloud", "chat", "control"] as const;
 type Name = (typeof names)[number];
 const mostBody = 4_000_000;
 
@@ -42,6 +43,8 @@ export interface SandboxInfo {
   names: Record<string, string>;
   /** Players who made the app. */
   makers: readonly number[];
+  /** What its chat service lets in. */
+  chatToken: string;
   /** Milliseconds by which the game's clock runs ahead of the machine's. */
   clockOffset(): number;
   /** Tells every change of that offset. Returns how to stop it. */
@@ -91,6 +94,8 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     },
   });
   const alerts = new AlertServer(world, cloud);
+  const chatToken = await cloud.secret("chat");
+  const chat = new ChatServer(world, cloud, chatToken);
   let site = "";
 
   /** The address as the log shows it: known keys by their player's name, what else may be a secret not at all. */
@@ -130,6 +135,10 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
         "application/json; charset=utf-8",
         api.answer(url.pathname, url.searchParams, headers.authorization, site),
       );
+    }
+    if (name === "chat") {
+      const reply = chat.answer(method, url.pathname, headers["api-token"], body);
+      return send(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
     }
     if (name === "services") {
       const sent = headers as Record<string, string | undefined>;
@@ -206,6 +215,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     key: world.state.players[0]!.key,
     names: Object.fromEntries(names.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${own}`])),
     makers: [odette.id, ines.id],
+    chatToken,
     clockOffset: () => clock.offset,
     onClock(listener) {
       listeners.add(listener);

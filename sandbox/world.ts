@@ -6,6 +6,7 @@ import { bosses, newcomers, stranger } from "./cast.ts";
 import { type Item, makeItems } from "./catalogue.ts";
 import type { Player, State } from "./state.ts";
 import type { FirstValues } from "./subject.ts";
+import type { ChatLine } from "./subjects/chat.ts";
 import { subjects } from "./subjects/subjects.ts";
 
 export type GameClock = typeof clock;
@@ -27,6 +28,8 @@ export class World {
   state!: State;
   /** Selections that version 2 gives in their old form when a request doesn't say. */
   legacy = "";
+  /** Whoever brings what is said in a chat to the others' devices. */
+  onSaid: ((line: ChatLine) => void) | undefined;
   private readonly _file: string;
 
   constructor(options: { clock: GameClock; file: string; items?: number }) {

@@ -24,6 +24,7 @@ export { targets } from "./pages/targets/register.ts";
 export { travel } from "./pages/travel/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
 export { war } from "./pages/war/register.ts";
+export { chat } from "./providers/chat/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";
 export { ownStatus } from "./providers/own_status/register.ts";
 export { core } from "./providers/register.ts";

@@ -1,5 +1,6 @@
 import type { PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
+import { chatPurpose } from "../../src/services/chat_notifications.ts";
 import { pushPurpose } from "../../src/services/push_notifications.ts";
 import type { Browser, HostContext } from "../context.ts";
 import type { Desktop } from "../desktop/notice.ts";
@@ -28,4 +29,4 @@ export function backgroundWork(context: HostContext): Partial<BackgroundWork> {
 }
 
 /** Whether a push brought it, also one that an open page took. */
-export const isOfPush = ({ purpose }: ShownNotification) => purpose === "push" || purpose === pushPurpose;
+export const isOfPush = ({ purpose }: ShownNotification) => ["push", pushPurpose, chatPurpose].includes(purpose);

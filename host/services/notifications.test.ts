@@ -85,6 +85,13 @@ test("with no page open the desktop shows it as plain text until it is taken bac
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());
     expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
     expect(await device.notifications.launchResponse()).toBeNull();
+    // One that can be answered waits for that.
+    await device.notifications.show(note(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }));
+    await vi.waitFor(() => expect(desktop.notices.at(-1)).toMatchObject({ title: "Ann" }));
+    desktop.tap("Ann");
+    await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
+    expect(await device.notifications.launchResponse()).toEqual({ purpose: "chat", id: 8, toAnswer: true });
+    expect(await device.notifications.shown()).toMatchObject([{ id: 6 }, { id: 8 }]);
   } finally {
     await desktop.end();
   }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import {
+  answerTo,
   asleepMs,
   type Channel,
   type Notification,
@@ -196,7 +197,9 @@ export class Shade implements Notifications {
     this._closeOnDesktop(key);
     this._onDesktop.set(key, notice);
     if (!(await notice.tapped)) return;
-    const response = await this._take(one);
+    const { purpose, id } = one;
+    const isToAnswer = answerTo(one) !== undefined && (await this._stands(one));
+    const response = isToAnswer ? { purpose, id, toAnswer: true } : await this._take(one);
     if (!response) return;
     const isAtPage =
       this._context.browserInUse()?.isHere && (await this._context.ask("alertsShownIn", [], asleepMs, null)) === "page";

@@ -26,7 +26,8 @@ const pageMs = 5000;
 export async function receivePush(context: HostContext, push: PushMessage): Promise<boolean> {
   if (await context.ask("push", [push], pageMs, false)) return true;
   const { data, notification } = push;
-  if (notification) {
+  // A chat message has a notification of its own, which the background handler shows.
+  if (notification && data.sendbird === undefined) {
     const { title = "", body = "" } = notification;
     // A tap on it leads to where the open app's own notification would.
     const appearance = appearanceOf(data, await getNotificationChannelsModifiers());

@@ -73,7 +73,7 @@ export class CloudState {
   }
 
   /** A random text that is made once. "sender" is the password of whoever sends pushes or edits a file from outside. */
-  async secret(name: "tokens" | "sender"): Promise<string> {
+  async secret(name: "tokens" | "sender" | "chat"): Promise<string> {
     const known = (await this._secrets.read()).get(name);
     if (known) return known;
     return this._secrets.change((all) => {

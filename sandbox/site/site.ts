@@ -43,7 +43,7 @@ const page = (content: Html, status = 200, headers: Record<string, string> = {})
 
 /** The last words of the city's chat, on every page. */
 const chat = ({ name }: Player) => html`<aside id="chatRoot">
-<h5 class="chat-list-button__global">Chat</h5>
+<h5 class="chat-list-button__global"><a href="chat.php">Chat</a></h5>
 <div class="chat-box-body__global">${[
   "Rusty Magpie: Selling two teapots, barely used.",
   `Velvet Heron: ${name}, are you coming to the race?`,

@@ -8,6 +8,7 @@ import { bazaars } from "./bazaars.ts";
 import { bounties } from "./bounties.ts";
 import { calendar } from "./calendar.ts";
 import { chain } from "./chain.ts";
+import { chat } from "./chat.ts";
 import { city } from "./city.ts";
 import { companies } from "./companies.ts";
 import { crimes } from "./crimes.ts";
@@ -57,6 +58,7 @@ export const subjects: Subject[] = [
   bounties,
   calendar,
   chain,
+  chat,
   city,
   companies,
   crimes,

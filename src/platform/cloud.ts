@@ -48,12 +48,7 @@ export interface Telemetry {
   crashReport(error: string, stack: string, reason?: string): Promise<void>;
 }
 
-export interface ChatMessage {
-  channelUrl: string;
-  text: string;
-  nickname: string | null;
-}
-
+/** When the chat service sends the player nothing. */
 export interface DoNotDisturb {
   on: boolean;
   startHour: number;
@@ -63,17 +58,24 @@ export interface DoNotDisturb {
   timezone: string;
 }
 
-/** The chat service; its application id and tokens stay in the host. The event "chat" brings messages. */
+/**
+ * The game's chat, always as the player who is connected. The service's application id and tokens stay in the host; what
+ * others write comes as pushes.
+ */
 export interface Chat {
-  connect(userId: string): Promise<void>;
+  /** From this call on the player is this one: whatever is asked next is done as them, also before it resolves. */
+  connect(player: number): Promise<void>;
+  /** Nobody is connected any more, and nothing comes here for them. */
   disconnect(): Promise<void>;
-  isConnected(): Promise<boolean>;
   send(channelUrl: string, text: string): Promise<void>;
+  /** Those that the player is in; the one with the latest message first. */
   channels(): Promise<string[]>;
+  /** "off": its messages don't come as pushes. */
+  getChannelPush(channelUrl: string): Promise<string>;
   setChannelPush(channelUrl: string, how: "off" | "all"): Promise<void>;
-  setPushTrigger(how: "off" | "all"): Promise<void>;
   getDoNotDisturb(): Promise<DoNotDisturb>;
   setDoNotDisturb(value: DoNotDisturb): Promise<void>;
+  /** The player's messages come to this address, and no longer to one that this host had before. */
   registerPush(token: string): Promise<void>;
-  unregisterPush(token: string): Promise<void>;
+  unregisterPush(): Promise<void>;
 }

@@ -23,6 +23,10 @@ export interface NotificationAction {
   opensApp?: boolean;
 }
 
+/** What the player may answer it with in words. */
+export const answerTo = ({ actions = [] }: { actions?: NotificationAction[] }) =>
+  actions.find(({ inputLabel }) => inputLabel !== undefined);
+
 /** Whose event a planned notification or alarm belongs to, so that it can follow it. */
 export interface Reminder {
   purpose: string;
@@ -70,6 +74,8 @@ export interface NotificationResponse {
   payload?: string;
   actionId?: string;
   input?: string;
+  /** It still waits in the tray, where the player wants to answer it. */
+  toAnswer?: boolean;
 }
 
 /** A page that hasn't answered by then sleeps with its phone: alerts go on without it. */

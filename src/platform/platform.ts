@@ -4,7 +4,7 @@
  */
 import type { Awards } from "./awards.ts";
 import type { BackgroundTasks, HomeWidgets, Push, PushMessage } from "./background.ts";
-import type { Chat, ChatMessage, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
+import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
 import type { Device, PublicConfig, Reachability } from "./device.ts";
 import type { Files } from "./files.ts";
 import type { Hand } from "./hand.ts";
@@ -55,7 +55,6 @@ export interface PlatformEvents {
   "push.opened": PushMessage;
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;
-  chat: ChatMessage;
   webView: WebViewEvent;
   liveUpdate: { kind: string; data: Record<string, unknown> };
   /** Something outside opened the app: a deep link, a widget's link, a quick action, a shared file. */

@@ -128,7 +128,8 @@ export class DrawerPageState {
     const shown = await platform()
       .notifications.launchResponse()
       .catch(() => null);
-    if (shown?.payload) unawaited(this.entries.openPayload(shown.payload), "notification");
+    if (shown?.toAnswer) unawaited(the("NotificationTray").answer(shown), "notification");
+    else if (shown?.payload) unawaited(this.entries.openPayload(shown.payload), "notification");
     this._intake.start();
     unawaited(tellFeatures("started"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");

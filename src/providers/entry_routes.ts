@@ -93,6 +93,8 @@ const forms: [RegExp, (parts: string[], choices: Choices) => Destination | null]
   [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
   [/^retalId:(\d+)###retalsNumber:(.*)$/s, ([id, count], choices) => retaliation(id!, count!, choices)],
   [/^forums###([\w&=/-]*)$/, ([thread]) => ({ game: thread ? `forums.php#/p=threads&t=${thread}` : "forums.php" })],
+  // A chat message: the chats stand on every page of the game.
+  [/^\{"channelUrl":.*\}$/s, () => ({ game: "" })],
   [/^300-(\d+)-\d+-#[hj]#$/, ([id]) => ({ game: attack(id!) })],
   [/^400-(\d+)$/, ([id]) => ({ game: attack(id!) })],
   [

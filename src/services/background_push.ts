@@ -1,6 +1,7 @@
 import type { PushMessage } from "../platform/background.ts";
 import { platform } from "../platform/platform.ts";
 import { errorText, log } from "../utils/log.ts";
+import { chatMessageOf, showSendbirdNotification } from "./chat_notifications.ts";
 import { prefs } from "./prefs.ts";
 
 /** Texts of stock alerts that came while no page was open, until the next start takes them over. */
@@ -8,6 +9,12 @@ const pendingKey = "kuvo_pending_stock_updates";
 
 /** Runs for every push that arrives with no page open: there are no providers and no controllers here. */
 export async function messagingBackgroundHandler({ data, notification }: PushMessage) {
+  try {
+    const message = chatMessageOf(data);
+    if (message) await showSendbirdNotification(message);
+  } catch (error) {
+    log(`FCM sendbird alert error: ${errorText(error)}`);
+  }
   try {
     if (!data.channelId?.includes("Alerts stocks") || !notification?.body) return;
     await platform().inbox.append(pendingKey, notification.body);

@@ -36,11 +36,3 @@ test.each([
   const shown = await raise({ channelId, ...data });
   expect(shown).toMatchObject({ payload, icon, channel: { id: channel }, title: "T", body: "B", id: 901 });
 });
-
-test.each([
-  [" Ann : see: http://x ", "Ann", "see: http://x"],
-  ["no colon ", "no colon", ""],
-])("the chat message %j is split into sender and text", async (message, title, body) => {
-  const shown = await raise({ sendbird: "{}", channelId: "Alerts energy", message });
-  expect(shown).toMatchObject({ title, body, payload: "sendbird", channel: { id: "Zendra chat medium s" } });
-});

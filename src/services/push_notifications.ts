@@ -2,6 +2,7 @@ import type { PushMessage } from "../platform/background.ts";
 import type { Channel, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { chatChannelOf } from "./chat_notifications.ts";
 import {
   type ChannelSubject,
   channelOf,
@@ -62,20 +63,6 @@ const looks: Partial<Record<ChannelSubject, Look>> = {
   "Alerts forums": ["notification_forums", green, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
 };
 
-/** The chat's channel for one vibration; it comes and goes with the chat's own pushes. */
-const chatChannelOf = ({ name, pattern }: VibrationModifier): Channel => ({
-  id: `Zendra chat ${name} s`,
-  name: `Zendra chat ${name} s`,
-  description: "Zendra chat notifications",
-  group: "sendbird",
-  importance: "max",
-  sound: "alerts/keyboard.wav",
-  vibration: pattern,
-  lightColor: 0xffff0000,
-  badge: true,
-  bypassDnd: false,
-});
-
 interface Appearance {
   channel: Channel;
   icon: string;
@@ -100,12 +87,6 @@ export function appearanceOf(data: Data, vibration: VibrationModifier): Appearan
   return { channel, icon: "notification_icon", color: grey, payload: "" };
 }
 
-/** "sender: text" in its two parts. */
-function chatParts(message: string): { sender: string; text: string } {
-  const [sender = "", ...rest] = message.split(":");
-  return { sender: sender.trim(), text: rest.join(":").trim() };
-}
-
 /** Raises the notification of a push that came while a page was open. Nobody waits for it. */
 export function showNotification(data: Data, id: number) {
   unawaited(showNotificationBoth(data, id), "push notification");
@@ -118,12 +99,11 @@ export async function showNotificationBoth(data: Data, id: number) {
 export const pushPurpose = "alert";
 
 export async function notificationOf(data: Data, id: number): Promise<Notification> {
-  const chat = data.sendbird == null ? undefined : chatParts(data.message ?? "");
   return {
     purpose: pushPurpose,
     id,
-    title: chat?.sender ?? data.title ?? "",
-    body: chat?.text ?? data.body ?? "",
+    title: data.title ?? "",
+    body: data.body ?? "",
     priority: "max",
     ...appearanceOf(data, await getNotificationChannelsModifiers()),
   };

@@ -1,4 +1,5 @@
 import { mdiInformationOutline } from "@mdi/js";
+import CircularProgress from "@mui/material/CircularProgress";
 import Switch from "@mui/material/Switch";
 import { type ReactNode, useId, useState } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -25,7 +26,7 @@ export function Help({ text }: { text: string }) {
 interface LineProps {
   icon: string;
   title: string;
-  help?: string;
+  help?: ReactNode;
   onInfo?(): void;
   /** Of the info button, where it tells a state. */
   infoTone?: "k-green" | "k-orange";
@@ -36,11 +37,24 @@ interface LineProps {
 interface RowProps extends LineProps {
   value: boolean;
   disabled?: boolean;
+  /** It is being switched, and nobody knows yet whether that works. */
+  isSwitching?: boolean;
   onChange(on: boolean): void;
 }
 
 /** An alert: icon, title over help, switch. A tap anywhere switches it. */
-export function AlertRow({ icon, title, help, onInfo, infoTone, value, disabled, onChange, children }: RowProps) {
+export function AlertRow({
+  icon,
+  title,
+  help,
+  onInfo,
+  infoTone,
+  value,
+  disabled,
+  isSwitching,
+  onChange,
+  children,
+}: RowProps) {
   const id = useId();
   return (
     <div className="al-row">
@@ -59,19 +73,19 @@ export function AlertRow({ icon, title, help, onInfo, infoTone, value, disabled,
               />
             )}
           </span>
-          {help && (
-            <small id={`${id}-help`}>
-              <Help text={help} />
-            </small>
-          )}
+          {help && <small id={`${id}-help`}>{typeof help === "string" ? <Help text={help} /> : help}</small>}
         </span>
-        <Switch
-          id={`${id}-switch`}
-          checked={value}
-          disabled={disabled}
-          onChange={(_, on) => onChange(on)}
-          slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help && `${id}-help` } }}
-        />
+        {isSwitching ? (
+          <CircularProgress size={20} aria-labelledby={id} className="al-wait" />
+        ) : (
+          <Switch
+            id={`${id}-switch`}
+            checked={value}
+            disabled={disabled}
+            onChange={(_, on) => onChange(on)}
+            slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help ? `${id}-help` : undefined } }}
+          />
+        )}
       </label>
       {children && <div className="al-under">{children}</div>}
     </div>

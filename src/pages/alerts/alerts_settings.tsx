@@ -43,6 +43,7 @@ import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row
 import { AlertRow, Help } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
+import { ChatAlerts } from "./chat_alerts.tsx";
 
 const ask = <N extends keyof Pages>(name: N, props: Pages[N]) =>
   unawaited(the("Navigation").ask(name, props), name as string);
@@ -209,6 +210,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
             />
             <Retaliation state={state} />
           </FormSection>
+          <ChatAlerts />
           <FormSection title="FORUMS">
             <Alert
               icon={mdiForum}

@@ -38,6 +38,7 @@ export class AlertsSettingsState {
 
   /** The player sees the page, for the first time or again. */
   async open() {
+    unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const checked = this.access === "granted" ? undefined : this.checkAccess();
     await Promise.all([the("FirestoreHelper").refresh(recoverUser()), checked, this._findToken()]);
   }

@@ -13,6 +13,8 @@ declare module "../../config/pages.ts" {
     RetalsDonorExplanation: object;
     RetalsGeneralExplanation: { access: FactionAccess };
     RetalsNotificationExplanation: object;
+    /** When the player wants to hear nothing of the chat. */
+    SendbirdDoNotDisturbDialog: object;
   }
 }
 
@@ -32,5 +34,6 @@ export const alerts: Feature = {
     RetalsDonorExplanation: async () => ({ default: (await explanations()).RetalsDonorExplanation }),
     RetalsGeneralExplanation: async () => ({ default: (await explanations()).RetalsGeneralExplanation }),
     RetalsNotificationExplanation: async () => ({ default: (await explanations()).RetalsNotificationExplanation }),
+    SendbirdDoNotDisturbDialog: () => import("./do_not_disturb_dialog.tsx"),
   },
 };

@@ -1,4 +1,4 @@
-import { mdiContentCopy } from "@mdi/js";
+import { mdiContentCopy, mdiForum } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
@@ -58,13 +58,24 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
   const tick = (one: Told, on: boolean) => {
     settings.shareOptions([...told.filter((other) => other !== one), ...(on ? [one] : [])]);
   };
-  const copy = async () => {
+  const message = () => {
     const target = `Target: ${name} [${playerId}]`;
     const chosen = known.filter(([one]) => told.includes(one)).map(([, text]) => text);
     const url = `URL: ${attackUrl(playerId)}`;
-    await platform().hand.copy(`${[target, ...chosen, url].join("\n")}\n`);
+    return `${[target, ...chosen, url].join("\n")}\n`;
+  };
+  const copy = async () => {
+    await platform().hand.copy(message());
     showToast({ text: "Copied to the clipboard!", color: toastColors.green });
     close();
+  };
+  const { factionId } = the("UserController");
+  const chat = find("SendbirdController");
+  const tell = async () => {
+    close();
+    if (await chat!.sendMessage(`faction-${factionId}`, message())) {
+      showToast({ text: "Sent to your faction's chat!", color: toastColors.green });
+    }
   };
   return (
     <KuvoDialog
@@ -80,6 +91,11 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
           >
             Copy
           </Button>
+          {chat?.isConfigured && factionId !== 0 && (
+            <Button variant="contained" startIcon={<Icon path={mdiForum} />} onClick={() => unawaited(tell, "chat")}>
+              Faction chat
+            </Button>
+          )}
         </>
       }
     >

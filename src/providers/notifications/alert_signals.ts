@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Hand } from "../../platform/hand.ts";
-import { asleepMs, type ShownNotification } from "../../platform/notifications.ts";
+import { answerTo, asleepMs, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { toldBody } from "../../services/late_notice.ts";
 import { clock } from "../../utils/clock.ts";
@@ -27,12 +27,12 @@ function hintAtSound(sound: string) {
 /** Where the device shows none, the player may be in the game's pages, with neither bell nor tray in sight. */
 function showBriefly(one: ShownNotification) {
   const { purpose, id, title, payload } = one;
-  const open = () => unawaited(platform().notifications.respond({ purpose, id }), "notification");
+  const open = () => unawaited(the("NotificationTray").tapOutside({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
     text: toldBody(one),
     seconds: 6,
-    action: payload ? { text: "Open", run: open } : undefined,
+    action: payload ? { text: answerTo(one)?.title ?? "Open", run: open } : undefined,
   });
 }
 

@@ -1,6 +1,12 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
-import type { ShownNotification } from "../../platform/notifications.ts";
+import { tagOf } from "../../platform/browser_notice.ts";
+import {
+  answerTo,
+  type NotificationAction,
+  type NotificationResponse,
+  type ShownNotification,
+} from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -15,10 +21,17 @@ export class NotificationTray {
   /** The newest first. */
   shown: readonly ShownNotification[] = [];
   isOpen = false;
+  /** The player types an answer to this one. */
+  answering: { to: string; action: NotificationAction } | null = null;
   private _seen: readonly string[] = [];
+  private _started: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seen">(this, { shown: observableRef, _seen: observableRef }, { autoBind: true });
+    makeAutoObservable<this, "_seen" | "_started">(
+      this,
+      { shown: observableRef, answering: observableRef, _seen: observableRef, _started: false },
+      { autoBind: true },
+    );
   }
 
   /** How many came since the player last looked. */
@@ -26,7 +39,14 @@ export class NotificationTray {
     return this.shown.filter((one) => !this._seen.includes(markOf(one))).length;
   }
 
-  async start() {
+  start(): Promise<void> {
+    this._started = this._start();
+    return this._started;
+  }
+  private async _start() {
+    platform().on("notification.response", (response) => {
+      if (response.toAnswer) unawaited(this.answer(response), "notification");
+    });
     platform().on("notification.shown", (one) => this._set([one, ...this.shown.filter(isOther(one))]));
     platform().on("notification.gone", (one) => {
       if (!this.shown.every(isOther(one))) this._set(this.shown.filter(isOther(one)));
@@ -51,6 +71,31 @@ export class NotificationTray {
   }
   close() {
     this.isOpen = false;
+    this.answering = null;
+  }
+
+  /** Opens the field for an answer to it, or closes it again. */
+  choose(one: ShownNotification, action: NotificationAction) {
+    const to = tagOf(one);
+    this.answering = this.answering?.to === to ? null : { to, action };
+  }
+  /** Opens with the field for an answer to that one. False: it takes none, or is gone. */
+  async answer(one: Named): Promise<boolean> {
+    await this._started;
+    const found = this.shown.find((other) => !isOther(one)(other));
+    const action = found && answerTo(found);
+    if (!action) return false;
+    runInAction(() => {
+      this.answering = { to: tagOf(one), action };
+    });
+    this.open();
+    return true;
+  }
+
+  /** A tap among the device's own notifications: what can be answered waits here for that, all else leads on. */
+  async tapOutside(response: NotificationResponse) {
+    const isToAnswer = response.actionId === undefined && (await this.answer(response));
+    if (!isToAnswer) await platform().notifications.respond(response);
   }
 
   /** The same as a tap in the device's own shade. */
@@ -76,6 +121,8 @@ export class NotificationTray {
    */
   async clearOld() {
     unawaited(() => find("DeviceNotices")?.closeAll(), "device notifications");
+    // They are just looking, and may be typing.
+    if (this.isOpen) return;
     const old = this.shown.filter((one) => !one.ongoing && this._seen.includes(markOf(one)));
     await Promise.all(old.map(this.dismiss));
   }

@@ -60,11 +60,19 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "904 one"]));
 });
 
-test("two chat messages in a row are both shown", async () => {
-  const intake = new PushIntake();
-  await intake.take({ data: { sendbird: "{}", message: "Ann: hi" } });
-  await intake.take({ data: { sendbird: "{}", message: "Ann: are you there?" } });
-  expect(await platform.notifications.pending()).toMatchObject([{ title: "Ann", body: "are you there?" }]);
+test("a tap on what can be answered opens its field in the tray, where it stays while the player types; others lead on", async () => {
+  listenForAlerts(device as unknown as DeviceNotices);
+  const tray = find("NotificationTray")!;
+  const [tap] = device.onTap.mock.lastCall as [DeviceNotices["onTap"] extends (answer: infer A) => void ? A : never];
+  const reply = { id: "reply", title: "Reply", inputLabel: "Your words" };
+  await platform.notifications.show({ ...shown(), id: 1, actions: [reply] });
+  await platform.notifications.show({ ...shown(), id: 2 });
+  await tap({ purpose: "alert", id: 2 });
+  expect(tray.isOpen).toBe(false);
+  await tap({ purpose: "alert", id: 1 });
+  await tray.clearOld();
+  expect([tray.isOpen, tray.answering]).toEqual([true, { to: "alert 1", action: reply }]);
+  expect(await platform.notifications.shown()).toMatchObject([{ id: 1 }]);
 });
 
 test("the numbers go on after a reload and begin again after 990", async () => {

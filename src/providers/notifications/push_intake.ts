@@ -1,5 +1,7 @@
+import { the } from "../../config/registry.ts";
 import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
+import { chatMessageOf } from "../../services/chat_notifications.ts";
 import { notificationOf, pushPurpose, showNotification } from "../../services/push_notifications.ts";
 import { clock } from "../../utils/clock.ts";
 
@@ -22,10 +24,14 @@ export class PushIntake {
   }
 
   async take({ data, notification }: PushMessage) {
+    if (data.sendbird !== undefined) {
+      const message = chatMessageOf(data);
+      if (message) await the("SendbirdController").onMessageReceived(message);
+      return;
+    }
     const { title = "", body = "" } = notification ?? {};
     const content = Object.keys(data).length === 0 ? { title, body } : data;
-    // Chat pushes have their text elsewhere, and two different ones must not count as the same.
-    const text = content.body || content.message || "";
+    const text = content.body || "";
     const last = this._last;
     const now = clock.now();
     this._last = { text, at: now };

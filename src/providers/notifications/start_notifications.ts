@@ -18,8 +18,9 @@ export function listenForAlerts(device: DeviceNotices) {
     device.pageIsHidden ? (device.isOn ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
-  device.onTap((response) => platform().notifications.respond(response));
-  unawaited(the("NotificationTray").start(), "notification tray");
+  const tray = the("NotificationTray");
+  unawaited(tray.start(), "notification tray");
+  device.onTap(tray.tapOutside);
   the("RingingAlarms").start();
   new PushIntake().start();
   setAlarmPermissionsDialog(async (settings) => {

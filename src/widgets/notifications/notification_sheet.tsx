@@ -3,6 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { tagOf } from "../../platform/browser_notice.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { latenessOf } from "../../services/late_notice.ts";
 import { partsOf, TimeFormatter } from "../../services/time_formatter.ts";
@@ -51,12 +52,12 @@ export const NotificationSheet = observer(() => {
   );
 });
 
-function Notice({ one }: { one: ShownNotification }) {
+const Notice = observer(({ one }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const [answering, setAnswering] = useState<NotificationAction>();
+  const answering = tray.answering?.to === tagOf(one) ? tray.answering.action : undefined;
   const { title, body, lateMs, shownAt, ongoing, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
-    if (action.inputLabel) setAnswering(answering ? undefined : action);
+    if (action.inputLabel) tray.choose(one, action);
     else unawaited(tray.act(one, action.id), "notification");
   };
   return (
@@ -96,7 +97,7 @@ function Notice({ one }: { one: ShownNotification }) {
       {answering && <Answer one={one} action={answering} />}
     </li>
   );
-}
+});
 
 function Answer({ one, action }: { one: ShownNotification; action: NotificationAction }) {
   const [text, setText] = useState("");

@@ -1,0 +1,187 @@
+import type { Chat } from "../../src/platform/cloud.ts";
+import { type HttpRequest, replyText } from "../../src/platform/http.ts";
+import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { JsonObject, readJsonObject, type Writable, writeJson } from "../../src/utils/exact_json.ts";
+import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
+import type { HostContext } from "../context.ts";
+import { Turns } from "../turns.ts";
+import { createHttp } from "./http.ts";
+import { createSecure } from "./secure_file.ts";
+
+const limitMs = 15_000;
+const sessionMs = 7 * 86_400_000;
+const secretName = "kuvo_sendbirdSessionToken";
+
+/** What is known of the player who is connected; it never serves another one. */
+interface Connected {
+  player: number;
+  session: string;
+  /** When the session began. */
+  at: number;
+  /** Where their messages go. */
+  push?: string;
+}
+
+const kinds: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
+
+/** The service mostly answers with status 400, and says in its own code what is wrong. */
+function failureOf(status: number, reply: JsonObject | undefined) {
+  const code = reply?.number("code", 0) || status;
+  const kind = kinds[code] ?? (status === 429 || status >= 500 ? "network" : "other");
+  return new PlatformError(kind, reply?.text("message", "") || `The chat refused (${code})`, code);
+}
+
+const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
+
+/** Its interface lets whoever has the application's token act as anybody: the player alone is whom this one acts as. */
+export function createChat(context: HostContext): Chat {
+  const http = createHttp(context);
+  const secure = createSecure(context);
+  const turns = new Turns();
+  let player = 0;
+
+  async function call(method: HttpRequest["method"], path: string, body?: Writable): Promise<JsonObject> {
+    const { chat } = context.config;
+    if (!chat) throw new PlatformError("notConfigured", "The chat isn't part of this app's configuration");
+    keepOutOfLogs(chat.token);
+    const reply = await http.request({
+      method,
+      url: `${chat.base}/v3${path}`,
+      headers: { "Api-Token": chat.token, "Content-Type": "application/json; charset=utf-8" },
+      body: body === undefined ? undefined : writeJson(body),
+      totalMs: limitMs,
+    });
+    let answer: JsonObject | undefined;
+    try {
+      answer = readJsonObject(replyText(reply));
+    } catch {
+      // A proxy's error page says nothing about the player.
+    }
+    if (reply.status !== 200 || !answer) throw failureOf(reply.status, answer);
+    return answer;
+  }
+
+  /** Read at the call: what is asked as one player is never done as the next. */
+  function mustBe(): number {
+    if (player === 0) throw new PlatformError("refused", "Nobody is connected to the chat");
+    return player;
+  }
+  const addressOf = (id: number) => `/users/${id}`;
+  const own = () => addressOf(mustBe());
+  const preferenceOf = (channelUrl: string) => `${own()}/push_preference/${encodeURIComponent(channelUrl)}`;
+
+  async function read(): Promise<Connected | null> {
+    const kept = await secure.get(secretName);
+    if (kept === null) return null;
+    const connected: Connected = JSON.parse(kept);
+    keepOutOfLogs(connected.session);
+    return connected;
+  }
+  async function write(connected: Connected) {
+    keepOutOfLogs(connected.session);
+    await secure.set(secretName, writeJson({ ...connected }));
+  }
+
+  async function removePush({ player: id, push }: Connected) {
+    if (!push) return;
+    try {
+      await call("DELETE", `${addressOf(id)}/push/gcm/${encodeURIComponent(push)}`);
+    } catch (error) {
+      if (!isFailure(error, "missing")) throw error;
+    }
+  }
+  /** The address itself ends with the player's key, so nothing reaches them here even if the service is away now. */
+  async function leave(former: Connected) {
+    await removePush(former).catch(logFailure);
+    await secure.delete(secretName);
+  }
+  const inTurn = <T>(work: () => Promise<T>) => turns.take("player", work);
+
+  return {
+    connect(id) {
+      player = id;
+      return inTurn(async () => {
+        const kept = await read();
+        if (kept && kept.player !== id) await leave(kept);
+        const same = kept?.player === id ? kept : undefined;
+        if (same && clock.since(same.at) < sessionMs) return;
+        const session = (await call("POST", `${addressOf(id)}/token`, {})).text("token");
+        await write({ ...same, player: id, session, at: clock.now() });
+      });
+    },
+    disconnect() {
+      player = 0;
+      return inTurn(async () => {
+        const kept = await read();
+        if (kept) await leave(kept);
+      });
+    },
+
+    async send(channelUrl, message) {
+      const said = { message_type: "MESG", user_id: String(mustBe()), message };
+      await call("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, said);
+    },
+    async channels() {
+      const list = `${own()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
+      const found: string[] = [];
+      let next = "";
+      do {
+        const page = await call("GET", next ? `${list}&token=${encodeURIComponent(next)}` : list);
+        for (const channel of page.list("channels")) {
+          if (channel instanceof JsonObject) found.push(channel.text("channel_url"));
+        }
+        next = page.text("next", "");
+      } while (next);
+      return found;
+    },
+    async getChannelPush(channelUrl) {
+      return (await call("GET", preferenceOf(channelUrl))).text("push_trigger_option");
+    },
+    async setChannelPush(channelUrl, how) {
+      await call("PUT", preferenceOf(channelUrl), { push_trigger_option: how });
+    },
+    async getDoNotDisturb() {
+      const set = await call("GET", `${own()}/push_preference`);
+      return {
+        on: set.get("do_not_disturb") === true,
+        startHour: set.number("start_hour", 0),
+        startMin: set.number("start_min", 0),
+        endHour: set.number("end_hour", 0),
+        endMin: set.number("end_min", 0),
+        timezone: set.text("timezone", ""),
+      };
+    },
+    async setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }) {
+      await call("PUT", `${own()}/push_preference`, {
+        do_not_disturb: on,
+        start_hour: startHour,
+        start_min: startMin,
+        end_hour: endHour,
+        end_min: endMin,
+        timezone,
+      });
+    },
+
+    async registerPush(token) {
+      const id = mustBe();
+      await inTurn(async () => {
+        const kept = await read();
+        if (kept?.player !== id) throw new PlatformError("refused", "Another player is connected");
+        // Both would bring each message here.
+        if (kept.push !== token) await removePush(kept).catch(logFailure);
+        // Known first: if this host ends meanwhile, it can still be taken back.
+        await write({ ...kept, push: token });
+        await call("POST", `${addressOf(id)}/push/gcm`, { gcm_reg_token: token });
+        await call("PUT", `${addressOf(id)}/push_preference`, { push_trigger_option: "all" });
+      });
+    },
+    unregisterPush: () =>
+      inTurn(async () => {
+        const kept = await read();
+        if (!kept?.push) return;
+        await removePush(kept);
+        await write({ ...kept, push: undefined });
+      }),
+  };
+}

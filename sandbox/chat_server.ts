@@ -1,0 +1,193 @@
+import { unawaited } from "../src/utils/unawaited.ts";
+import type { CloudState } from "./cloud/cloud_state.ts";
+import type { Player } from "./state.ts";
+import { type ChatLine, type ChatUser, chatsOf, chatUserOf, say } from "./subjects/chat.ts";
+import type { World } from "./world.ts";
+
+const thinkMs = 4000;
+
+interface Call {
+  world: World;
+  /** What the address's groups caught. */
+  parts: string[];
+  sent: Record<string, unknown>;
+}
+
+class Refusal extends Error {
+  readonly code: number;
+  constructor(code: number, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+function userOf({ world, parts: [id] }: Call): Player {
+  const player = world.player(Number(id));
+  if (!player) throw new Refusal(400201, `"User" not found.`);
+  return player;
+}
+
+function mustBeIn(player: Player, channel: string) {
+  if (!chatsOf(player).includes(channel)) throw new Refusal(400108, "The user is not a member of the channel.");
+}
+
+const quietFields = ["do_not_disturb", "start_hour", "start_min", "end_hour", "end_min", "timezone"];
+
+/** Whether it is now one of the hours in which they want to hear nothing. */
+function isQuiet(world: World, { quiet }: ChatUser): boolean {
+  if (quiet.do_not_disturb !== true) return false;
+  const zone = String(quiet.timezone || "UTC");
+  const time = new Intl.DateTimeFormat("en-GB", { timeZone: zone, hour: "2-digit", minute: "2-digit" });
+  const [hour = 0, minute = 0] = time.format(world.clock.now()).split(":").map(Number);
+  const now = hour * 60 + minute;
+  const [start, end] = ["start", "end"].map(
+    (edge) => Number(quiet[`${edge}_hour`] ?? 0) * 60 + Number(quiet[`${edge}_min`] ?? 0),
+  ) as [number, number];
+  return start <= end ? now >= start && now < end : now >= start || now < end;
+}
+
+/** The game's chat as its service offers it to apps, with players who answer. */
+export class ChatServer {
+  private readonly _world: World;
+  private readonly _cloud: CloudState;
+  private readonly _token: string;
+
+  constructor(world: World, cloud: CloudState, token: string) {
+    this._world = world;
+    this._cloud = cloud;
+    this._token = token;
+    world.onSaid = (line) => unawaited(this._tell(line), "chat");
+  }
+
+  answer(method: string, path: string, token: unknown, body: string): { status: number; body: object } {
+    try {
+      if (token !== this._token) throw new Refusal(400401, "Invalid Api-Token.");
+      for (const [name, pattern, answer] of this._routes) {
+        const match = name === method ? pattern.exec(path) : null;
+        if (!match) continue;
+        const parts = match.slice(1).map(decodeURIComponent);
+        const reply = answer({ world: this._world, parts, sent: body ? JSON.parse(body) : {} });
+        this._world.save();
+        return { status: 200, body: reply };
+      }
+      throw new Refusal(400404, "There is no such address.");
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return { status: 400, body: { error: true, code: error.code, message: error.message } };
+    }
+  }
+
+  private readonly _routes: [method: string, path: RegExp, answer: (call: Call) => object][] = [
+    [
+      "POST",
+      /^\/v3\/users\/([^/]+)\/token$/,
+      (call) => ({
+        token: `session-of-${userOf(call).id}-${crypto.randomUUID()}`,
+        expires_at: Date.now() + 604_800_000,
+      }),
+    ],
+    [
+      "GET",
+      /^\/v3\/users\/([^/]+)\/my_group_channels$/,
+      (call) => ({ channels: chatsOf(userOf(call)).map((channel_url) => ({ channel_url })), next: "" }),
+    ],
+    [
+      "POST",
+      /^\/v3\/group_channels\/([^/]+)\/messages$/,
+      ({ world, parts: [channel = ""], sent }) => {
+        const player = userOf({ world, parts: [String(sent.user_id)], sent });
+        mustBeIn(player, channel);
+        const { id, text } = say(world, player, channel, String(sent.message));
+        this._answerLater(player, channel, "Got it.");
+        return { type: "MESG", message_id: id, message: text };
+      },
+    ],
+    [
+      "GET",
+      /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
+      (call) => ({ push_trigger_option: chatUserOf(call.world, userOf(call)).push[call.parts[1]!] ?? "default" }),
+    ],
+    [
+      "PUT",
+      /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
+      (call) => {
+        const player = userOf(call);
+        const [, channel = ""] = call.parts;
+        mustBeIn(player, channel);
+        chatUserOf(call.world, player).push[channel] = String(call.sent.push_trigger_option);
+        return { push_trigger_option: call.sent.push_trigger_option };
+      },
+    ],
+    [
+      "GET",
+      /^\/v3\/users\/([^/]+)\/push_preference$/,
+      (call) => ({ do_not_disturb: false, ...chatUserOf(call.world, userOf(call)).quiet }),
+    ],
+    [
+      "PUT",
+      /^\/v3\/users\/([^/]+)\/push_preference$/,
+      (call) => {
+        const user = chatUserOf(call.world, userOf(call));
+        for (const name of quietFields) if (name in call.sent) user.quiet[name] = call.sent[name] as string;
+        if (call.sent.push_trigger_option) user.push[""] = String(call.sent.push_trigger_option);
+        return { ...user.quiet };
+      },
+    ],
+    [
+      "POST",
+      /^\/v3\/users\/([^/]+)\/push\/gcm$/,
+      (call) => {
+        const player = userOf(call);
+        const user = chatUserOf(call.world, player);
+        const token = String(call.sent.gcm_reg_token);
+        const [channel] = chatsOf(player);
+        if (user.tokens.length === 0 && channel) this._answerLater(player, channel, `${player.name}, are you there?`);
+        user.tokens = [...user.tokens.filter((one) => one !== token), token].slice(-20);
+        return { token, type: "gcm" };
+      },
+    ],
+    [
+      "DELETE",
+      /^\/v3\/users\/([^/]+)\/push\/gcm\/([^/]+)$/,
+      (call) => {
+        const player = userOf(call);
+        const user = chatUserOf(call.world, player);
+        const [, token] = call.parts;
+        if (!user.tokens.includes(token!)) throw new Refusal(400201, `"Token" not found.`);
+        user.tokens = user.tokens.filter((one) => one !== token);
+        return { token: [token], user: { user_id: String(player.id) } };
+      },
+    ],
+  ];
+
+  /** Somebody else in that chat has something to say, too. */
+  private _answerLater(player: Player, channel: string, text: string) {
+    const others = this._world.state.players.filter((one) => one !== player && chatsOf(one).includes(channel));
+    const friend = others.find(({ key }) => key) ?? others[0];
+    if (!friend) return;
+    setTimeout(() => {
+      say(this._world, friend, channel, text);
+      this._world.save();
+    }, thinkMs).unref();
+  }
+
+  private async _tell({ channel, from, text }: ChatLine) {
+    const sender = this._world.player(from)!;
+    const data = {
+      message: `${sender.name}: ${text}`,
+      sendbird: JSON.stringify({
+        type: "MESG",
+        message: text,
+        channel: { channel_url: channel },
+        sender: { id: String(from), name: sender.name },
+      }),
+    };
+    for (const [id, user] of Object.entries(this._world.state.chat.users)) {
+      const player = this._world.player(Number(id));
+      const isOff = [user.push[channel], user.push[""]].includes("off");
+      if (!player || player === sender || !chatsOf(player).includes(channel) || isOff || isQuiet(this._world, user))
+        continue;
+      for (const token of user.tokens) await this._cloud.push(token, { data });
+    }
+  }
+}

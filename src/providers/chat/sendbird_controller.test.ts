@@ -1,0 +1,198 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startBackground } from "../../../host/background.ts";
+import { the } from "../../config/registry.ts";
+import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
+import { prefs } from "../../services/prefs.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiError } from "../api/api_error.ts";
+import { PushIntake } from "../notifications/push_intake.ts";
+import type { SendbirdController } from "./sendbird_controller.ts";
+
+let app: TestApp;
+let chat: SendbirdController;
+let toasts: ToastRequest[];
+let lines: string[];
+let stopLog: () => void;
+let closePage: () => void;
+
+async function signIn(userApiKey: string) {
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
+  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+  the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
+  return profile;
+}
+
+async function control(call: string, sent?: object) {
+  const reply = await fetch(`http://127.0.0.1:${app.game.port}/control/${call}`, {
+    method: sent ? "POST" : "GET",
+    headers: { "content-type": "application/json" },
+    body: sent && JSON.stringify(sent),
+  });
+  return reply.json();
+}
+const says = (player: string, text: string, place = "faction") =>
+  control("player", { player, says: { in: place, text } });
+const fail = (on: string, answer = "502") => control("fault", { on: `chat/v3${on}`, answer, times: 9 });
+const sessionsBegun = async () =>
+  (await control("log")).visits.filter(
+    ({ name, path }: { name: string; path: string }) => name === "chat" && path.endsWith("/token"),
+  ).length;
+
+/** What the game's own chat shows that player. */
+async function seenBy(name: string): Promise<string> {
+  const { players } = await control("players");
+  const { id } = players.find((player: { name: string }) => player.name === name);
+  const site = `http://127.0.0.1:${app.game.port}/www`;
+  const body = new URLSearchParams({ player: id, password: "kuvo" });
+  const login = await fetch(`${site}/login.php`, { method: "POST", body, redirect: "manual" });
+  const [cookie = ""] = login.headers.get("set-cookie")!.split(";");
+  return (await fetch(`${site}/chat.php`, { headers: { cookie } })).text();
+}
+
+const shown = async () => (await app.notifications.shown()).filter(({ purpose }) => purpose === chatPurpose);
+const texts = async () => (await shown()).map(({ title, body }) => `${title}: ${body}`);
+const settle = () => new Promise((done) => setTimeout(done, 150));
+
+beforeEach(async () => {
+  lines = [];
+  stopLog = onLog(({ text }) => lines.push(text));
+  app = await testApp({ plays: true });
+  toasts = [];
+  setToaster((request) => {
+    toasts.push(request);
+    return () => undefined;
+  });
+  await signIn(app.game.key);
+  chat = the("SendbirdController");
+  await chat.register();
+  const intake = new PushIntake();
+  closePage = app.answer("push", async (push) => {
+    await intake.take(push);
+    return true;
+  });
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  setToaster(undefined);
+  clock.reset();
+  await app.end();
+  stopLog();
+});
+
+test("what others write arrives, can be answered, and says nothing of the player's own words or while they see the chat", async () => {
+  await says("OdetteMarsh", "before");
+  await chat.sendBirdNotificationsToggle(true);
+  expect(chat.sendBirdNotificationsEnabled).toBe(true);
+  await says("OdetteMarsh", "at the harbour: 20:00?");
+  await says("MaraQuill", "my own");
+  await says("TobiasFenn", "another faction's");
+  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): at the harbour: 20:00?"]));
+
+  const [message] = await shown();
+  await app.notifications.respond({
+    purpose: chatPurpose,
+    id: message!.id,
+    actionId: replyAction,
+    input: "Yes & soon",
+  });
+  await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Yes &amp; soon"));
+
+  standIn("WebViewProvider", { isOnScreen: true });
+  await says("OdetteMarsh", "seen in the browser");
+  await settle();
+  expect(await shown()).toEqual([]);
+});
+
+test("with no page open the host tells of messages, each marked with its chat, apart from those that are excluded", async () => {
+  closePage();
+  startBackground(app.context, app, () => undefined);
+  await chat.sendBirdNotificationsToggle(true);
+  await prefs.setSendbirdExcludeEliminationMessages(true);
+  await says("InesCalloway", "one");
+  await says("InesCalloway", "run!", "elimination");
+  await says("InesCalloway", "two");
+  await vi.waitFor(async () =>
+    expect(await texts()).toEqual(["InesCalloway (faction): one", "InesCalloway (faction): two"]),
+  );
+});
+
+test("what the chat service doesn't take isn't shown as done", async () => {
+  await fail("/users", "502");
+  await chat.sendBirdNotificationsToggle(true);
+  expect([chat.sendBirdNotificationsEnabled, await prefs.getSendbirdNotificationsEnabled()]).toEqual([false, false]);
+  expect(toasts.map(({ text }) => text)).toEqual(["There was an error activating chat notifications!"]);
+  await fail("/users", "");
+  await chat.sendBirdNotificationsToggle(true);
+  expect(chat.sendBirdNotificationsEnabled).toBe(true);
+
+  await control("fault", { on: "chat/v3/users", answer: "error", code: 5, status: 400, times: 9 });
+  chat.excludeFactionMessages = true;
+  expect(chat.excludeFactionMessages).toBe(true);
+  await vi.waitFor(() => expect(chat.excludeFactionMessages).toBe(false));
+  expect(await chat.getDoNotDisturbSettings()).toBe(false);
+
+  // The text isn't lost with a failure.
+  await control("fault", { on: "chat/v3/group", answer: "refuse" });
+  expect(await chat.sendMessage("faction-41207", "Target: Otter")).toBe(false);
+  toasts.at(-1)!.action!.run();
+  await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Target: Otter"));
+});
+
+test("exclusions and quiet hours are the service's, for all of the player's devices", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  chat.excludeFactionMessages = true;
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  await app.chat.setChannelPush("faction-41207", "all");
+  await chat.updateFactionAndCompanyPreferences();
+  expect(chat.excludeFactionMessages).toBe(false);
+
+  const zone = { timeZone: "Asia/Tokyo" } as Intl.ResolvedDateTimeFormatOptions;
+  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(zone);
+  clock.step(Date.UTC(2030, 0, 1, 14) - clock.now());
+  expect(await chat.setDoNotDisturbSettings(true, "22:30", "07:05")).toBe(true);
+  chat.playerChanged(0);
+  expect(await chat.getDoNotDisturbSettings()).toBe(true);
+  expect([chat.doNotDisturbEnabled, chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual([true, "22:30", "07:05"]);
+  await says("OdetteMarsh", "at 23:00 there");
+  clock.step(9 * 3_600_000);
+  await says("OdetteMarsh", "at 08:00 there");
+  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): at 08:00 there"]));
+});
+
+test("a session lasts seven days, serves its player only, and stays with the chat's token in the host's secret store", async () => {
+  clock.step(6.9 * 86_400_000);
+  await chat.register();
+  expect(await sessionsBegun()).toBe(1);
+  clock.step(0.2 * 86_400_000);
+  await chat.register();
+  expect(await sessionsBegun()).toBe(2);
+  await chat.sendBirdNotificationsToggle(true);
+  const { session } = JSON.parse((await app.secure.get("kuvo_sendbirdSessionToken"))!);
+
+  await signIn("KuvoLocalPlayer5");
+  await the("UserController").left;
+  await chat.register();
+  const now = JSON.parse((await app.secure.get("kuvo_sendbirdSessionToken"))!);
+  expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
+  await says("MaraQuill", "welcome");
+  await vi.waitFor(async () => expect(await texts()).toEqual(["MaraQuill (faction): welcome"]));
+
+  const files = readdirSync(app.folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());
+  const holders = files.filter(({ parentPath, name }) => {
+    const text = readFileSync(join(parentPath, name), "latin1");
+    return [now.session, session, app.game.chatToken].some((secret) => text.includes(secret));
+  });
+  expect(holders.map(({ name }) => name)).toEqual(["secrets.json"]);
+  expect(JSON.stringify([lines, app.config])).not.toMatch(
+    new RegExp(`${now.session}|${session}|${app.game.chatToken}`),
+  );
+
+  await the("UserController").removeKey();
+  expect([await app.secure.get("kuvo_sendbirdSessionToken"), await shown()]).toEqual([null, []]);
+});

@@ -1,0 +1,370 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { find, findMade, the } from "../../config/registry.ts";
+import type { Chat } from "../../platform/cloud.ts";
+import { platform } from "../../platform/platform.ts";
+import {
+  type ChatMessage,
+  chatOfPayload,
+  chatPurpose,
+  createSendBirdNotificationsChannel,
+  removeSendBirdNotificationsChannel,
+  replyAction,
+  showSendbirdNotification,
+} from "../../services/chat_notifications.ts";
+import { prefs } from "../../services/prefs.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { logToUser } from "../../utils/log_to_user.ts";
+import { two } from "../../utils/numbers.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+type Kind = "Faction" | "Company" | "Elimination";
+const kinds: readonly Kind[] = ["Faction", "Company", "Elimination"];
+
+const about = "chat notifications";
+const timeOf = (hour: number, minute: number) => `${two(hour)}:${two(minute)}`;
+
+/** The game's chat outside its pages: messages as notifications, answers to them, and texts that the app sends. */
+export class SendbirdController {
+  connected = false;
+  /** The player wants their messages as notifications, and the chat service sends them here. */
+  sendBirdNotificationsEnabled = false;
+  /** The player has just switched them, and the service hasn't answered yet. */
+  isSwitching = false;
+  doNotDisturbEnabled = false;
+  /** Times of day, "22:30", in the player's zone. */
+  doNotDisturbStart = "00:00";
+  doNotDisturbEnd = "00:00";
+  private _excluded: Record<Kind, boolean> = { Faction: false, Company: false, Elimination: false };
+  private _canPush = true;
+  /** What the player changes counts more than what was asked before. */
+  private readonly _changes: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  private _initialised: Promise<void> | undefined;
+  /** Where messages are sent to this device, as the chat service knows it. */
+  private _token: string | null = null;
+  private _last: Promise<unknown> = Promise.resolve();
+
+  constructor() {
+    makeAutoObservable<this, "_excluded" | "_changes" | "_initialised" | "_token" | "_last">(
+      this,
+      { _excluded: observableRef, _changes: false, _initialised: false, _token: false, _last: false },
+      { autoBind: true },
+    );
+  }
+
+  onInit() {
+    platform().on("notification.response", ({ purpose, actionId, payload, input }) => {
+      if (purpose !== chatPurpose || actionId !== replyAction || !input) return;
+      unawaited(() => this.sendMessage(chatOfPayload(payload), input), "chat reply");
+    });
+    unawaited(this.init(), "chat");
+  }
+
+  /** Loads the player's choices, once. */
+  init(): Promise<void> {
+    this._initialised ??= (async () => {
+      const isOn = await prefs.getSendbirdNotificationsEnabled();
+      const [Faction, Company, Elimination] = await Promise.all(
+        kinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
+      );
+      runInAction(() => {
+        this.sendBirdNotificationsEnabled = isOn;
+        this._excluded = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
+      });
+    })();
+    return this._initialised;
+  }
+
+  /** False: the configuration names no chat service. */
+  get isConfigured(): boolean {
+    return platform().config.chat.enabled;
+  }
+
+  /** The player has the game's pages before their eyes, and the chat with them. */
+  get browserInForeground(): boolean {
+    return findMade("WebViewProvider")?.isOnScreen === true && !find("DeviceNotices")?.pageIsHidden;
+  }
+
+  /** The server's switch for all players. */
+  get sendBirdPushAndroidRemoteConfigEnabled(): boolean {
+    return this._canPush;
+  }
+  set sendBirdPushAndroidRemoteConfigEnabled(can: boolean) {
+    if (can === this._canPush) return;
+    this._canPush = can;
+    if (this.connected) unawaited(this.register(), "chat");
+  }
+
+  /** What the service is told last has to be what the player wants: one after the other. */
+  private _inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this._last.then(work, work);
+    this._last = turn;
+    return turn;
+  }
+
+  /** Signs the player in, and has their messages sent here or no longer. */
+  register(): Promise<boolean> {
+    return this.isConfigured ? this._inTurn(this._register) : Promise.resolve(false);
+  }
+  private async _register(): Promise<boolean> {
+    try {
+      await this.init();
+      // A former player's address for pushes ends with them.
+      await the("UserController").left;
+      const { playerId } = the("UserController");
+      if (playerId === 0) throw new Error("Invalid player ID, can't connect to Sendbird!");
+      await platform().chat.connect(playerId);
+      runInAction(() => {
+        this.connected = true;
+      });
+      if (!this._canPush || !this.sendBirdNotificationsEnabled) {
+        await this.sendbirdUnregisterFCMTokenAndChannel();
+        return this._canPush;
+      }
+      await this.sendbirdRegisterFCMTokenAndChannel();
+      unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
+      return true;
+    } catch (error) {
+      logToUser(`Can't connect to Sendbird: ${errorText(error)}`);
+      return false;
+    }
+  }
+
+  /** The player is back: what failed is tried again, and messages follow when this device has got another address. */
+  async resumed() {
+    if (!this.isConfigured || the("UserController").playerId === 0) return;
+    const isMoved = this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._token;
+    if (!this.connected || isMoved) await this.register();
+  }
+
+  /** Another player, or none: what is known of the chat was the former one's. */
+  playerChanged(id: number) {
+    this.connected = false;
+    this.doNotDisturbEnabled = false;
+    for (const kind of kinds) this._changes[kind]++;
+    if (id !== 0) unawaited(this.register(), "chat");
+  }
+  async keyRemoved() {
+    const isNobody = the("UserController").playerId === 0;
+    await Promise.all([
+      // Whoever has taken their place signs them out by signing in.
+      this.isConfigured && isNobody && platform().chat.disconnect(),
+      platform().notifications.cancel(chatPurpose),
+    ]);
+  }
+
+  /** Always as who plays at this moment. Both calls leave at once: the page may end, and the host does them in this order. */
+  private _ask<T>(ask: (chat: Chat) => Promise<T>): Promise<T> {
+    const { playerId } = the("UserController");
+    if (playerId === 0) return Promise.reject(new Error("Invalid player ID, can't connect to Sendbird!"));
+    const { chat } = platform();
+    unawaited(chat.connect(playerId), "chat");
+    return ask(chat);
+  }
+
+  /** Rejects unless the chat service sends the player's messages here from now on. */
+  async sendbirdRegisterFCMTokenAndChannel() {
+    const token = await platform().push.token();
+    if (!token) throw new Error("could not get FCM token");
+    await this._ask((chat) => chat.registerPush(token));
+    this._token = token;
+    unawaited(createSendBirdNotificationsChannel(), "chat channel");
+  }
+
+  async sendbirdUnregisterFCMTokenAndChannel() {
+    this._token = null;
+    unawaited(removeSendBirdNotificationsChannel(), "chat channel");
+    await platform().chat.unregisterPush();
+  }
+
+  /** On only once the service has taken it. */
+  sendBirdNotificationsToggle(enabled: boolean): Promise<void> {
+    this.isSwitching = true;
+    return this._inTurn(() => this._toggle(enabled));
+  }
+  private async _toggle(enabled: boolean) {
+    try {
+      // At once: if the page ends now, the next start goes on with what the player wants.
+      await prefs.setSendbirdNotificationsEnabled(enabled);
+      if (enabled) await this.sendbirdRegisterFCMTokenAndChannel();
+      runInAction(() => {
+        this.sendBirdNotificationsEnabled = enabled;
+      });
+      if (enabled) unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
+      // Without an answer, what still comes isn't shown, and the next start tells the service again.
+      else await this.sendbirdUnregisterFCMTokenAndChannel();
+    } catch (error) {
+      logToUser(`Failed to switch Sendbird notifications: ${errorText(error)}`);
+      if (!enabled) return;
+      await prefs.setSendbirdNotificationsEnabled(false);
+      const text = "There was an error activating chat notifications!";
+      showToast({ text, color: toastColors.red, about });
+    } finally {
+      runInAction(() => {
+        this.isSwitching = false;
+      });
+    }
+  }
+
+  get excludeFactionMessages(): boolean {
+    return this._excluded.Faction;
+  }
+  set excludeFactionMessages(exclude: boolean) {
+    this._exclude("Faction", exclude);
+  }
+  get excludeCompanyMessages(): boolean {
+    return this._excluded.Company;
+  }
+  set excludeCompanyMessages(exclude: boolean) {
+    this._exclude("Company", exclude);
+  }
+  get excludeEliminationMessages(): boolean {
+    return this._excluded.Elimination;
+  }
+  set excludeEliminationMessages(exclude: boolean) {
+    this._exclude("Elimination", exclude);
+  }
+
+  private _exclude(kind: Kind, exclude: boolean) {
+    if (kind !== "Elimination" && this._idOf(kind) === 0) {
+      const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
+      showToast({ text, color: toastColors.red, seconds: 10, about });
+      this._keepExcluded(kind, false);
+      return;
+    }
+    const change = ++this._changes[kind];
+    this._keepExcluded(kind, exclude);
+    const tell = async () => {
+      try {
+        await this._setPush(kind, exclude);
+      } catch (error) {
+        log(`Sendbird push preference: ${errorText(error)}`);
+        if (change !== this._changes[kind]) return;
+        this._keepExcluded(kind, !exclude);
+        const text = "The chat service didn't take this. Please try again later.";
+        showToast({ text, color: toastColors.red, about });
+      }
+    };
+    unawaited(tell(), "chat preference");
+  }
+
+  private _keepExcluded(kind: Kind, exclude: boolean) {
+    runInAction(() => {
+      this._excluded = { ...this._excluded, [kind]: exclude };
+    });
+    unawaited(prefs[`setSendbirdExclude${kind}Messages`](exclude), "chat preference");
+  }
+
+  private _idOf(kind: "Faction" | "Company") {
+    const { factionId, companyId } = the("UserController");
+    return kind === "Faction" ? factionId : companyId;
+  }
+
+  private async _channelOf(kind: Kind): Promise<string | undefined> {
+    if (kind === "Elimination") {
+      return (await this._ask((chat) => chat.channels())).find((channelUrl) => channelUrl.startsWith("elimination-"));
+    }
+    const id = this._idOf(kind);
+    return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
+  }
+
+  private async _setPush(kind: Kind, exclude: boolean) {
+    const channel = await this._channelOf(kind);
+    if (channel) await this._ask((chat) => chat.setChannelPush(channel, exclude ? "off" : "all"));
+  }
+
+  /** Other devices of the player change them, too. */
+  async updateFactionAndCompanyPreferences() {
+    if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
+    for (const kind of kinds) {
+      const change = this._changes[kind];
+      try {
+        const channel = await this._channelOf(kind);
+        if (!channel) continue;
+        const isOff = (await this._ask((chat) => chat.getChannelPush(channel))) === "off";
+        if (change === this._changes[kind] && isOff !== this._excluded[kind]) this._keepExcluded(kind, isOff);
+      } catch (error) {
+        log(`Sendbird push preference: ${errorText(error)}`);
+      }
+    }
+  }
+
+  updatePushPreferencesAfterFactionChange() {
+    return this._tellNewChat("Faction");
+  }
+  updatePushPreferencesAfterCompanyChange() {
+    return this._tellNewChat("Company");
+  }
+  /** The player's choice goes with them. Another player has their own, which `register` asks for. */
+  private async _tellNewChat(kind: "Faction" | "Company") {
+    if (this.connected && this.sendBirdNotificationsEnabled) await this._setPush(kind, this._excluded[kind]);
+  }
+
+  getLocalTimeZone(): string {
+    return Intl.DateTimeFormat().resolvedOptions().timeZone;
+  }
+
+  /** False: the service can't say. */
+  async getDoNotDisturbSettings(): Promise<boolean> {
+    try {
+      const { on, startHour, startMin, endHour, endMin } = await this._ask((chat) => chat.getDoNotDisturb());
+      this._keepQuiet(on, timeOf(startHour, startMin), timeOf(endHour, endMin));
+      return true;
+    } catch (error) {
+      logToUser(`Sendbird: error getting Do Not Disturb: ${errorText(error)}`);
+      return false;
+    }
+  }
+
+  /** False: the service didn't take it, and nothing has changed. */
+  async setDoNotDisturbSettings(on: boolean, start: string, end: string): Promise<boolean> {
+    const [startHour = 0, startMin = 0] = start.split(":").map(Number);
+    const [endHour = 0, endMin = 0] = end.split(":").map(Number);
+    const timezone = this.getLocalTimeZone();
+    try {
+      await this._ask((chat) => chat.setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }));
+      this._keepQuiet(on, start, end);
+      return true;
+    } catch (error) {
+      logToUser(`Sendbird: error updating Do Not Disturb: ${errorText(error)}`);
+      return false;
+    }
+  }
+
+  private _keepQuiet(on: boolean, start: string, end: string) {
+    runInAction(() => {
+      this.doNotDisturbEnabled = on;
+      this.doNotDisturbStart = start;
+      this.doNotDisturbEnd = end;
+    });
+  }
+
+  /** False: the player was told that it failed, and can send it again. */
+  async sendMessage(channelUrl: string, text: string): Promise<boolean> {
+    try {
+      await this._ask((chat) => chat.send(channelUrl, text));
+      return true;
+    } catch (error) {
+      log(`Sendbird: error sending a message: ${errorText(error)}`);
+      const { playerId } = the("UserController");
+      showToast({
+        title: "The chat hasn't confirmed your message",
+        text: `\n${text}`,
+        color: toastColors.red,
+        seconds: null,
+        action: {
+          text: "Send again",
+          run: () => {
+            if (playerId === the("UserController").playerId) unawaited(this.sendMessage(channelUrl, text), "chat");
+          },
+        },
+      });
+      return false;
+    }
+  }
+
+  /** While a page is open. Without one the host shows messages by itself. */
+  async onMessageReceived(message: ChatMessage) {
+    if (!this.browserInForeground) await showSendbirdNotification(message);
+  }
+}
