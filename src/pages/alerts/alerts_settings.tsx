@@ -402,7 +402,7 @@ const LootAlerts = observer(() => {
         icon={mdiAccountGroup}
         title="Loot Rangers attack"
         help="Get notified shortly before a Loot Ranger attack is about to take place , including attack order"
-        onInfo={hasPage("LootRangersExplanationDialog") ? () => ask("LootRangersExplanationDialog", {}) : undefined}
+        onInfo={() => ask("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
         change={alerts.subscribeToLootRangersNotification}
       >

@@ -18,6 +18,9 @@ import { isUnderWay, LootPageState } from "./loot_page_state.ts";
 import { LootRangersCard } from "./loot_rangers_card.tsx";
 import { NpcCard } from "./npc_card.tsx";
 
+/** Anybody may beat a boss at any time. */
+const refreshSeconds = 300;
+
 interface Props {
   state: LootPageState;
 }
@@ -34,7 +37,10 @@ const LootPage = observer(() => {
     if (!isSeen) return;
     analytics.screen("loot");
     unawaited(state.open, "loot");
-    return ticker.every(1, state.follow);
+    const stops = [ticker.every(1, state.follow), ticker.every(refreshSeconds, state.load)];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [isSeen, state, playerId]);
   const { isLoaded, fault, plan } = state;
   return (
