@@ -171,9 +171,9 @@ export class LootPageState {
   }
 
   private async _askForSchedule() {
+    this._askedAt = clock.now();
     const url = platform().config.services.loot;
     if (!url) return;
-    this._askedAt = clock.now();
     let schedule: LootSchedule | null = null;
     try {
       const reply = await platform().http.request({ url: `${url}/loot`, totalMs: scheduleLimitMs });
