@@ -31,5 +31,6 @@ export function startBackground(context: HostContext, services: HostServices, op
     openApp,
   });
   // A service begins its work when it is first used; these must not wait for a page.
-  for (const name of ["notifications", "alarms", "tasks", "push", "webPush"] as const) void services[name];
+  for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates"] as const)
+    void services[name];
 }

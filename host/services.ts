@@ -9,6 +9,7 @@ import { createDevice, createReachability } from "./services/device.ts";
 import { createFiles } from "./services/files.ts";
 import { createHttp } from "./services/http.ts";
 import { createKeyValue } from "./services/key_value_file.ts";
+import { createLiveUpdates } from "./services/live_updates.ts";
 import { createNotifications } from "./services/notifications.ts";
 import { createPush } from "./services/push.ts";
 import { createRemoteConfig } from "./services/remote_config.ts";
@@ -56,6 +57,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   telemetry: createTelemetry,
   chat: createChat,
   webViews: createWebViews,
+  liveUpdates: createLiveUpdates,
 };
 
 const names = [

@@ -25,6 +25,7 @@ export { travel } from "./pages/travel/register.ts";
 export { userscripts } from "./pages/userscripts/register.ts";
 export { war } from "./pages/war/register.ts";
 export { chat } from "./providers/chat/register.ts";
+export { liveUpdates } from "./providers/live_updates/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";
 export { ownStatus } from "./providers/own_status/register.ts";
 export { core } from "./providers/register.ts";

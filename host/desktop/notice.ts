@@ -3,6 +3,7 @@ import { addMatch, type BusCall, hello, SessionBus } from "./session_bus.ts";
 
 /** After this long a tap no longer reaches us; the notice stays where the desktop keeps it. */
 const longestMs = 600_000;
+const longestLiveMs = 6 * 3_600_000;
 /** A desktop that says nothing for so long shows nothing either. */
 const patienceMs = 5000;
 
@@ -15,21 +16,25 @@ const getServerInformation: BusCall = { ...ask, member: "GetServerInformation" }
 const actions = ["default", "Open", "open", "Open"];
 const asLongAsUsual = -1;
 
-function noticeOf(title: string, body: string): Buffer {
+/** A quiet one doesn't pop up. */
+function noticeOf(title: string, body: string, isQuiet: boolean, replaced = 0): Buffer {
   // The service reads the body as markup, and some refuse an empty title.
   const safe = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const noIcon = "";
-  const writer = new BusWriter().text("Zendra Kuvo").uint32(0).text(noIcon);
+  const writer = new BusWriter().text("Zendra Kuvo").uint32(replaced).text(noIcon);
   writer.text(title || "Zendra Kuvo").text(safe);
   writer.array(4, () => {
     for (const text of actions) writer.text(text);
   });
-  return writer.array(8, () => undefined).uint32(asLongAsUsual).bytes;
+  const hints = () => void (isQuiet && writer.text("urgency").signature("y").byte(0));
+  return writer.array(8, hints).uint32(asLongAsUsual).bytes;
 }
 
 export interface DesktopNotice {
   /** Whether it ended by the player's tap. */
   tapped: Promise<boolean>;
+  /** In its place and without popping up again. */
+  reword(title: string, body: string): Promise<unknown>;
   close(): Promise<unknown>;
 }
 
@@ -48,8 +53,8 @@ export class Desktop {
     return (await this._call(getServerInformation)) !== null;
   }
 
-  /** Null: there is no such service here, or no desktop at all. */
-  async show(title: string, body: string): Promise<DesktopNotice | null> {
+  /** Null: there is no such service here, or no desktop at all. A live one is quiet and stays. */
+  async show(title: string, body: string, isLive = false): Promise<DesktopNotice | null> {
     const done = new AbortController();
     const tapped = Promise.withResolvers<boolean>();
     const heard: { id: number; isTap: boolean }[] = [];
@@ -63,22 +68,26 @@ export class Desktop {
       heard.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
       look();
     };
-    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(longestMs)]);
+    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(isLive ? longestLiveMs : longestMs)]);
     const bus = new SessionBus(until, hear, () => tapped.resolve(false));
     const patience = setTimeout(() => done.abort(), patienceMs);
     try {
       await bus.ask(hello);
       await bus.ask(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
-      shown = (await bus.ask(notify, noticeOf(title, body))).body.uint32();
+      shown = (await bus.ask(notify, noticeOf(title, body, isLive))).body.uint32();
     } catch {
       done.abort();
       return null;
     } finally {
       clearTimeout(patience);
     }
-    const id = new BusWriter().uint32(shown).bytes;
+    const id = shown;
     look();
-    return { tapped: tapped.promise.finally(() => done.abort()), close: () => this._call(closeNotification, id) };
+    return {
+      tapped: tapped.promise.finally(() => done.abort()),
+      reword: (newTitle, newBody) => this._call(notify, noticeOf(newTitle, newBody, isLive, id)),
+      close: () => this._call(closeNotification, new BusWriter().uint32(id).bytes),
+    };
   }
 
   /** The answer to one call; null: there was none. */

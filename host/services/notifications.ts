@@ -55,6 +55,20 @@ export class Shade implements Notifications {
     return this.post(notification, 0);
   }
 
+  /** Changes what stands there; nobody is told anew. */
+  async reword(notification: Notification) {
+    const { purpose, id } = notification;
+    const before = (await this._shown.read()).get(keyOf(purpose, id));
+    if (!before) return;
+    const shown = { ...before, ...notification, channel: before.channel };
+    await this._shown.change((all) => void (all.has(keyOf(purpose, id)) && all.set(keyOf(purpose, id), shown)));
+    this._context.emit("notification.shown", shown);
+  }
+  /** Only on the computer's desktop, where nothing counts down by itself. */
+  async rewordOnDesktop({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
+    await this._onDesktop.get(keyOf(purpose, id))?.reword(title, body);
+  }
+
   async post(notification: Notification, lateMs: number) {
     const { purpose, id } = notification;
     const channel = await this._channelFor(notification.channel);
@@ -101,7 +115,7 @@ export class Shade implements Notifications {
     if (response) this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
-    await this._remove((one) => one.purpose === purpose && one.id === id && !one.ongoing);
+    await this._remove((one) => one.purpose === purpose && one.id === id && (!one.ongoing || one.live !== undefined));
   }
   async launchResponse() {
     const launch = this._launch;
@@ -190,13 +204,16 @@ export class Shade implements Notifications {
   /** From the computer's desktop; where there is none, from its browser. */
   private async _tellHere(one: ShownNotification) {
     const { desktop, openApp } = backgroundWork(this._context);
-    const notice = await desktop?.show(one.title, toldBody(one));
+    const notice = await desktop?.show(one.title, toldBody(one), one.live !== undefined);
     if (!notice) return webPushOf(this._context).send(one, ({ isHere }) => isHere);
     if (!(await this._stands(one))) return notice.close();
     const key = keyOf(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._onDesktop.set(key, notice);
-    if (!(await notice.tapped)) return;
+    const isTapped = await notice.tapped;
+    // Closed there, it must not come back with its next minute.
+    if (one.live && this._onDesktop.get(key) === notice) this._onDesktop.delete(key);
+    if (!isTapped) return;
     const { purpose, id } = one;
     const isToAnswer = answerTo(one) !== undefined && (await this._stands(one));
     const response = isToAnswer ? { purpose, id, toAnswer: true } : await this._take(one);

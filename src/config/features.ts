@@ -63,7 +63,6 @@ const controllerOrder = [
   "PeriodicExecutionController",
   "OwnStatusController",
   "ChainStatusController",
-  "LiveActivityBridgeController",
   "LiveActivityTravelController",
   "LiveActivityRacingController",
 ];

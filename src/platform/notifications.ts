@@ -1,3 +1,5 @@
+import type { LiveUpdate } from "./live_updates.ts";
+
 export type Importance = "min" | "low" | "default" | "high" | "max";
 
 export interface Channel {
@@ -55,6 +57,8 @@ export interface Notification {
   ongoing?: boolean;
   actions?: NotificationAction[];
   reminder?: Reminder;
+  /** It moves by itself. The player may dismiss it, though it is `ongoing`. */
+  live?: Pick<LiveUpdate, "from" | "to" | "flight">;
 }
 
 export interface ScheduledNotification extends Notification {

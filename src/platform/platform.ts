@@ -9,7 +9,7 @@ import type { Device, PublicConfig, Reachability } from "./device.ts";
 import type { Files } from "./files.ts";
 import type { Hand } from "./hand.ts";
 import type { Http } from "./http.ts";
-import type { LiveUpdates } from "./live_updates.ts";
+import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
 import type { KeyValueStore, SecureStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
@@ -56,7 +56,8 @@ export interface PlatformEvents {
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;
   webView: WebViewEvent;
-  liveUpdate: { kind: string; data: Record<string, unknown> };
+  /** What stands there now, whoever has changed it. */
+  liveUpdate: { kind: LiveUpdateKind; update: LiveUpdate | null };
   /** Something outside opened the app: a deep link, a widget's link, a quick action, a shared file. */
   opened: { link: string } | { file: string; bytes: Uint8Array };
 }

@@ -21,6 +21,7 @@ export type Destination =
 type Choices = Pick<
   SettingsProvider,
   | "travelNotificationTapAction"
+  | "travelLiveActivityTapAction"
   | "lifeNotificationTapAction"
   | "drugsNotificationTapAction"
   | "medicalNotificationTapAction"
@@ -47,11 +48,12 @@ function items(choice: string, own: string, faction: string): Destination | null
   return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
 }
 
+const flight = (choice: string): Destination =>
+  choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
+
 const words: Record<string, (choices: Choices) => Destination | null> = {
-  travel: (choices) =>
-    choices.travelNotificationTapAction === "foreignStocks"
-      ? { stocks: "there", otherwise: { game: "" } }
-      : { game: "" },
+  travel: (choices) => flight(choices.travelNotificationTapAction),
+  liveTravel: (choices) => flight(choices.travelLiveActivityTapAction),
   restocks: () => toPage("ForeignStockPage", {}, { game: "travelagency.php" }),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),

@@ -16,10 +16,12 @@ export const countries = [
 
 export type CountryName = (typeof countries)[number][0];
 
+const longNames: Record<string, string> = { "United Kingdom": "UK", "United Arab Emirates": "UAE" };
+
 export const CountryHelper = {
   /** By the game's own name of the place; an unknown one is the home city. */
   fromName(name: string | null): CountryName {
-    const known = name === "United Kingdom" ? "UK" : name;
+    const known = longNames[name ?? ""] ?? name;
     return countries.find(([, , display]) => display === known)?.[0] ?? "ZENDRA";
   },
   /** The code in stock data; null at home and for an unknown place. */

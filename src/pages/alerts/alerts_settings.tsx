@@ -44,6 +44,7 @@ import { AlertRow, Help } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
+import { LiveUpdatesSection } from "./live_updates_section.tsx";
 
 const ask = <N extends keyof Pages>(name: N, props: Pages[N]) =>
   unawaited(the("Navigation").ask(name, props), name as string);
@@ -117,6 +118,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
     <div className="al-page">
       <div className="al-lanes">
         <div>
+          <LiveUpdatesSection />
           <FormSection title="ALERTS">
             <p className="al-note">
               <Help text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />

@@ -1,21 +1,40 @@
+import { mdiBellOutline, mdiProgressClock } from "@mdi/js";
 import Button from "@mui/material/Button";
 import CircularProgress from "@mui/material/CircularProgress";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
 import "./alerts.css";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
+import { LiveUpdatesTester } from "./live_updates_tester.tsx";
 
 /** For a player whose alerts don't come. */
 const AlertsTroubleshootingPage = observer(() => {
   const [state] = useState(() => new AlertsTroubleshootingState());
+  const [tab, setTab] = useState(0);
   useEffect(() => analytics.screen("alerts_troubleshooting"), []);
   return (
-    <PageFrame title="Troubleshooting">
-      <div className="k-form al-guide">
+    <PageFrame
+      title="Troubleshooting"
+      fixed={
+        <BounceTabBar
+          atTop
+          items={[
+            { label: "Automatic Notifications", view: <Icon path={mdiBellOutline} /> },
+            { label: "Live Updates", view: <Icon path={mdiProgressClock} /> },
+          ]}
+          index={tab}
+          onTabChanged={setTab}
+        />
+      }
+    >
+      {tab === 1 && <LiveUpdatesTester />}
+      <div className="k-form al-guide" hidden={tab === 1}>
         <p>
           If you are having issues receiving alerts, it could be due to several causes. This section will guide you to
           try to resolve the problem.

@@ -36,7 +36,7 @@ export class NotificationTray {
 
   /** How many came since the player last looked. */
   get news(): number {
-    return this.shown.filter((one) => !this._seen.includes(markOf(one))).length;
+    return this.shown.filter((one) => !one.live && !this._seen.includes(markOf(one))).length;
   }
 
   start(): Promise<void> {

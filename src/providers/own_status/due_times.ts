@@ -4,6 +4,7 @@ import type { OwnProfileExtended } from "../../models/profile/own_profile_extend
 import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import type { PersonalBars } from "../../models/profile/shared_blocks.ts";
 import type { ZendraIcons } from "../../models/profile/zendra_icons.ts";
+import { parseRelativeSeconds } from "../../services/racing_texts.ts";
 import type { ProfileNotification } from "./profile_notification.ts";
 
 /** What events go by, in whichever of the game's replies about the player it came. */
@@ -38,14 +39,6 @@ function secondsToLevel(bar: PersonalBars | null, trigger: number): Told {
   const { current, increment, interval, ticktime, fulltime } = bar;
   if (level === bar.maximum || !increment || !interval) return fulltime;
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
-}
-
-/** The seconds that a text of the game names: "0 days, 1 hour and 5 minutes". Null: none. */
-function parseRelativeSeconds(text: string): number | null {
-  const units: Record<string, number> = { day: 86_400, hour: 3600, minute: 60, second: 1 };
-  const parts = [...text.matchAll(/(\d+)\s+(day|hour|minute|second)s?/gi)];
-  if (parts.length === 0) return null;
-  return parts.reduce((sum, [, number, unit]) => sum + Number(number) * units[unit!.toLowerCase()]!, 0);
 }
 
 function secondsToRace({ icons }: OwnState): Told {

@@ -61,3 +61,9 @@ export function travelStage(flight: Flight, now: number): "home" | "flying" | "a
   if (!isHomeward && left < doorsOpenMs) return "arrived";
   return left < approachMs ? "approaching" : "flying";
 }
+
+/** The country that a flight home comes from, by the status text: "Returning to Zendra from Japan". */
+export function flownFrom(description: string): string {
+  const country = /to Zendra from (.+?)\s*$/.exec(description)?.[1] ?? "";
+  return CountryHelper.getCodeFromName(country) === null ? "" : country;
+}

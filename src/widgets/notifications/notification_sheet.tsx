@@ -17,6 +17,7 @@ import { Sheet } from "../common/sheet.tsx";
 import { Empty } from "../common/states.tsx";
 import { dismissToasts } from "../common/toasts.tsx";
 import { DeviceNoticesRow } from "./device_notices_row.tsx";
+import { LiveWords } from "./live_words.tsx";
 import { notificationIcon } from "./notification_icons.ts";
 import "./notifications.css";
 
@@ -55,7 +56,7 @@ export const NotificationSheet = observer(() => {
 const Notice = observer(({ one }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
   const answering = tray.answering?.to === tagOf(one) ? tray.answering.action : undefined;
-  const { title, body, lateMs, shownAt, ongoing, icon, color, actions = [] } = one;
+  const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
     if (action.inputLabel) tray.choose(one, action);
     else unawaited(tray.act(one, action.id), "notification");
@@ -69,14 +70,20 @@ const Notice = observer(({ one }: { one: ShownNotification }) => {
           </span>
           <span className="k-grow">
             <b>{title || "Zendra Kuvo"}</b>
-            {body.trim() && <span className="k-words">{body}</span>}
-            <span className="k-line k-t12 k-quiet">
-              {timeText(shownAt)}
-              {lateMs > 0 && <Badge tone="orange">{latenessOf(one)}</Badge>}
-            </span>
+            {live ? (
+              <LiveWords body={body} live={live} />
+            ) : (
+              <>
+                {body.trim() && <span className="k-words">{body}</span>}
+                <span className="k-line k-t12 k-quiet">
+                  {timeText(shownAt)}
+                  {lateMs > 0 && <Badge tone="orange">{latenessOf(one)}</Badge>}
+                </span>
+              </>
+            )}
           </span>
         </button>
-        {!ongoing && (
+        {(!ongoing || live) && (
           <IconButton
             path={mdiClose}
             label={`Dismiss ${title}`}

@@ -1,9 +1,10 @@
 import { mdiAirplane, mdiCity, mdiEarth } from "@mdi/js";
 import type { Status } from "../../models/profile/shared_blocks.ts";
 import { countryCheck, getTravelDirection, home, isAtLocation } from "../../services/places.ts";
+import { flownFrom } from "../../services/travel/flights.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
-import { Flag, flownFrom, hasFlag } from "../travel/flag.tsx";
+import { Flag, hasFlag } from "../travel/flag.tsx";
 
 /** The plane flies off to the left and comes home to the right. */
 const turns = { returning: 0, outbound: 270, none: 90 };

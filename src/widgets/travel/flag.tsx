@@ -52,9 +52,3 @@ export function Flag({ country, ball, width = 40 }: Props) {
     />
   );
 }
-
-/** The country that a flight home comes from, by the status text: "Returning to Zendra from Japan". */
-export function flownFrom(description: string): string {
-  const country = /to Zendra from (.+?)\s*$/.exec(description)?.[1] ?? "";
-  return hasFlag(country) ? country : "";
-}

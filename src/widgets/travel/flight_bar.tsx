@@ -15,17 +15,11 @@ interface Props extends Pick<ComponentProps<typeof LinkButton>, "launch"> {
   flight: Flight;
 }
 
-/** How far the player's flight has come, and how long it takes. Home lies at the left. A tap opens the game. */
-export const FlightBar = observer(({ flight, launch }: Props) => {
+const FlightWay = observer(({ flight }: Pick<Props, "flight">) => {
   const left = useOnClock((now) => timeLeft(landingOf(flight) - now));
   const part = useOnClock((now) => Math.round(partFlown(flight, now) * 1000) / 1000);
   return (
-    <LinkButton
-      launch={launch}
-      path=""
-      label={`${left} to ${flight.destination}`}
-      className={`fl-bar ${flight.destination === home ? "home" : ""}`}
-    >
+    <>
       <FillBar part={part} color="#90CAF9" size="l" className="fl-left">
         {left}
       </FillBar>
@@ -39,6 +33,25 @@ export const FlightBar = observer(({ flight, launch }: Props) => {
           <Icon path={mdiAirplane} className="fl-nose" />
         )}
       </span>
+    </>
+  );
+});
+
+const classOf = ({ destination }: Flight) => `fl-bar ${destination === home ? "home" : ""}`;
+
+/** How far the player's flight has come, and how long it takes. Home lies at the left. A tap opens the game. */
+export const FlightBar = observer(({ flight, launch }: Props) => {
+  const left = useOnClock((now) => timeLeft(landingOf(flight) - now));
+  return (
+    <LinkButton launch={launch} path="" label={`${left} to ${flight.destination}`} className={classOf(flight)}>
+      <FlightWay flight={flight} />
     </LinkButton>
   );
 });
+
+/** The same within something else that can be tapped. */
+export const PlainFlightBar = ({ flight }: Pick<Props, "flight">) => (
+  <span className={classOf(flight)}>
+    <FlightWay flight={flight} />
+  </span>
+);

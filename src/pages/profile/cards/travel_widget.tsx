@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { home } from "../../../services/places.ts";
-import { landingOf } from "../../../services/travel/flights.ts";
-import { Flag, flownFrom } from "../../../widgets/travel/flag.tsx";
+import { flownFrom, landingOf } from "../../../services/travel/flights.ts";
+import { Flag } from "../../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import { AlertButton } from "./alert_button.tsx";

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { LiveUpdate } from "../../src/platform/live_updates.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { type TestPlatform, testPlatform } from "../testing.ts";
+
+const now = 1_700_000_000_000;
+const minute = 60_000;
+const trip = (to: number): LiveUpdate => ({
+  subject: "JAPAN",
+  title: "Traveling to Japan",
+  body: `Landing at ${to / minute}`,
+  from: now,
+  to,
+  until: to + 15 * minute,
+  afterwards: { title: "Arrived in Japan", body: "" },
+});
+
+let device: TestPlatform;
+const titles = async () => (await device.notifications.shown()).map(({ title }) => title);
+
+beforeEach(async () => {
+  device = await testPlatform();
+  clock.stopAt(now);
+});
+afterEach(() => device.end());
+
+test("with no page open it tells of the landing, ends by itself and doesn't come back", async () => {
+  const { liveUpdates } = device;
+  const update = trip(now + 30 * minute);
+  expect(await liveUpdates.show("travel", update)).toBe("started");
+  clock.step(30 * minute);
+  await vi.waitFor(async () => expect(await titles()).toEqual(["Arrived in Japan"]));
+  clock.step(15 * minute);
+  await vi.waitFor(async () => expect(await titles()).toEqual([]));
+  expect(await liveUpdates.show("travel", update)).toBe("over");
+  expect(await liveUpdates.show("travel", trip(now + 300 * minute))).toBe("started");
+});
+
+test("what the player dismisses stays away, also when the game moves the landing by seconds", async () => {
+  const { liveUpdates, notifications } = device;
+  await liveUpdates.show("travel", trip(now + 30 * minute));
+  // A tap opens the app and leaves it where it is.
+  const { purpose, id } = (await notifications.shown())[0]!;
+  await notifications.respond({ purpose, id });
+  await notifications.cancelShown();
+  expect(await titles()).toEqual(["Traveling to Japan"]);
+  await notifications.dismiss(purpose, id);
+  await vi.waitFor(async () => expect(await liveUpdates.shown("travel")).toBeNull());
+  expect(await liveUpdates.show("travel", trip(now + 30 * minute + 4000))).toBe("over");
+  expect(await titles()).toEqual([]);
+});
+
+test("only what reads differently is told anew", async () => {
+  const { liveUpdates, notifications } = device;
+  const update = trip(now + 30 * minute);
+  await liveUpdates.show("travel", update);
+  clock.step(5000);
+  expect(await liveUpdates.show("travel", { ...update, to: update.to! + 4000 })).toBe("updated");
+  const [still] = await notifications.shown();
+  expect(still).toMatchObject({ shownAt: now, live: { to: update.to! + 4000 } });
+  await liveUpdates.show("travel", trip(now + 50 * minute));
+  expect((await notifications.shown())[0]!.shownAt).toBe(now + 5000);
+});

@@ -1,0 +1,128 @@
+import { join } from "node:path";
+import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "../../src/platform/live_updates.ts";
+import type { Channel } from "../../src/platform/notifications.ts";
+import { timeLeft } from "../../src/services/travel/flights.ts";
+import { clock, ticker } from "../../src/utils/clock.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
+import type { HostContext } from "../context.ts";
+import { SmallStore } from "../files/small_store.ts";
+import { createNotifications } from "./notifications.ts";
+import { scheduleOf } from "./schedule.ts";
+
+interface Kept {
+  shown?: LiveUpdate;
+  /** What the player dismissed or saw to its end, and when. */
+  over?: Pick<LiveUpdate, "subject" | "to"> & { at: number };
+}
+
+/** No flight and no race takes longer. */
+const rememberedMs = 6 * 3_600_000;
+/** The game corrects its moments by some seconds. */
+const correctionMs = 180_000;
+
+const purpose = "live update";
+const looks = {
+  travel: { id: 1, icon: "notification_travel", color: 0xff2196f3, payload: "liveTravel" },
+  racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
+};
+const kinds = Object.keys(looks) as LiveUpdateKind[];
+const channel: Channel = {
+  id: "Live updates",
+  name: "Live updates",
+  description: "The flight or race that is under way, without a sound",
+  importance: "low",
+  sound: false,
+};
+
+/** Keeps the updates, moves them on and ends them, with or without a page. */
+class LiveSessions implements LiveUpdates {
+  private readonly _context: HostContext;
+  private readonly _kept: SmallStore<Kept>;
+
+  constructor(context: HostContext) {
+    this._context = context;
+    this._kept = new SmallStore(join(context.folder, "host", "live_updates.json"));
+    scheduleOf(context).handle<LiveUpdateKind>(purpose, (kind) => this._moveOn(kind));
+    const stops = [
+      context.on("notification.gone", (one) => {
+        const kind = one.purpose === purpose && kinds.find((each) => looks[each].id === one.id);
+        if (kind) unawaited(this._finish(kind, "dismissed"), purpose);
+      }),
+      ticker.every(60, () => Promise.all(kinds.map((kind) => this._countDown(kind)))),
+    ];
+    context.atEnd(() => stops.map((stop) => stop()));
+  }
+
+  async show(kind: LiveUpdateKind, update: LiveUpdate) {
+    const { shown, over } = await this._read(kind);
+    const isOver =
+      over?.subject === update.subject &&
+      Math.abs((over.to ?? 0) - (update.to ?? 0)) < correctionMs &&
+      clock.since(over.at) < rememberedMs;
+    if (isOver) return "over";
+    await this._put(kind, update, shown);
+    return shown ? "updated" : "started";
+  }
+
+  async end(kind: LiveUpdateKind) {
+    if (!(await this._read(kind)).shown) return;
+    await this._kept.change((all) => void all.set(kind, { over: all.get(kind)?.over }));
+    await scheduleOf(this._context).remove(purpose, kind);
+    await createNotifications(this._context).cancel(purpose, looks[kind].id);
+    this._context.emit("liveUpdate", { kind, update: null });
+  }
+
+  async shown(kind: LiveUpdateKind) {
+    return (await this._read(kind)).shown ?? null;
+  }
+
+  private async _read(kind: LiveUpdateKind): Promise<Kept> {
+    return (await this._kept.read()).get(kind) ?? {};
+  }
+
+  private async _put(kind: LiveUpdateKind, update: LiveUpdate, before?: LiveUpdate) {
+    const { title, body, from, to, flight } = update;
+    await this._kept.change((all) => void all.set(kind, { ...all.get(kind), shown: update }));
+    await scheduleOf(this._context).set(purpose, kind, (update.afterwards && to) ?? update.until, kind);
+    const live = { from, to, flight };
+    const notification = { purpose, ...looks[kind], title, body, channel, ongoing: true, live };
+    const shade = createNotifications(this._context);
+    // Only what reads differently is worth a push.
+    if (before?.title === title && before.body === body) await shade.reword(notification);
+    else await shade.show(notification);
+    this._context.emit("liveUpdate", { kind, update });
+  }
+
+  /** Its moment has come: the landing, or the end. */
+  private async _moveOn(kind: LiveUpdateKind) {
+    const { shown } = await this._read(kind);
+    if (!shown) return;
+    const { afterwards, ...rest } = shown;
+    if (!afterwards || clock.now() >= shown.until) {
+      await this._finish(kind, "ended");
+      return;
+    }
+    await this._put(kind, { ...rest, ...afterwards }, shown);
+  }
+
+  private async _finish(kind: LiveUpdateKind, how: "dismissed" | "ended") {
+    const { shown } = await this._read(kind);
+    if (!shown) return;
+    const { subject, to, isTest } = shown;
+    // What only waited too long for news may come again with them.
+    const isOver = !isTest && (how === "dismissed" || to !== undefined);
+    if (isOver) await this._kept.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
+    await this.end(kind);
+  }
+
+  private async _countDown(kind: LiveUpdateKind) {
+    const { shown } = await this._read(kind);
+    const left = (shown?.to ?? 0) - clock.now();
+    if (!shown || left <= 0) return;
+    const { id } = looks[kind];
+    const text = `${shown.body} (${timeLeft(left)})`;
+    await createNotifications(this._context).rewordOnDesktop({ purpose, id }, shown.title, text);
+  }
+}
+
+export const createLiveUpdates = (context: HostContext): LiveUpdates => new LiveSessions(context);

@@ -1,0 +1,58 @@
+import { mdiAirplaneClock, mdiFlagCheckered } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormSection, SelectRow } from "../../widgets/common/form.tsx";
+import { AlertRow } from "./alert_row.tsx";
+
+const places = [
+  ["browser", "Browser"],
+  ["foreignStocks", "Foreign Stocks"],
+] as const;
+
+/** Flights and races that the player follows from wherever they are. */
+export const LiveUpdatesSection = observer(() => {
+  const settings = the("SettingsProvider");
+  const turn = (set: (on: boolean) => void) => (on: boolean) => {
+    set(on);
+    if (!on) return;
+    askForNotices();
+    unawaited(the("OwnStatusController").askNow(), "live update");
+  };
+  return (
+    <FormSection title="LIVE ACTIVITIES">
+      <p className="al-note">
+        Live Updates will show a persistent notification with a countdown timer for your travel. They are triggered when
+        Zendra Kuvo is in the foreground while you are already traveling.
+      </p>
+      <AlertRow
+        icon={mdiAirplaneClock}
+        title="Travel"
+        help="Live Update"
+        value={settings.androidLiveActivitiesTravelEnabled}
+        onChange={turn((on) => settings.androidLiveActivityTravelEnabled(on))}
+      >
+        {settings.androidLiveActivitiesTravelEnabled && hasPage("ForeignStockPage") && (
+          <SelectRow
+            label="Live Update tap opens"
+            value={settings.travelLiveActivityTapAction}
+            options={places}
+            onChange={(place) => {
+              settings.travelLiveActivityTapAction = place;
+            }}
+            help="If set to Foreign Stocks, this only applies while flying abroad. The page will show all items filtered to your destination country, and trips back to Zendra will still open the browser."
+          />
+        )}
+      </AlertRow>
+      <AlertRow
+        icon={mdiFlagCheckered}
+        title="Racing"
+        help="Live Update"
+        value={settings.androidLiveActivitiesRacingEnabled}
+        onChange={turn((on) => settings.androidLiveActivityRacingEnabled(on))}
+      />
+    </FormSection>
+  );
+});

@@ -1,0 +1,177 @@
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { useState } from "react";
+import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts";
+import { platform } from "../../platform/platform.ts";
+import { updateOf as raceUpdate } from "../../providers/live_updates/racing_update.ts";
+import { type Direction, updateOf as tripUpdate } from "../../providers/live_updates/travel_update.ts";
+import type { RacingLivePhase } from "../../services/racing_texts.ts";
+import { clock } from "../../utils/clock.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+
+const directions: readonly (readonly [Direction, string])[] = [
+  ["outbound", "Traveling abroad"],
+  ["returnToZendra", "Returning to Zendra"],
+  ["repatriation", "Repatriating from hospital"],
+];
+
+const trips = [
+  ["Already landed", "Simulates the message after touchdown.", 0],
+  ["Final approach (< 1 min)", "Matches the less-than-a-minute warning.", 45],
+  ["Landing in 1 minute", "Uses the one minute remaining wording.", 75],
+  ["Landing in ~5 minutes", "Typical mid-flight alert with a few minutes to go.", 300],
+  ["Landing in ~15 minutes", "Longer lead time for extended flights.", 900],
+] as const;
+
+const races: readonly (readonly [string, string, RacingLivePhase, number | null])[] = [
+  ["Start time pending", "Simulates the waiting state without a reliable countdown yet.", "waiting", null],
+  ["Race starts in 1 minute", "Preview the waiting state shortly before the race begins.", "waiting", 75],
+  ["Race starts in ~10 minutes", "Longer pre-race countdown used to test promoted ongoing behavior.", "waiting", 600],
+  ["Race ends in ~2 minutes", "Active racing countdown with the chronometer already running.", "racing", 120],
+  ["Race finished", "Terminal state useful for verifying the completed styling.", "finished", null],
+];
+
+const choicesOf = (all: readonly (readonly [string, ...unknown[]])[]) =>
+  all.map(([label], index) => [index, label] as const);
+
+const kinds = [
+  ["travel", "Travel"],
+  ["racing", "Racing"],
+] as const;
+
+/** Shows a flight or a race that there isn't. */
+export function LiveUpdatesTester() {
+  const [kind, setKind] = useState<LiveUpdateKind>("travel");
+  return (
+    <div className="k-form al-guide">
+      <p>Use this tester to confirm Travel and Racing Live Updates are working on this device.</p>
+      <p className="al-picks">
+        {kinds.map(([one, text]) => (
+          <button key={one} type="button" className="k-tap" aria-pressed={one === kind} onClick={() => setKind(one)}>
+            {text}
+          </button>
+        ))}
+      </p>
+      <div hidden={kind !== "travel"}>
+        <TravelTester />
+      </div>
+      <div hidden={kind !== "racing"}>
+        <RacingTester />
+      </div>
+    </div>
+  );
+}
+
+function TravelTester() {
+  const [place, setPlace] = useState("Mexico");
+  const [direction, setDirection] = useState<Direction>("outbound");
+  const [trip, setTrip] = useState(1);
+  const [hasArrived, setHasArrived] = useState(false);
+  const [, description, seconds] = trips[trip]!;
+  const make = () => {
+    const abroad = place.trim() || "Mexico";
+    const timestamp = clock.seconds() + (hasArrived ? 0 : seconds);
+    const departed = timestamp - (seconds > 0 ? seconds + 600 : 1800);
+    const destination = direction === "outbound" ? abroad : "Zendra";
+    return tripUpdate({ direction, destination, abroad, departed, timestamp });
+  };
+  return (
+    <>
+      <TextField
+        fullWidth
+        label="Foreign location"
+        helperText="Used as the destination when traveling abroad or as the origin when returning to Zendra."
+        placeholder="Mexico"
+        value={place}
+        onChange={(event) => setPlace(event.target.value)}
+        slotProps={{ htmlInput: { autoCapitalize: "words", enterKeyHint: "done" } }}
+      />
+      <SelectRow label="Direction" value={direction} options={directions} onChange={(one) => setDirection(one)} />
+      <SelectRow
+        label="Scenario"
+        value={trip}
+        options={choicesOf(trips)}
+        onChange={(index) => {
+          setTrip(index);
+          setHasArrived(trips[index]![2] === 0);
+        }}
+        help={description}
+      />
+      <SwitchRow
+        label="Mark session as arrived"
+        help="Useful to preview the landed state and capsule copy."
+        value={hasArrived}
+        onChange={setHasArrived}
+      />
+      <StartAndEnd kind="travel" name="Live Update" make={make} />
+    </>
+  );
+}
+
+function RacingTester() {
+  const [race, setRace] = useState(1);
+  const [, description, phase, seconds] = races[race]!;
+  const make = () => raceUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
+  return (
+    <>
+      <p>Use this builder to force local Racing Live Updates without waiting for a real race state.</p>
+      <SelectRow
+        label="Scenario"
+        value={race}
+        options={choicesOf(races)}
+        onChange={(index) => setRace(index)}
+        help={description}
+      />
+      <StartAndEnd kind="racing" name="Racing Live Update" make={make} />
+    </>
+  );
+}
+
+interface Props {
+  kind: LiveUpdateKind;
+  name: string;
+  make(): LiveUpdate;
+}
+
+function StartAndEnd({ kind, name, make }: Props) {
+  const [isBusy, setIsBusy] = useState(false);
+  const [last, setLast] = useState("");
+  const run = async (work: () => Promise<string>, failure: string) => {
+    setIsBusy(true);
+    try {
+      showToast({ text: await work(), about: name });
+    } catch (error) {
+      log(`${name}: ${errorText(error)}`);
+      showToast({ text: failure, about: name });
+    }
+    setIsBusy(false);
+  };
+  const start = async () => {
+    const status = await platform().liveUpdates.show(kind, { ...make(), isTest: true });
+    setLast(`Last request: ${status.toUpperCase()}`);
+    return `Mock ${name} ${status}`;
+  };
+  const end = async () => {
+    await platform().liveUpdates.end(kind);
+    setLast("");
+    return `${name} ended`;
+  };
+  return (
+    <>
+      <p className="k-line">
+        <Button
+          variant="contained"
+          disabled={isBusy}
+          onClick={() => unawaited(run(start, `Unable to start ${name}`), name)}
+        >
+          {isBusy ? "Starting..." : "Start"}
+        </Button>
+        <Button onClick={() => unawaited(run(end, `Error ending ${name}`), name)}>End</Button>
+      </p>
+      {last && <p className="k-quiet k-t12">{last}</p>}
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import type { PlayerStatusColor } from "../../models/chaining/status_observable.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { LiveActivityController } from "./live_activity_controller.ts";
+import { racingUpdate } from "./racing_update.ts";
+import { travelUpdate } from "./travel_update.ts";
+
+const now = 1_700_000_000;
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+  clock.stopAt(now * 1000);
+});
+afterEach(() => app.end());
+
+function status(statusColor: PlayerStatusColor, profile: object) {
+  const cooldowns = { drug: 0, medical: 0, booster: 0 };
+  const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns, ...profile }));
+  return { statusColor, barsAndStatusModel: BarsStatusCooldownsModel.fromJson(json) };
+}
+const flight = (destination: string, left: number) => ({
+  travel: { destination, timestamp: now + left, departed: now + left - 3600, time_left: Math.max(0, left) },
+});
+const race = (icon17?: string, icon18?: string) => status("ok", { icons: { icon17, icon18 } });
+
+test.each<[string, PlayerStatusColor, object, string | undefined]>([
+  ["abroad", "travel", flight("United Arab Emirates", 60), "Traveling to United Arab Emirates"],
+  ["home", "travel", flight("Zendra", 60), "Returning to Zendra"],
+  [
+    "home from a foreign hospital",
+    "hospital",
+    { ...flight("Zendra", 60), status: { state: "Hospital", until: now + 99, color: "red", description: "" } },
+    "Repatriating to Zendra",
+  ],
+  ["just landed", "travel", flight("Japan", -800), "Arrived in Japan"],
+  ["landed long ago", "travel", flight("Japan", -901), undefined],
+  ["at home since the last flight", "ok", flight("Zendra", -60), undefined],
+])("a flight %s", (_, color, profile, title) => {
+  expect(travelUpdate(status(color, profile), null)?.title).toBe(title);
+});
+
+test("a flight that goes on stays as it is until the game moves its landing", () => {
+  const shown = travelUpdate(status("travel", flight("Japan", 60)), null);
+  expect(shown).toMatchObject({ subject: "JAPAN", afterwards: { title: "Arrived in Japan" } });
+  expect(travelUpdate(status("travel", flight("Japan", 60)), shown)).toBe(shown);
+  expect(travelUpdate(status("travel", flight("Japan", 70)), shown)).toMatchObject({ to: (now + 70) * 1000 });
+  // At home the game says at once that the player is okay; the host still tells of the landing.
+  clock.step(60_000);
+  expect(travelUpdate(status("ok", flight("Japan", 60)), shown)).toBe(shown);
+});
+
+test("a race from its wait to its result", () => {
+  const waiting = racingUpdate(race("Racing - Waiting for a race to start - 0 hours, 5 minutes and 4 seconds"), null);
+  expect(waiting).toMatchObject({ title: "Waiting to race", to: (now + 304) * 1000 });
+  const running = racingUpdate(race("Racing - Currently racing - 0 hours, 2 minutes and 5 seconds"), waiting);
+  expect(running).toMatchObject({ title: "Currently racing", from: now * 1000, to: (now + 125) * 1000 });
+  expect(racingUpdate(race("Racing - Currently racing - 2 minutes"), running)).toBe(running);
+  const result = race("Racing - Currently racing - 0 seconds", "Racing - You came 3rd of 6 racers");
+  expect(racingUpdate(result, running)).toMatchObject({ title: "Race finished", body: "You came 3rd of 6 racers" });
+  expect(racingUpdate(result, null)).toBeNull();
+  expect(racingUpdate(race("Waiting for a race to start"), null)?.body).toBe("Start time pending");
+});
+
+test("a late answer doesn't bring back what was switched off; after a reload the update is taken over", async () => {
+  const controller = the("LiveActivityTravelController");
+  the("OwnStatusController").statusObservable = status("travel", flight("Japan", 600));
+  const { show } = app.liveUpdates;
+  const held = Promise.withResolvers<void>();
+  const asked = vi.fn();
+  app.liveUpdates.show = async (...given) => {
+    asked();
+    await held.promise;
+    return show.apply(app.liveUpdates, given);
+  };
+  const started = controller.activate();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  const off = controller.deactivate();
+  held.resolve();
+  await Promise.all([started, off]);
+  expect(await app.liveUpdates.shown("travel")).toBeNull();
+
+  await controller.activate();
+  expect(await app.liveUpdates.shown("travel")).toMatchObject({ title: "Traveling to Japan" });
+  asked.mockClear();
+  await new LiveActivityController("travel", travelUpdate).activate();
+  expect(asked).not.toHaveBeenCalled();
+});

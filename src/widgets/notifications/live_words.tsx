@@ -1,0 +1,47 @@
+import { mdiHome } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import type { ShownNotification } from "../../platform/notifications.ts";
+import { timeLeft } from "../../services/travel/flights.ts";
+import { FillBar } from "../common/fill_bar.tsx";
+import { Icon } from "../common/icon.tsx";
+import { useOnClock } from "../common/use_now.ts";
+import { Flag } from "../travel/flag.tsx";
+import { PlainFlightBar } from "../travel/flight_bar.tsx";
+import { TravelReturnWidget } from "../travel/travel_return.tsx";
+
+interface Props {
+  body: string;
+  live: NonNullable<ShownNotification["live"]>;
+}
+
+/** The flight or race under way, which moves while the player looks. */
+export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) => {
+  const isUnderWay = useOnClock((now) => to !== undefined && now < to);
+  if (!isUnderWay) return body && <span className="k-words">{body}</span>;
+  if (!flight) return <Countdown body={body} from={from} to={to!} />;
+  return (
+    <>
+      <span className="k-words">{body}</span>
+      <span className="k-line k-live">
+        <Icon path={mdiHome} />
+        <PlainFlightBar flight={flight} />
+        <Flag ball={32} country={flight.abroad} />
+      </span>
+      <TravelReturnWidget flight={flight} />
+    </>
+  );
+});
+
+/** Without a start there is only a wait. */
+function Countdown({ body, from, to }: { body: string; from?: number; to: number }) {
+  const text = useOnClock((now) => timeLeft(to - now + 59_999));
+  const part = useOnClock((now) => (from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000));
+  return (
+    <>
+      <span className="k-words">{body}</span>
+      <FillBar part={part} color="#FFB74D" size="l">
+        {text}
+      </FillBar>
+    </>
+  );
+}
