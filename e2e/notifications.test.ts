@@ -88,7 +88,8 @@ async function tap(title: string): Promise<Page> {
   const address = (await opened()).at(-1)!;
   expect(address).toMatch(/^file:.*\.html$/);
   await page.goto(address);
-  await page.getByRole("button", { name: "Menu" }).first().waitFor({ state: "attached" });
+  // What the tap leads to may be a dialog over it.
+  await page.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   return page;
 }
 
@@ -167,4 +168,21 @@ test("a flight is followed from take-off on; its landing is told with the page c
 
   const back = await tap("ZENDRA TRAVEL");
   await back.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
+});
+
+test("a chat message that comes with the page closed is answered after a tap on it", async () => {
+  const { page, folder } = app;
+  await page.getByRole("button", { name: "Menu", exact: true }).first().click();
+  await page.getByRole("link", { name: "Alerts" }).click();
+  await page.getByRole("switch", { name: "Zendra chat messages" }).click();
+  await page.getByRole("switch", { name: "Exclude faction messages" }).waitFor();
+  await closeApp(page);
+  const says = { text: "Who is in?" };
+  await game(folder, "player", { player: "InesCalloway", says });
+  await vi.waitFor(() => expect(notices()).toContain("InesCalloway (faction)"));
+  const answering = await tap("InesCalloway (faction)");
+  await answering.getByPlaceholder("Type your reply").fill("I am");
+  await answering.getByRole("button", { name: "Send", exact: true }).click();
+  // She thanks for it: it has reached her.
+  await answering.getByText("Got it.").first().waitFor();
 });

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startBackground } from "../../../host/background.ts";
+import { createSecure } from "../../../host/services/secure_file.ts";
 import { the } from "../../config/registry.ts";
 import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -173,12 +174,13 @@ test("a session lasts seven days, serves its player only, and stays with the cha
   await chat.register();
   expect(await sessionsBegun()).toBe(2);
   await chat.sendBirdNotificationsToggle(true);
-  const { session } = JSON.parse((await app.secure.get("kuvo_sendbirdSessionToken"))!);
+  const kept = async () => JSON.parse((await createSecure(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
+  const { session } = await kept();
 
   await signIn("KuvoLocalPlayer5");
   await the("UserController").left;
   await chat.register();
-  const now = JSON.parse((await app.secure.get("kuvo_sendbirdSessionToken"))!);
+  const now = await kept();
   expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
   await says("MaraQuill", "welcome");
   await vi.waitFor(async () => expect(await texts()).toEqual(["MaraQuill (faction): welcome"]));
@@ -194,5 +196,5 @@ test("a session lasts seven days, serves its player only, and stays with the cha
   );
 
   await the("UserController").removeKey();
-  expect([await app.secure.get("kuvo_sendbirdSessionToken"), await shown()]).toEqual([null, []]);
+  expect([await kept(), await shown()]).toEqual([null, []]);
 });
