@@ -55,7 +55,15 @@ export default defineConfig({
           environment: "node",
         },
       },
-      { extends: true, test: { name: "view", include: ["src/**/*.test.tsx"], environment: "happy-dom" } },
+      {
+        extends: true,
+        test: {
+          name: "view",
+          include: ["src/**/*.test.tsx"],
+          environment: "happy-dom",
+          setupFiles: ["vitest.views.ts"],
+        },
+      },
     ],
   },
 });
