@@ -8,7 +8,12 @@ import { type Known, provide, register } from "./config/registry.ts";
 import * as features from "./features.ts";
 
 /** As much of it as a test needs; what is there has the names and types of the real one. */
-type Some<T> = T extends (...given: never[]) => unknown ? T : T extends object ? { [K in keyof T]?: Some<T[K]> } : T;
+type Some<T> = T extends (...given: infer G) => infer A
+  ? (...given: G) => Answer<A>
+  : T extends object
+    ? { [K in keyof T]?: Some<T[K]> }
+    : T;
+type Answer<T> = T extends Promise<infer A> ? Promise<Answer<A>> : T extends object ? Partial<T> : T;
 
 /** Puts this in the place of a provider or controller. */
 export function standIn<N extends keyof Known>(name: N, instead: Some<Known[N]>): Known[N] {

@@ -8,6 +8,7 @@ import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { userscripts } from "../pages/userscripts/register.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
+import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { notifications } from "../widgets/notifications/register.ts";
@@ -39,10 +40,10 @@ beforeEach(async () => {
   await prefs.setAppTheme("light");
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
-  register("AuthRecovery", {
+  standIn("AuthRecovery", {
     startAuthRecovery: async () => DialogQueue.completeAuthGate(),
     resumed: async () => undefined,
-  } as never);
+  });
   register("StatsController", new StatsController());
   register("GameCalendar", noting({}, "load"));
   register("UserController", noting(player, "loadPreferences"));
@@ -176,7 +177,7 @@ test("whoever leaves again before the host has answered is away for every featur
   const told: string[] = [];
   addFeatures([{ resumed: () => void told.push("resumed"), paused: () => void told.push("paused") }]);
   const slow = Promise.withResolvers<void>();
-  register("PeriodicExecutionController", { checkAndExecuteTasks: () => slow.promise } as never);
+  standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => slow.promise });
   const back = shell.resumed();
   await shell.paused();
   slow.resolve();
@@ -187,11 +188,11 @@ test("whoever leaves again before the host has answered is away for every featur
 test("the cloud hears of a new user's player at once, then again after three days", async () => {
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
-  register("FirestoreHelper", {
-    uploadUsersProfileDetail: async () => undefined,
+  standIn("FirestoreHelper", {
+    uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
-  } as never);
+  });
   const settings = the("SettingsProvider");
   const day = 86_400_000;
   settings.updateLastUsed(clock.now() - day);
@@ -212,11 +213,11 @@ test("the cloud hears of a new user's player at once, then again after three day
 
 test("a page that is loaded anew before the cloud knew a new user's player tells it of them", async () => {
   const upload = vi.fn(async () => false);
-  register("FirestoreHelper", {
-    uploadUsersProfileDetail: async () => undefined,
+  standIn("FirestoreHelper", {
+    uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
-  } as never);
+  });
   the("SettingsProvider").updateLastUsed(0);
   await shell.start();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(1));

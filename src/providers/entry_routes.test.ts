@@ -18,20 +18,21 @@ beforeEach(async () => {
   device = await testPlatform();
   opened = [];
   settings = register("SettingsProvider", new SettingsProvider());
-  const openPage = async (name: string, given: { highlight?: string; destinationCountry?: string }) => {
-    const { highlight, destinationCountry } = given;
-    opened.push(
-      highlight ? `${name} at ${highlight}` : destinationCountry ? `${name} for ${destinationCountry}` : name,
-    );
-  };
-  register("Navigation", { open: openPage } as never);
-  const open = vi.fn(async (tap: string, url: string, options?: { chainingPayload?: object }) => {
+  standIn("Navigation", {
+    async open(name, given) {
+      const { highlight, destinationCountry } = given as { highlight?: string; destinationCountry?: string };
+      opened.push(
+        highlight ? `${name} at ${highlight}` : destinationCountry ? `${name} for ${destinationCountry}` : name,
+      );
+    },
+  });
+  const open = vi.fn(async (tap: string, url: string, options?: { chainingPayload?: object | null }) => {
     const page = url.startsWith(`${device.config.gameSite}/`) ? url.slice(device.config.gameSite.length) : url;
     opened.push(`${tap} ${page}`);
     if (options?.chainingPayload) opened.push(JSON.stringify(options.chainingPayload));
   });
-  register("WebViewProvider", { openBrowserPreference: open } as never);
-  register("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) } as never);
+  standIn("WebViewProvider", { openBrowserPreference: open });
+  standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
   router = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
       loaded = done;
@@ -137,8 +138,8 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
   const { single = false, section = true, faction: factionId = 10, canRead = true } = choices;
   settings.setSingleRetaliationOpensBrowser(single);
   settings.setRetaliationSectionEnabled(section);
-  register("UserController", { factionId } as never);
-  register("RetalsController", { update: async () => canRead } as never);
+  standIn("UserController", { factionId });
+  standIn("RetalsController", { update: async () => canRead });
   await router.openPush({ channelId: "Alerts retals medium s", assistId: "42", bulkDetails: count });
   await vi.waitFor(() => expect(opened).toEqual([expected]));
 });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { register } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
+import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { GameCalendar } from "./game_calendar.ts";
@@ -14,11 +14,11 @@ const calendar = vi.fn();
 beforeEach(async () => {
   platform = await testPlatform();
   midnight = Math.floor(clock.now() / (24 * hourMs)) * 24 * hourMs;
-  register("UserController", { isApiKeyValid: true } as never);
+  standIn("UserController", { isApiKeyValid: true });
   const event = { title: "Hunt", description: "", start: midnight / 1000, end: midnight / 1000 + 3600 };
   const events = [{ ...event, fixed_start_time: false }];
   calendar.mockResolvedValue(ZendraCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { events } }))));
-  register("ApiCallsV2", { getZendraCalendar_v2: calendar, getUserCalendar_v2: own } as never);
+  standIn("ApiCallsV2", { getZendraCalendar_v2: calendar, getUserCalendar_v2: own });
 });
 afterEach(async () => {
   vi.clearAllMocks();

@@ -17,6 +17,7 @@ import { OwnStatusController } from "../../providers/own_status/own_status_contr
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
+import { standIn } from "../../testing.ts";
 import { onLog } from "../../utils/log.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
@@ -107,8 +108,8 @@ test("a tab that fails, also as the one that the section begins with, leaves the
 });
 
 test("what a tab does for the player ends as they go to another tab or section, not as something covers it", async () => {
-  const shell = register("DrawerPageState", observable({ section: "chaining" }) as never);
-  const browser = register("WebViewProvider", observable({ browserShowInForeground: false }) as never);
+  const shell = standIn("DrawerPageState", observable({ section: "chaining" }));
+  const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
   const end = vi.fn();
   const Busy = observer(() => {
     useOnLeave(end);

@@ -6,6 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
+import { standIn } from "../../testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 
@@ -39,8 +40,8 @@ beforeEach(async () => {
   become(7);
   settings.ffScouterEnabledStatus = 1;
   const notes = new Map([["4", { note: "Hits back", color: "red" }]]);
-  register("PlayerNotesController", { getNoteForPlayer: (id: string) => notes.get(id) } as never);
-  register("WebViewProvider", { openBrowserPreference } as never);
+  standIn("PlayerNotesController", { getNoteForPlayer: (id: string) => notes.get(id) });
+  standIn("WebViewProvider", { openBrowserPreference });
   openBrowserPreference.mockReset();
   getTarget.mockReset();
 });

@@ -15,6 +15,7 @@ import { SpiesController } from "../../providers/spies/spies_controller.ts";
 import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
+import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { OpenPageContext } from "../../widgets/common/open_page.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
@@ -52,12 +53,12 @@ beforeEach(async () => {
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
-  register("DrawerPageState", { section: "settings" } as never);
+  standIn("DrawerPageState", { section: "settings" });
   register("ShortcutsProvider", new ShortcutsProvider());
   register("SpiesController", new SpiesController());
   register("StatsController", new StatsController());
-  register("AuthRecovery", recovery as never);
-  register("FirestoreHelper", cloud as never);
+  standIn("AuthRecovery", recovery);
+  standIn("FirestoreHelper", cloud);
   user = register("UserController", new UserController());
 });
 afterEach(async () => {
@@ -237,7 +238,7 @@ test("the search finds rows by their names and explanations, and whole sections 
 
 test("back ends the search of a page before it closes the page", async () => {
   const close = vi.fn();
-  register("Navigation", { pages: [{ id: 1 }] } as never);
+  standIn("Navigation", { pages: [{ id: 1 }] });
   render(
     <OpenPageContext.Provider value={{ id: 1, close }}>
       <SearchablePage title="Settings" sections={[]} />

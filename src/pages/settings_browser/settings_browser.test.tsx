@@ -4,6 +4,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { standIn } from "../../testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
@@ -17,7 +18,7 @@ beforeEach(async () => {
   device = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   await settings.loaded;
-  register("UserController", { factionId: 5 } as never);
+  standIn("UserController", { factionId: 5 });
   toasts = [];
   setToaster(({ text }) => {
     toasts.push(text);

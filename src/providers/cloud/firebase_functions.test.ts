@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
-import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
+import { standIn } from "../../testing.ts";
 import { toPlain, writeJson } from "../../utils/exact_json.ts";
 import { type AttackAssist, firebaseFunctions } from "./firebase_functions.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
@@ -49,7 +49,7 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     own.on("notification.shown", ({ channel, payload }) => shown.push(`${n} ${channel.id}: ${payload}`));
     const { uid } = await own.cloud.signInAnonymously();
     const userApiKey = `KuvoLocalPlayer${n}`;
-    register("UserController", { apiKey: userApiKey } as never);
+    standIn("UserController", { apiKey: userApiKey });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
       ...OwnProfileBasic.empty(),
@@ -79,7 +79,7 @@ test("a call for help reaches those of the same faction who want to hear of it, 
 test("a key that is removed while its player's document is being written doesn't come back into the cloud", async () => {
   await device.cloud.signInAnonymously();
   const user = { apiKey: key };
-  register("UserController", user as never);
+  standIn("UserController", user);
   device.cloud.readDocument = async () => {
     user.apiKey = "";
     return null;

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { find, provide, register } from "../../config/registry.ts";
+import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
 import type { LinkState } from "../../platform/page_link.ts";
+import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -214,7 +215,7 @@ test("alarms ring until they are stopped or their notification is gone", async (
 
 test("an alarm rings on in the next page, on whatever device, and falls silent in the one before", async () => {
   const state = new ValueStream<LinkState>("open");
-  register("PageLink", { state } as never);
+  standIn("PageLink", { state });
   listenForAlerts(device as unknown as DeviceNotices);
   const before = find("RingingAlarms")!;
   await ring("energy");

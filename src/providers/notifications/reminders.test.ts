@@ -3,6 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { channelOf } from "../../services/notification_channels.ts";
+import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { SettingsProvider } from "../settings_provider.ts";
@@ -26,7 +27,7 @@ beforeEach(async () => {
     return () => undefined;
   });
   register("SettingsProvider", new SettingsProvider());
-  register("UserController", { playerId: 7 } as never);
+  standIn("UserController", { playerId: 7 });
   releases = new Map([[123, start + 30 * minute]]);
   reminders = new Reminders({
     purpose: "release",
@@ -94,7 +95,7 @@ test("another player finds neither reminders nor news of the former one", async 
   await reminders.toggle(123);
   await forgetAlertsOfOthers(7);
   expect(await planned()).toHaveLength(1);
-  register("UserController", { playerId: 8 } as never);
+  standIn("UserController", { playerId: 8 });
   await reminders.retrieve();
   expect(reminders.isSet(123)).toBe(false);
   const channel = channelOf("Alerts messages", { name: "short", pattern: [] });

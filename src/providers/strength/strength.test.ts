@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
-import { clearRegistry, register } from "../../config/registry.ts";
+import { clearRegistry } from "../../config/registry.ts";
+import { standIn } from "../../testing.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
 import { type Beholder, fairFightOf, strengthOf } from "./strength.ts";
@@ -30,11 +31,11 @@ const by = (more: Partial<Beholder> = {}): Beholder => ({
 });
 
 function know(one?: Spy, estimate?: number) {
-  register("SpiesController", {
+  standIn("SpiesController", {
     find: (id: string, name?: string) => new SpyList(one && [one]).find(id, name),
-  } as never);
+  });
   const score = estimate && { estimate, displayText: `${estimate / 1e6}M`, fairFight: 2.5 };
-  register("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined } as never);
+  standIn("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined });
 }
 
 const of = { playerId: 7, playerName: "Otter", estimate: "2M - 25M" };

@@ -134,7 +134,7 @@ test("a refresh keeps what only the app knows", async () => {
 });
 
 test("a card tells at once that it is refreshed, and who has signed in meanwhile doesn't get the former one's fights", async () => {
-  const user = register("UserController", { playerId: 1 } as never);
+  const user = standIn("UserController", { playerId: 1 });
   const targets = await start(stored(5));
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);

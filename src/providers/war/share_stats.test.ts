@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
+import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controller.ts";
 import { scout } from "./scouted.ts";
 import { statsTable, statsText, toTell } from "./share_stats.ts";
 
@@ -24,14 +26,10 @@ beforeEach(async () => {
     total: unseen,
     updated: at,
   };
-  const score = {
-    estimate: 1,
-    displayText: "12.5M",
-    fairFight: 1.5,
-    stored: { lastUpdatedByFfscouter: clock.seconds() },
-  };
-  register("SpiesController", { find: (id: string) => (id === "1" ? spy : undefined) } as never);
-  register("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) } as never);
+  const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
+  const score = new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...estimate });
+  standIn("SpiesController", { find: (id: string) => (id === "1" ? spy : undefined) });
+  standIn("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
 });
 afterEach(async () => {
   clock.reset();

@@ -7,6 +7,7 @@ import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
+import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
@@ -28,7 +29,7 @@ beforeEach(async () => {
   game = await startSandbox({ stateFolder: folder });
   platform = await testPlatform({ game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  register("UserController", { apiKey: game.key, playerId: 7 } as never);
+  standIn("UserController", { apiKey: game.key, playerId: 7 });
   register("SettingsProvider", new SettingsProvider());
   register("ApiCallerController", new ApiCallerController());
   war = new WarController();
@@ -125,7 +126,7 @@ test("a faction's new name and leader show, and whoever hid it doesn't see it ag
 });
 
 test("a faction that is no more is named, and its members stay until the player removes it", async () => {
-  register("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true } as never);
+  standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
   expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
   const nobody = { ...war.factions[0]!, ID: 0, members: new Map() };
@@ -156,7 +157,7 @@ test("who has joined or left is found every ten minutes without anybody asking, 
     return read.mock.calls.length;
   };
   expect(await checked()).toBe(0);
-  register("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true } as never);
+  standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
   expect([await checked(), await checked()]).toEqual([1, 0]);
   clock.step(600_000);
   expect(await checked()).toBe(1);

@@ -7,6 +7,7 @@ import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_pag
 import type { Cookie } from "../../platform/web_views.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
+import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
 import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
@@ -582,12 +583,12 @@ test("the session cookie lies with the passwords and comes back as it was", asyn
 test("the fourth refused login in a row erases it; a success or a lost connection in between doesn't count", async () => {
   const refused = { success: false, message: "", retryable: false, statusCode: 403 };
   const replies = { no: refused, lost: { ...refused, retryable: true }, yes: { ...refused, success: true } };
-  const user = { playerLastLoginMethod: "password", playerSToken: "t", eraseUserPreferences: vi.fn(async () => {}) };
+  const eraseUserPreferences = vi.fn(async () => {});
   const request = vi.fn(async () => replies.yes);
   const auth = { lastAuthRedirect: 0, authErrorCount: 0, requestZendraRecurrentInitData: request };
-  register("UserController", { playerId: 7 } as never);
-  register("NativeUserProvider", user as never);
-  register("NativeAuthProvider", auth as never);
+  standIn("UserController", { playerId: 7 });
+  standIn("NativeUserProvider", { playerLastLoginMethod: "password", playerSToken: "t", eraseUserPreferences });
+  standIn("NativeAuthProvider", auth);
   const open = async (...outcomes: (keyof typeof replies)[]) => {
     for (const outcome of outcomes) {
       request.mockResolvedValueOnce(replies[outcome]);
@@ -603,9 +604,9 @@ test("the fourth refused login in a row erases it; a success or a lost connectio
   await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
   expect(request).not.toHaveBeenCalled();
   await open("no", "no", "no", "yes", "no", "no", "lost", "no");
-  expect(user.eraseUserPreferences).not.toHaveBeenCalled();
+  expect(eraseUserPreferences).not.toHaveBeenCalled();
   await open("no");
-  expect(user.eraseUserPreferences).toHaveBeenCalledTimes(1);
+  expect(eraseUserPreferences).toHaveBeenCalledTimes(1);
 });
 
 // Settings.

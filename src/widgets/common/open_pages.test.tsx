@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { registerPage } from "../../config/pages.ts";
 import { clearRegistry, register } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
+import { standIn } from "../../testing.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { OpenDialogs, OpenPages, pageComponent } from "./open_pages.tsx";
 
@@ -83,8 +84,8 @@ test("an alarm that rings can be stopped whatever has come up since", async () =
   clearRegistry();
   registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
-  const alarm = { id: "1", kind: "alarm", message: "Hospital" };
-  const alarms = register("RingingAlarms", { ringing: [alarm], stop: vi.fn() } as never);
+  const ringing = [{ id: "1", kind: "alarm", message: "Hospital" }] as const;
+  const alarms = standIn("RingingAlarms", { ringing, stop: vi.fn() });
   const navigation = register("Navigation", new Navigation());
   render(
     <>

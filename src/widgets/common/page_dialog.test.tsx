@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { standIn } from "../../testing.ts";
 import { PageDialog } from "./page_dialog.tsx";
 
 let platform: TestPlatform;
@@ -17,7 +17,7 @@ afterEach(async () => {
 test("a page that covers the whole phone says itself that the disk is full", () => {
   const phone = { matches: true, addEventListener: () => undefined, removeEventListener: () => undefined };
   vi.spyOn(window, "matchMedia").mockReturnValue(phone as never);
-  register("SettingsProvider", { appBarTop: true } as never);
+  standIn("SettingsProvider", { appBarTop: true });
   render(<PageDialog title="Quick items">...</PageDialog>);
   act(() => platform.context.emit("storage", { trouble: "full", unreadable: [] }));
   expect(screen.getByRole("status").textContent).toContain("disk is full");

@@ -6,6 +6,7 @@ import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
+import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { FFScouterActivityBadge } from "./ffscouter_activity_badge.tsx";
@@ -38,7 +39,7 @@ beforeEach(async () => {
   user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: "SecretKey1234567" } as never);
   register("FFScouterActivityController", new FFScouterActivityController());
   register("FFScouterFlightsController", new FFScouterFlightsController());
-  register("Navigation", { ask } as never);
+  standIn("Navigation", { ask });
   ask.mockReset();
 });
 afterEach(async () => {

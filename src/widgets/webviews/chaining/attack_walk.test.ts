@@ -1,12 +1,13 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { clearRegistry, register } from "../../../config/registry.ts";
+import { clearRegistry } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { gameUrl } from "../../../services/open_link.ts";
+import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { setToaster } from "../../../utils/toasts.ts";
@@ -33,12 +34,11 @@ beforeEach(async () => {
     toasts.push(title ? `${title.trim()}: ${text}` : text);
     return () => undefined;
   });
-  register("UserController", { playerId: 1 } as never);
-  const targetOf = (id: number) => id !== 13 || undefined;
-  register("TargetsProvider", {
-    targetOf,
-    updateTargetsAfterAttacks: async (ids: string[]) => updated.push(ids),
-  } as never);
+  standIn("UserController", { playerId: 1 });
+  standIn("TargetsProvider", {
+    targetOf: (playerId) => (playerId === 13 ? undefined : { playerId }),
+    updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
+  });
   for (const id of Object.keys(people)) delete people[id];
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) => {
     const { color, description = "", seen = 0, faction = "None" } = people[id] ?? { color: "green" };
@@ -118,11 +118,10 @@ test("of five targets the two in hospital are passed by; names, notes and report
 });
 
 test("who was hit back and isn't in the war roster isn't said to be updated", async () => {
-  const updateSomeMembersAfterAttack = async (ids: string[]) => updated.push(ids);
-  register("WarController", {
-    memberOf: (id: number) => id === 12 || undefined,
-    updateSomeMembersAfterAttack,
-  } as never);
+  standIn("WarController", {
+    memberOf: (memberId) => (memberId === 12 ? { memberId } : undefined),
+    updateSomeMembersAfterAttack: async (ids) => void updated.push([...ids]),
+  });
   walk.start(seriesOf(2, { warMembers: true }));
   walk.report();
   expect([updated, toasts]).toEqual([[], []]);
@@ -135,7 +134,7 @@ test.each([true, false])(
   "beside the app each target is read anew once the player goes on (skipping: %s)",
   async (later) => {
     skips.later = later;
-    register("WebViewProvider", { webViewSplitActive: true } as never);
+    standIn("WebViewProvider", { webViewSplitActive: true });
     const series = seriesOf(4);
     series.attackIdList = ["11", "12", "14", "15"];
     walk.start(series);

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { clearRegistry, register } from "../../../config/registry.ts";
+import { clearRegistry } from "../../../config/registry.ts";
+import { standIn } from "../../../testing.ts";
 import WebviewShortcutsDialog from "./webview_shortcuts_dialog.tsx";
 
 afterEach(cleanup);
@@ -8,13 +9,13 @@ afterEach(cleanup);
 test("from the shortcuts' page the way leads back to the browser that the player came from", async () => {
   for (const browserShowInForeground of [true, false]) {
     clearRegistry();
-    const browser = register("WebViewProvider", { browserShowInForeground } as never);
-    register("SettingsProvider", { useTabsFullBrowser: true } as never);
-    register("ShortcutsProvider", { activeShortcuts: [] } as never);
-    register("DrawerPageState", { section: "profile" } as never);
+    const browser = standIn("WebViewProvider", { browserShowInForeground });
+    standIn("SettingsProvider", { useTabsFullBrowser: true });
+    standIn("ShortcutsProvider", { activeShortcuts: [] });
+    standIn("DrawerPageState", { section: "profile" });
     const inFront: boolean[] = [];
     const look = async () => void inFront.push(browser.browserShowInForeground);
-    register("Navigation", { open: look, ask: look } as never);
+    standIn("Navigation", { open: look, ask: look });
     render(<WebviewShortcutsDialog />);
     fireEvent.click(screen.getByText("Tap the icon to configure"));
     await vi.waitFor(() => expect(inFront).toEqual([false, browserShowInForeground]));

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { register } from "../../../config/registry.ts";
+import { standIn } from "../../../testing.ts";
 import { setToaster } from "../../../utils/toasts.ts";
 import { LoginErrors } from "./login_errors.ts";
 import type { ToolPage } from "./page_module.ts";
@@ -9,7 +9,7 @@ const form = { refused: false, tooMany: false, form: true };
 const granted = { success: true, retryable: false, authUrl: "https://a.test/auth?once=1" };
 let platform: TestPlatform;
 let page: { isOnGame: boolean; runScript: ReturnType<typeof vi.fn>; loadFromExterior: ReturnType<typeof vi.fn> };
-let auth: { tryAutomaticLogins: boolean; requestZendraRecurrentInitData: ReturnType<typeof vi.fn> };
+const auth = { tryAutomaticLogins: true, requestZendraRecurrentInitData: vi.fn(async () => granted) };
 let told: string[];
 let logins: LoginErrors;
 
@@ -22,11 +22,12 @@ beforeEach(async () => {
     return () => undefined;
   });
   page = { isOnGame: true, runScript: vi.fn(async () => form), loadFromExterior: vi.fn() };
-  auth = { tryAutomaticLogins: true, requestZendraRecurrentInitData: vi.fn(async () => granted) };
-  register("UserController", { playerId: 7 } as never);
-  register("NativeUserProvider", { playerLastLoginMethod: "password", playerSToken: "t" } as never);
-  register("NativeAuthProvider", auth as never);
-  register("WebViewProvider", { autoLoginAttempts: 0, browserShowInForeground: true } as never);
+  auth.tryAutomaticLogins = true;
+  auth.requestZendraRecurrentInitData.mockReset();
+  standIn("UserController", { playerId: 7 });
+  standIn("NativeUserProvider", { playerLastLoginMethod: "password", playerSToken: "t" });
+  standIn("NativeAuthProvider", auth);
+  standIn("WebViewProvider", { autoLoginAttempts: 0, browserShowInForeground: true });
   logins = new LoginErrors(page as unknown as ToolPage);
 });
 afterEach(async () => {
@@ -35,7 +36,7 @@ afterEach(async () => {
 });
 
 test("the game's login form logs the player in again, each time a second later, and out of the tab's history", async () => {
-  const failed = { success: false, retryable: true };
+  const failed = { ...granted, success: false, retryable: true };
   auth.requestZendraRecurrentInitData.mockResolvedValueOnce(failed).mockResolvedValueOnce(failed);
   for (const seconds of [1, 2, 3]) {
     const done = logins.assess();
@@ -51,7 +52,7 @@ test("the game's login form logs the player in again, each time a second later, 
 test.each([
   ["a form on another site", () => Object.assign(page, { isOnGame: false }), []],
   ["no automatic logins", () => Object.assign(auth, { tryAutomaticLogins: false }), []],
-  ["a player without a login", () => register("NativeUserProvider", { playerLastLoginMethod: "none" } as never), []],
+  ["a player without a login", () => standIn("NativeUserProvider", { playerLastLoginMethod: "none" }), []],
   [
     "a wrong password",
     () => page.runScript.mockResolvedValue({ ...form, refused: true }),

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { provide, register, the } from "../../../config/registry.ts";
+import { provide, the } from "../../../config/registry.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
+import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
 import { PageNavigation } from "./navigation.ts";
@@ -52,7 +53,7 @@ test("a script file leads to where scripts are added, with the script that came 
 });
 
 test("pages open by https; an address within an address stays as it is", async () => {
-  register("WebViewProvider", { getTabByUid: () => undefined } as never);
+  standIn("WebViewProvider", { getTabByUid: () => undefined });
   expect(await goTo("https://a.test/?next=http://b.test/")).toBe(true);
   expect(await goTo("http://a.test/?next=http://b.test/")).toBe(false);
   expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
@@ -81,8 +82,8 @@ test("a fully locked tab keeps to its page while it is on screen", () => {
   const settings = { lockedTabsNavigationExceptions: [[city, gym]], showTabLockWarnings: false };
   const tab = { tabUid: "1", isLocked: true, isLockFull: true };
   const browser = { getTabByUid: () => tab, isTabUidActive: () => true };
-  register("SettingsProvider", settings as never);
-  register("WebViewProvider", browser as never);
+  standIn("SettingsProvider", settings);
+  standIn("WebViewProvider", browser);
   page.currentUrl = `${city}?page=1`;
   const refused = (url: string) => navigation.isLockedAgainst(url);
   expect([`${city}?page=2#end`, gym].map(refused)).toEqual([false, false]);
@@ -98,9 +99,9 @@ test("a fully locked tab warns at once, and again after 3 seconds, whatever the 
     toasts.push(text);
     return () => undefined;
   });
-  register("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true } as never);
+  standIn("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true });
   const tab = { isLocked: true, isLockFull: true };
-  register("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true } as never);
+  standIn("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true });
   page.currentUrl = city;
   const warnings = [0, 2_100, 899, 1].map((wait) => {
     vi.advanceTimersByTime(wait);

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { register } from "../../../config/registry.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
+import { standIn } from "../../../testing.ts";
 import { setToaster } from "../../../utils/toasts.ts";
 import { keepKeyboardAway } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
@@ -57,7 +57,7 @@ test.each([
 ])("from %j to %s the first button closes the browser: %s", (before, now, expected) => {
   let closes = true;
   const tab = observable({ url: at(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(at) });
-  register("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is } as never);
+  standIn("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is });
   const { page } = testPage({
     widget: { tabUid: "tab" } as never,
     walk: { series: null } as never,

@@ -2,12 +2,14 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { provide, register, the } from "../../../config/registry.ts";
+import { provide, the } from "../../../config/registry.ts";
+import { Item } from "../../../models/items/items_model.ts";
 import { crimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
 import { JailModel } from "../../../models/page_tools/jail_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { standIn } from "../../../testing.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { pageScript } from "../../../utils/page_script.ts";
 import { runHere, testPage } from "../page/testing.ts";
@@ -52,12 +54,12 @@ test("a crime that the page can't send yet leaves the page as it is", async () =
 
 test("the city finder waits for the map, adds up what lies there and hides its rings on demand", async () => {
   const market = new Map([
-    ["7", { name: "Umbrella", marketValue: 1000 }],
-    ["9", { name: "Spare Key", marketValue: 250 }],
+    ["7", { ...Item.empty(), name: "Umbrella", marketValue: 1000 }],
+    ["9", { ...Item.empty(), name: "Spare Key", marketValue: 250 }],
   ]);
-  const get = vi.fn<() => Promise<unknown>>(async () => market);
-  register("ItemCatalogue", { get } as never);
-  register("UserController", { isApiKeyValid: true } as never);
+  const get = vi.fn<() => Promise<typeof market | ApiError>>(async () => market);
+  standIn("ItemCatalogue", { get });
+  standIn("UserController", { isApiKeyValid: true });
   const rings = new Set<string>();
   const layer = (iconUrl: string) => ({ options: { icon: { options: { iconUrl } } }, getLatLng: () => [0, 0] });
   const lying = ["city_items/7.png", "streets/9.png", "city_items/9.png", "city_items/7.png", "city_items/404.png"];
@@ -105,7 +107,7 @@ test("the city finder waits for the map, adds up what lies there and hides its r
 
 test("a map that never comes is given up, also in a page that was open before the app", async () => {
   vi.useFakeTimers();
-  register("UserController", { isApiKeyValid: true } as never);
+  standIn("UserController", { isApiKeyValid: true });
   const currentUrl = `${platform.config.gameSite}/city.php`;
   const { page, reader } = testPage({ currentUrl, runScript: async () => [{}] });
   const module = cityModule(page);
@@ -127,7 +129,7 @@ test.each([
 
 test("gym gains that the game didn't tell are asked for again when the page is loaded anew, and go with their player", async () => {
   const user = observable({ playerId: 7 });
-  register("UserController", user as never);
+  standIn("UserController", user);
   const perks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   perks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = testPage();

@@ -1,11 +1,11 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { register, the } from "../../../config/registry.ts";
+import { the } from "../../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import type { SettingsProvider } from "../../../providers/settings_provider.ts";
-import { type TestApp, testApp } from "../../../testing.ts";
+import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { testPage } from "../page/testing.ts";
@@ -85,8 +85,8 @@ test.each([
 /** A tab that isn't at the gym yet, whose warnings are collected. */
 function outsideGym(isSeen: boolean) {
   const showEnergyWarningMessage = vi.fn();
-  register("WebViewProvider", { showEnergyWarningMessage } as never);
-  register("UserController", { apiKey: "key" } as never);
+  standIn("WebViewProvider", { showEnergyWarningMessage });
+  standIn("UserController", { apiKey: "key" });
   const { page } = testPage({ isSeen, widget: { key: "tab" } as never });
   const warnings = gymWarningsModule(page);
   const become = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
