@@ -85,6 +85,7 @@ const sweeps: Sweep[] = [
       "Display API call rate": ["kuvo_showApiRateInDrawer", true],
       "Warn max. call rate": ["kuvo_showMaxCallWarning", true],
       "Delay API calls": ["kuvo_delayApiCalls", true],
+      "Backup reminders": ["kuvo_autoBackupReminderEnabled", true],
       "Show memory in drawer menu": ["kuvo_showMemoryInDrawer", true],
       "Show memory in browser": ["kuvo_showMemoryInWebview", true],
       "Enable debug messages": ["kuvo_debugMessages", true],

@@ -101,7 +101,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
       did.shared.push(name);
       return "success";
     },
-    saveFile: async (name, content) => did.saved.push({ name, content }) > 0,
+    saveFile: async (name, content) => void did.saved.push({ name, content }),
     pickFiles: async () => [],
     brightness: () => options.brightness ?? "light",
     closeKeyboard: () => undefined,

@@ -30,6 +30,7 @@ export { playerNotes } from "./providers/notes/register.ts";
 export { ownStatus } from "./providers/own_status/register.ts";
 export { core } from "./providers/register.ts";
 export { spies } from "./providers/spies/register.ts";
+export { backup } from "./widgets/backup/register.ts";
 export { drawer } from "./widgets/drawer/register.ts";
 export { noteDialogs } from "./widgets/notes/register.ts";
 export { notifications } from "./widgets/notifications/register.ts";

@@ -9,6 +9,7 @@ import { MyApp } from "./my_app.tsx";
 import { createBrowserHand } from "./platform/browser_hand.ts";
 import { BrowserNotices } from "./platform/browser_notices.ts";
 import { logErrorToCrashlytics, reportUncaught } from "./platform/crash_reports.ts";
+import { listenForFiles } from "./platform/opened_files.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { keepWatch } from "./providers/chain/kept_watch.ts";
@@ -74,6 +75,7 @@ async function main() {
   shell.lastPlace = takePlace();
   const { entries } = shell;
   entries.listen();
+  listenForFiles(entries.openFile);
   const asked = takeQuickAction();
   if (asked !== null) unawaited(entries.openLink(asked), "quick action");
   await startUp({

@@ -142,7 +142,6 @@ export function createBrowserHand(): Hand {
       link.download = name;
       link.click();
       setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
-      return true;
     },
     pickFiles(accept, several = false) {
       return new Promise((done) => {

@@ -21,8 +21,8 @@ export interface Hand {
   openOutside(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
   shareFile(name: string, content: string | Uint8Array, type: string): Promise<"success" | "dismissed" | "unavailable">;
-  /** False: cancelled. */
-  saveFile(name: string, content: string | Uint8Array, type: string): Promise<boolean>;
+  /** Gives it to the browser, which doesn't tell whether it was saved or the player has cancelled that. */
+  saveFile(name: string, content: string | Uint8Array, type: string): Promise<void>;
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
   brightness(): "light" | "dark";
   /** Takes the focus from the field that has it. */

@@ -35,9 +35,7 @@ export class EntryRouter {
     });
     platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
     platform().on("opened", (what) => {
-      // What restores a backup file stands in the settings.
-      const opened = "link" in what ? this.openLink(what.link) : this._follow(() => ({ section: "settings" }));
-      unawaited(opened, "opened from outside");
+      unawaited("link" in what ? this.openLink(what.link) : this.openFile(what.bytes), "opened from outside");
     });
   }
 
@@ -56,6 +54,13 @@ export class EntryRouter {
     if (action) return this._follow(() => action, "quickItem");
     return this._follow(() => entry.ofWidgetLink(link, the("SettingsProvider")));
   }
+
+  /** Whatever it is: the dialog says what the app can do with it. */
+  readonly openFile = async (bytes: Uint8Array) => {
+    await this._shell.settingsLoaded;
+    this._shell.bringAppForward();
+    await the("Navigation").ask("PreferencesImportDialog", { bytes });
+  };
 
   /** Where it leads may be the player's choice, so that is asked for last. */
   private async _follow(find: () => entry.Destination | null, tap: BrowserTapType = "notification") {

@@ -166,6 +166,7 @@ export const rows = {
   preferFFScouterOverEstimated: row("kuvo_preferFFScouterOverEstimated"),
   ffsOverrideSpyMonths: row("kuvo_ffsOverrideSpyMonths"),
   ovikStatsEnabledStatus: row("kuvo_ovikStatsEnabledStatus"),
+  autoBackupReminderEnabled: row("kuvo_autoBackupReminderEnabled"),
   friendlyFactions: own<FriendlyFaction[], "setFriendlyFactions">(
     [],
     async () => readStoredList("friendly_factions_unreadable", await prefs.getFriendlyFactions(), FriendlyFaction),

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ofThePlayer } from "../prefs_table.ts";
+import { ofThePlayer, settings } from "../prefs_table.ts";
 import { backupName, decodeBackup, hasKnownSettings, inspectBackup, readBackup, writeBackup } from "./backup_format.ts";
 
 const script = (name: string) => ({
@@ -40,13 +40,13 @@ test("anybody with the key can read a private file: Base64 of its JSON, each byt
     _backup_scope: "private",
   });
   expect(inspectBackup(file)).toEqual({ isProtected: true, mode: "private" });
-  expect(decodeBackup(file, "Schlüssel").size).toBe(stored.size + 4);
-  const { settings, isFromElsewhere } = readBackup(file, "Schlüssel  ");
-  const kept = new Map(stored);
+  const { settings: restored, isFromElsewhere } = readBackup(file, "Schlüssel  ");
+  const kept = new Map<string, unknown>([...Object.entries(settings), ...stored]);
+  expect(decodeBackup(file, "Schlüssel").size).toBe(kept.size + 4);
   kept.delete("kuvo_appVersion");
   // A value of another kind than its setting has is no use to anybody.
   for (const [key, start] of Object.entries(ofThePlayer)) if (typeof start !== "string") kept.delete(key);
-  expect([settings, isFromElsewhere]).toEqual([kept, false]);
+  expect([restored, isFromElsewhere]).toEqual([kept, false]);
   for (const wrong of ["", "Schlussel", "x"]) expect(() => readBackup(file, wrong)).toThrow();
   expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");
 });
@@ -79,8 +79,8 @@ test.each([
       kuvo_showCases: { nested: true },
       kuvo_friendsList: "no list",
     };
-    const { settings, isFromElsewhere } = readBackup(JSON.stringify(hostile), "any");
-    const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(settings);
+    const { settings: taken, isFromElsewhere } = readBackup(JSON.stringify(hostile), "any");
+    const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(taken);
     expect(isFromElsewhere).toBe(true);
     expect(others).toEqual({
       kuvo_theme: "dark",

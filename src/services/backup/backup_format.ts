@@ -102,7 +102,10 @@ export function writeBackup(
   now: number,
 ): string {
   const all = new Map(stored as ReadonlyMap<string, SettingValue>);
-  if (mode === "shareable") {
+  if (mode === "private") {
+    // What the player never changed comes back, too, if they have changed it since.
+    for (const [key, start] of Object.entries(settings)) if (!all.has(key)) all.set(key, start as SettingValue);
+  } else {
     for (const one of personal) all.delete(one);
     replaceScripts(all);
   }

@@ -1,5 +1,7 @@
 import { mdiUpdate } from "@mdi/js";
 import Button from "@mui/material/Button";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
@@ -11,7 +13,14 @@ export default function UpdateDialog({ details }: { details: string }) {
       badge={{ path: mdiUpdate, color: "var(--green)" }}
       title="A new version is available"
       onClose={close}
-      actions={<Button onClick={() => close()}>Close</Button>}
+      actions={
+        <>
+          <Button onClick={() => unawaited(the("Navigation").ask("BackupReminderDialog", { days: 0 }), "backup")}>
+            Create backup first
+          </Button>
+          <Button onClick={() => close()}>Close</Button>
+        </>
+      }
     >
       <p style={{ whiteSpace: "pre-line" }}>{details}</p>
     </KuvoDialog>

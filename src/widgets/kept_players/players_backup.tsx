@@ -46,8 +46,8 @@ const share = <P extends Noted>(props: Props<P>) =>
     if ((await hand.shareText(text)) !== "unavailable") return;
     // Most browsers at the desk can't share.
     const { name, players } = props.list;
-    if (await hand.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain"))
-      told(`${players.length} ${name} saved to a file!`);
+    await hand.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
+    told(`${players.length} ${name} saved to a file!`);
   });
 
 const copy = <P extends Noted>(props: Props<P>) =>

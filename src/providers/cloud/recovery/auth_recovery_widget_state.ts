@@ -266,7 +266,9 @@ export class AuthRecoveryWidgetState {
       if (isOver()) return true;
       await prefs.setAlertsToRecover(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
-      if (!isRestored && tells) {
+      if (!isRestored && tells && runFlags.justImportedFromLocalBackup) {
+        unawaited(the("Navigation").ask("PrefsLocalAfterImportDialog", {}), "after import");
+      } else if (!isRestored && tells) {
         showToast({ text: notRecovered, color: toastColors.orange, seconds: 10, closesOnTap: false });
       }
       if (isRestored || tells) unawaited(renewAddress(), "push address");

@@ -1,0 +1,74 @@
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, inject, onTestFinished, test } from "vitest";
+import type { HostContext } from "../host/context.ts";
+import { createSettings } from "../host/services/settings_file.ts";
+import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
+import { settings } from "../src/services/prefs_table.ts";
+import { toBase64 } from "../src/utils/base64.ts";
+import { writeJson } from "../src/utils/exact_json.ts";
+import { phone, startApp } from "./app.ts";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const storedIn = async (folder: string) => Object.fromEntries(await createSettings({ folder } as HostContext).all());
+
+async function startAtSettings(given = {}) {
+  const app = await startApp({ browser: inject("browser"), size: phone, settings: given });
+  onTestFinished(app.end);
+  return app;
+}
+
+const script = UserScriptModel.fromMetaMap({ name: "Mine", source: "1" }, { customApiKey: "KuvoLocalPlayer2" });
+
+/** These go on by themselves. */
+const lives =
+  /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|webView|zendraCalendar)|^_local_user/;
+
+test("a player saves a backup, loses everything and has it back from the file", async () => {
+  const chosen = {
+    kuvo_defaultTimeFormat: "12",
+    kuvo_highlightChatWordsList: ["Mara", "ünï"],
+    kuvo_quickItemsHideInventoryCount: true,
+    kuvo_travelTicket: "business",
+    kuvo_userScriptsList: `KUVO_B64:${toBase64(new TextEncoder().encode(writeJson([script])))}`,
+  };
+  const first = await startAtSettings(chosen);
+  await button(first.page, "Use the local game's key").click();
+  await first.page.getByText("ZENDRA API USER LOADED").waitFor();
+  await button(first.page, "Save").click();
+  await first.page.getByRole("textbox", { name: "Encryption key" }).fill(" umbrella-42 ");
+  const [download] = await Promise.all([first.page.waitForEvent("download"), button(first.page, "Local Save").click()]);
+  const file = join(tmpdir(), `${first.folder.split("/").at(-1)}.kuvo`);
+  onTestFinished(() => rm(file, { force: true }));
+  await download.saveAs(file);
+  await button(first.page, "Yes, it's saved").click();
+  await first.page.getByText("Backup saved").waitFor();
+  await first.kill("SIGTERM");
+  const before = await storedIn(first.folder);
+  expect(before).toMatchObject(chosen);
+
+  const second = await startAtSettings();
+  const restore = async (key: string) => {
+    const [chooser] = await Promise.all([
+      second.page.waitForEvent("filechooser"),
+      button(second.page, "Restore").click(),
+    ]);
+    await chooser.setFiles(file);
+    await second.page.getByRole("textbox", { name: "Decryption key" }).fill(key);
+    await button(second.page, "OK").click();
+  };
+  await restore("wrong");
+  await second.page.getByText("Invalid key or corrupt file").waitFor();
+  await restore("umbrella-42");
+  await second.page.getByText(/^Identified \d+ saved preferences/).waitFor();
+  await button(second.page, "OK").click();
+  await second.page.getByText("Settings restored").waitFor();
+  await second.page.getByText("ZENDRA API USER LOADED").waitFor();
+  await second.kill("SIGTERM");
+  const after = await storedIn(second.folder);
+  for (const key of Object.keys(settings).filter((key) => !lives.test(key))) {
+    expect([key, after[key]]).toEqual([key, before[key] ?? settings[key as keyof typeof settings]]);
+  }
+});

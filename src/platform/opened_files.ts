@@ -1,0 +1,21 @@
+import { unawaited } from "../utils/unawaited.ts";
+
+interface LaunchQueue {
+  setConsumer(take: (launch: { files?: readonly { getFile(): Promise<File> }[] }) => void): void;
+}
+
+/** Files that the player opens with the installed app, or drops on its page, which would else give way to them. */
+export function listenForFiles(open: (bytes: Uint8Array) => Promise<void>) {
+  const read = async (file: File | undefined) => file && open(new Uint8Array(await file.arrayBuffer()));
+  (window as { launchQueue?: LaunchQueue }).launchQueue?.setConsumer(({ files }) => {
+    const [file] = files ?? [];
+    if (file) unawaited(async () => read(await file.getFile()), "opened file");
+  });
+  const hasFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files");
+  window.addEventListener("dragover", (event) => hasFile(event) && event.preventDefault());
+  window.addEventListener("drop", (event) => {
+    if (!hasFile(event)) return;
+    event.preventDefault();
+    unawaited(read(event.dataTransfer?.files[0]), "dropped file");
+  });
+}

@@ -1,0 +1,30 @@
+import Button from "@mui/material/Button";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import "./backup.css";
+
+/** Only the player sees whether the browser has saved the file. */
+export default function BackupKeptDialog({ name }: { name: string }) {
+  const { close } = useOpenPage<"BackupKeptDialog">();
+  return (
+    <KuvoDialog
+      title="Is the file there?"
+      dismissible={false}
+      onClose={() => close(false)}
+      actions={
+        <>
+          <Button onClick={() => close(false)}>No</Button>
+          <Button onClick={() => close(true)}>Yes, it's saved</Button>
+        </>
+      }
+    >
+      <div className="bk-content">
+        <p>
+          Your browser has been given the backup. Look for it where you told it to save the file, or among your
+          downloads:
+        </p>
+        <b>{name}</b>
+      </div>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,33 @@
+import Button from "@mui/material/Button";
+import { useState } from "react";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import "./backup.css";
+import { KeyField } from "./key_field.tsx";
+
+export default function BackupKeyDialog() {
+  const { close } = useOpenPage<"BackupKeyDialog">();
+  const [key, setKey] = useState("");
+  return (
+    <KuvoDialog
+      title="Enter decryption key"
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={() => close()}>Cancel</Button>
+          <Button onClick={() => close(key)}>OK</Button>
+        </>
+      }
+    >
+      <div className="bk-content">
+        <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={() => close(key)} autoFocus />
+        <div className="bk-warning k-red">
+          <p>IMPORTANT: certain settings will not be restored. This applies fundamentally to the following:</p>
+          <p>- Alerts (automatic notifications)</p>
+          <p>- Native login credentials</p>
+          <p>Make sure to reconfigure them manually after restoring the settings.</p>
+        </div>
+      </div>
+    </KuvoDialog>
+  );
+}

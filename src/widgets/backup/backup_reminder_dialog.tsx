@@ -1,0 +1,104 @@
+import { mdiContentSaveOutline } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { useState } from "react";
+import { the } from "../../config/registry.ts";
+import { errorText } from "../../utils/log.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import "./backup.css";
+import { KeyField } from "./key_field.tsx";
+import { createBackup, tellError, tellInfo, tellSuccess } from "./local_backup.ts";
+import { rememberReminder } from "./reminder.ts";
+
+const messages = (days: number) =>
+  days < 1
+    ? [
+        "We recommend creating a backup of your settings to avoid losing your data.",
+        "This ensures you can restore your preferences if needed.",
+      ]
+    : [
+        `It has been ${days} days since your last local backup.`,
+        "We recommend creating a backup of your settings to avoid losing your data if you need to reinstall the app for some reason.",
+      ];
+
+/** Closes with true once there is a backup, with false for "not now" and "never". */
+export default function BackupReminderDialog({ days }: { days: number }) {
+  const { close } = useOpenPage<"BackupReminderDialog">();
+  const [key, setKey] = useState("");
+  const [isCreating, setIsCreating] = useState(false);
+
+  const create = async () => {
+    if (key.trim() === "") {
+      tellError("Please enter an encryption key");
+      return;
+    }
+    setIsCreating(true);
+    try {
+      if (!(await createBackup(key.trim()))) {
+        tellInfo("Backup was cancelled by user");
+        return;
+      }
+      await rememberReminder();
+      tellSuccess("Backup created successfully! Settings have been saved to device.");
+      close(true);
+    } catch (error) {
+      tellError(`Error creating backup: ${errorText(error)}`);
+    } finally {
+      setIsCreating(false);
+    }
+  };
+  const later = () => {
+    unawaited(rememberReminder, "backup reminder");
+    close(false);
+  };
+  const disable = () => {
+    the("SettingsProvider").autoBackupReminderEnabled = false;
+    close(false);
+  };
+  return (
+    <KuvoDialog
+      badge={{ path: mdiContentSaveOutline, color: "var(--orange)" }}
+      title="Backup Reminder"
+      onClose={() => !isCreating && close()}
+      actions={
+        <>
+          <Button disabled={isCreating} onClick={later}>
+            Not now
+          </Button>
+          <Button color="error" disabled={isCreating} onClick={disable}>
+            Disable reminders
+          </Button>
+        </>
+      }
+    >
+      <div className="bk-content">
+        {messages(days).map((text) => (
+          <p key={text}>{text}</p>
+        ))}
+        <p>You can also manage backups anytime in Settings → Local Backup.</p>
+        <KeyField
+          label="Encryption Key"
+          hint="Enter your backup password"
+          value={key}
+          onChange={setKey}
+          onEnter={() => unawaited(create, "backup")}
+        />
+        <p className="k-t12 k-quiet">
+          <i>Use a password you will remember. This reminder creates a private backup for your own use.</i>
+        </p>
+        <Button
+          fullWidth
+          variant="contained"
+          color="success"
+          disabled={isCreating}
+          startIcon={<Icon path={mdiContentSaveOutline} />}
+          onClick={() => unawaited(create, "backup")}
+        >
+          {isCreating ? "Creating Backup..." : "Create Backup Now"}
+        </Button>
+      </div>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,84 @@
+import { mdiContentSaveOutline, mdiLock, mdiShareVariant } from "@mdi/js";
+import Button from "@mui/material/Button";
+import ToggleButton from "@mui/material/ToggleButton";
+import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
+import { useState } from "react";
+import type { BackupExportMode } from "../../services/backup/backup_format.ts";
+import { Icon } from "../common/icon.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import "./backup.css";
+import { KeyField } from "./key_field.tsx";
+
+/** For whom a new backup is, and where it goes. */
+export default function CreateBackupDialog() {
+  const { close } = useOpenPage<"CreateBackupDialog">();
+  const [mode, setMode] = useState<BackupExportMode>("private");
+  const [key, setKey] = useState("");
+  const save = (to: "local" | "other") => () => close({ to, mode, key: key.trim() });
+  return (
+    <KuvoDialog
+      title="Create local backup"
+      dismissible={false}
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={() => close()}>Cancel</Button>
+          <Button startIcon={<Icon path={mdiShareVariant} />} onClick={save("other")}>
+            Other Apps
+          </Button>
+          <Button startIcon={<Icon path={mdiContentSaveOutline} />} onClick={save("local")}>
+            Local Save
+          </Button>
+        </>
+      }
+    >
+      <div className="bk-content">
+        <p>Choose whether this backup is only for you or safe to share with other players.</p>
+        <ToggleButtonGroup
+          exclusive
+          fullWidth
+          aria-label="Kind of backup"
+          value={mode}
+          onChange={(_, chosen) => chosen && setMode(chosen)}
+        >
+          <ToggleButton value="private">
+            <Icon path={mdiLock} size="s" />
+            Private
+          </ToggleButton>
+          <ToggleButton value="shareable">
+            <Icon path={mdiShareVariant} size="s" />
+            Shareable
+          </ToggleButton>
+        </ToggleButtonGroup>
+        {mode === "private" ? (
+          <>
+            <p>
+              Encrypted. Keeps API keys, auth-related data and your tabs. You log in to the game's website anew in the
+              browser.
+            </p>
+            <KeyField label="Encryption key" value={key} onChange={setKey} onEnter={save("local")} />
+            <p className="k-t12 k-quiet">
+              You will need this key to restore the settings in the future, so make sure to remember it.
+            </p>
+            <p className="bk-warning k-red">
+              WARNING: if configured, your API Key, alternative API keys for external providers, email address, etc.,
+              will be included in the backup
+              <b>DO NOT SHARE IT WITH OTHERS!</b>
+            </p>
+          </>
+        ) : (
+          <>
+            <p>No password. Excludes API keys, native login data, Firebase tokens and browser session state.</p>
+            <p className="k-t12 k-quiet">
+              <i>This backup will be saved without a password and suggested as kuvo_settings_shareable_...</i>
+            </p>
+            <p className="k-t12 k-quiet">
+              <i>Sensitive authentication-related data will be excluded automatically.</i>
+            </p>
+          </>
+        )}
+      </div>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,130 @@
+import { find, the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import {
+  type BackupExportMode,
+  backupName,
+  decodeBackup,
+  hasKnownSettings,
+  inspectBackup,
+  mostFileBytes,
+  readBackup,
+} from "../../services/backup/backup_format.ts";
+import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
+import { loadAnew } from "../../services/load_anew.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
+import { errorText } from "../../utils/log.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+
+const tell = (text: string, color: number) => void showToast({ text, color, seconds: 4, about: "backup" });
+export const tellSuccess = (text: string) => tell(text, toastColors.green);
+export const tellError = (text: string) => tell(text, toastColors.red);
+export const tellInfo = (text: string) => tell(text, toastColors.blue);
+
+const type = "application/octet-stream";
+
+const rememberBackup = () => prefs.setAutoBackupLastLocalCreated(clock.now());
+
+/** Saves a backup as a file. False: the player doesn't have it. */
+export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
+  const name = backupName(mode, clock.date());
+  const text = await PrefsBackupService.exportPrefs(key, mode);
+  await platform().hand.saveFile(name, text, type);
+  if (!(await the("Navigation").ask("BackupKeptDialog", { name }))) return false;
+  await rememberBackup();
+  return true;
+}
+
+async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean> {
+  const { hand } = platform();
+  const name = backupName(mode, clock.date());
+  const text = await PrefsBackupService.exportPrefs(key, mode);
+  let shared = await hand.shareFile(name, text, type);
+  // Many browsers hand over only kinds of files that they know.
+  if (shared === "unavailable") shared = await hand.shareFile(`${name}.txt`, text, "text/plain");
+  if (shared === "unavailable") tellError('This browser can\'t hand files to other apps. Use "Local Save".');
+  if (shared !== "success") return false;
+  await rememberBackup();
+  return true;
+}
+
+/** "Save": the player chooses for whom the file is, and where it goes. */
+export async function saveBackup() {
+  const chosen = await the("Navigation").ask("CreateBackupDialog", {});
+  if (!chosen) return;
+  const { to, mode, key } = chosen;
+  if (mode === "private" && key === "") {
+    tellError("No key entered");
+    return;
+  }
+  try {
+    const isSaved = await (to === "local" ? createBackup : shareBackup)(key, mode);
+    if (isSaved) tellSuccess("Backup saved");
+  } catch (error) {
+    tellError(`Error creating backup: ${errorText(error)}`);
+  }
+}
+
+/** Null: it is no text, or larger than any backup. */
+export function textOf(bytes: Uint8Array): string | null {
+  if (bytes.length > mostFileBytes) return null;
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return null;
+  }
+}
+
+export interface OpenedBackup {
+  /** As the file has them. */
+  count: number;
+  isShareable: boolean;
+  hasOthersScripts: boolean;
+}
+
+/** Null: there is nothing to restore, and the player knows why. */
+export function openBackup(text: string, key: string, fault: string): OpenedBackup | null {
+  try {
+    const content = readBackup(text, key);
+    if (!hasKnownSettings(content)) {
+      tellError("No matching preferences found in backup!");
+      return null;
+    }
+    return {
+      count: decodeBackup(text, key).size,
+      isShareable: inspectBackup(text).mode === "shareable",
+      hasOthersScripts: content.isFromElsewhere && content.settings.has("kuvo_userScriptsList"),
+    };
+  } catch {
+    tellError(fault);
+    return null;
+  }
+}
+
+/** The file is taken in while the page loads anew. What this one still wants to store would belong to the old settings. */
+export async function restoreBackup(text: string, key: string) {
+  await PrefsBackupService.scheduleImport(text, key);
+  find("PageLink")?.close();
+  loadAnew();
+}
+
+/** "Restore": the player picks a file and sees what is in it first. */
+export async function restoreFromFile() {
+  const [file] = await platform().hand.pickFiles("");
+  if (!file) return;
+  if (!/\.kuvo(\.txt)?$/i.test(file.name)) {
+    tellError("Select a .kuvo file");
+    return;
+  }
+  const fault = "Invalid key or corrupt file";
+  const text = textOf(file.bytes);
+  if (text === null) {
+    tellError(file.bytes.length > mostFileBytes ? "This file is too large for a backup" : fault);
+    return;
+  }
+  const navigation = the("Navigation");
+  const key = inspectBackup(text).isProtected ? ((await navigation.ask("BackupKeyDialog", {})) ?? "").trim() : null;
+  if (key === "") return;
+  const opened = openBackup(text, key ?? "", fault);
+  if (opened && (await navigation.ask("ConfirmRestoreDialog", { ...opened }))) await restoreBackup(text, key ?? "");
+}

@@ -1,0 +1,71 @@
+import Button from "@mui/material/Button";
+import { useState } from "react";
+import { inspectBackup, mostFileBytes } from "../../services/backup/backup_format.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import "./backup.css";
+import { OthersScripts } from "./confirm_restore_dialog.tsx";
+import { KeyField } from "./key_field.tsx";
+import { openBackup, restoreBackup, tellError, textOf } from "./local_backup.ts";
+
+/** A file that the player opened with the app. It may be anything. */
+export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
+  const { close } = useOpenPage();
+  const [text] = useState(() => textOf(bytes));
+  const [inspected] = useState(() => text !== null && inspectBackup(text));
+  const [key, setKey] = useState("");
+  const [isBusy, setIsBusy] = useState(false);
+
+  if (text === null || !inspected) {
+    return (
+      <KuvoDialog title="Import preferences" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
+        {bytes.length > mostFileBytes
+          ? "This file is too large for a backup."
+          : "This file is no backup of Zendra Kuvo."}
+      </KuvoDialog>
+    );
+  }
+  const { isProtected, mode } = inspected;
+  const restore = () => {
+    if (isProtected && key.trim() === "") {
+      tellError("No key entered");
+      return;
+    }
+    if (!openBackup(text, key, "Invalid key or corrupt backup")) return;
+    setIsBusy(true);
+    unawaited(
+      restoreBackup(text, key).finally(() => setIsBusy(false)),
+      "import",
+    );
+  };
+  return (
+    <KuvoDialog
+      title="Import preferences"
+      dismissible={false}
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={() => close()}>Cancel</Button>
+          <Button loading={isBusy} onClick={restore}>
+            Import
+          </Button>
+        </>
+      }
+    >
+      <div className="bk-content">
+        <p>A backup file was detected. Importing will overwrite ALL current settings</p>
+        {mode === "shareable" && (
+          <>
+            <p>
+              <i>This is a shareable backup, so no password is needed. Sensitive auth-related data was excluded.</i>
+            </p>
+            <OthersScripts />
+          </>
+        )}
+        {isProtected && <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={restore} autoFocus />}
+        <b>The app restarts to apply changes</b>
+      </div>
+    </KuvoDialog>
+  );
+}

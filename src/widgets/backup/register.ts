@@ -1,0 +1,37 @@
+import type { Feature } from "../../config/features.ts";
+import type { BackupExportMode } from "../../services/backup/backup_format.ts";
+import { remindOfBackup } from "./reminder.ts";
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    BackupKeyDialog: object;
+    /** Browsers don't tell what became of a file that they were given. */
+    BackupKeptDialog: { name: string };
+    /** Days since the last backup; 0: nobody counts them. */
+    BackupReminderDialog: { days: number };
+    ConfirmRestoreDialog: { count: number; isShareable: boolean; hasOthersScripts: boolean };
+    CreateBackupDialog: object;
+    PreferencesImportDialog: { bytes: Uint8Array };
+    PrefsLocalAfterImportDialog: object;
+  }
+  interface Answers {
+    BackupKeyDialog: string;
+    BackupKeptDialog: boolean;
+    BackupReminderDialog: boolean;
+    ConfirmRestoreDialog: boolean;
+    CreateBackupDialog: { to: "local" | "other"; mode: BackupExportMode; key: string };
+  }
+}
+
+export const backup: Feature = {
+  pages: {
+    BackupKeyDialog: () => import("./backup_key_dialog.tsx"),
+    BackupKeptDialog: () => import("./backup_kept_dialog.tsx"),
+    BackupReminderDialog: () => import("./backup_reminder_dialog.tsx"),
+    ConfirmRestoreDialog: () => import("./confirm_restore_dialog.tsx"),
+    CreateBackupDialog: () => import("./create_backup_dialog.tsx"),
+    PreferencesImportDialog: () => import("./preferences_import_dialog.tsx"),
+    PrefsLocalAfterImportDialog: () => import("./after_import_dialog.tsx"),
+  },
+  started: remindOfBackup,
+};

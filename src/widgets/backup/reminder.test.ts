@@ -1,0 +1,30 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { prefs } from "../../services/prefs.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { daysToRemindOf } from "./reminder.ts";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(() => app.end());
+
+const day = 86_400_000;
+const now = 1_800_000_000_000;
+
+test.each([
+  { used: 604_799, days: null },
+  { used: 604_800, days: 0 },
+  { used: 9e9, created: 90 * day - 1, days: null },
+  { created: 90 * day, days: 90 },
+  { created: 200 * day, shown: 10 * day, days: null },
+  { created: 200 * day, shown: 90 * day, days: 200 },
+  { shown: 90 * day, days: 0 },
+])("used for $used s, last backup $created ms and last reminder $shown ms ago: $days", async (row) => {
+  clock.stopAt(now);
+  await prefs.setStatsCumulatedAppUseSeconds(row.used ?? 0);
+  await prefs.setAutoBackupLastLocalCreated(row.created ? now - row.created : 0);
+  await prefs.setAutoBackupLastReminderShown(row.shown ? now - row.shown : 0);
+  expect(await daysToRemindOf()).toBe(row.days);
+});

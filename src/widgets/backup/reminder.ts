@@ -1,0 +1,43 @@
+import { the } from "../../config/registry.ts";
+import { DialogQueue } from "../../services/dialog_queue.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
+import { errorText, log } from "../../utils/log.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+
+const weekSeconds = 604_800;
+const dayMs = 86_400_000;
+const pauseMs = 90 * dayMs;
+
+/** Days since the last backup, 0 without one. Null: nothing to remind of yet. */
+export async function daysToRemindOf(): Promise<number | null> {
+  const shown = await prefs.getAutoBackupLastReminderShown();
+  const created = await prefs.getAutoBackupLastLocalCreated();
+  if (shown === 0 && created === 0) {
+    const used = await prefs.getStatsCumulatedAppUseSeconds();
+    return used >= weekSeconds ? 0 : null;
+  }
+  const now = clock.now();
+  if (now - Math.max(shown, created) < pauseMs) return null;
+  return created > 0 ? Math.floor((now - created) / dayMs) : 0;
+}
+
+export const rememberReminder = () => prefs.setAutoBackupLastReminderShown(clock.now());
+
+async function show(days: number) {
+  const answer = await the("Navigation").ask("BackupReminderDialog", { days });
+  // Closed by the way: that is an answer, too.
+  if (answer === undefined) await rememberReminder();
+}
+
+/** Once a start; after an update there is enough to read. */
+export async function remindOfBackup() {
+  try {
+    if (runFlags.appUpdatedThisRun || !the("UserController").isApiKeyValid) return;
+    if (!the("SettingsProvider").autoBackupReminderEnabled) return;
+    const days = await daysToRemindOf();
+    if (days !== null) DialogQueue.enqueue(() => show(days), "Backup Reminder", 5);
+  } catch (error) {
+    log(`Error checking backup reminder: ${errorText(error)}`);
+  }
+}
