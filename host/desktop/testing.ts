@@ -47,9 +47,10 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
     if (known) return writeMessage({ ...reply, signature }, known.bytes);
     if (member === "CloseNotification") closed.push(notices[body.uint32() - 1]!.title);
     if (member !== "Notify") return writeMessage(reply);
-    const [, , , title, text] = [body.text(), body.uint32(), body.text(), body.text(), body.text()] as const;
-    notices.push({ title, body: text });
-    return writeMessage({ ...reply, signature: "u" }, new BusWriter().uint32(notices.length).bytes);
+    const [, replaced, , title, text] = [body.text(), body.uint32(), body.text(), body.text(), body.text()] as const;
+    const id = replaced || notices.length + 1;
+    notices[id - 1] = { title, body: text };
+    return writeMessage({ ...reply, signature: "u" }, new BusWriter().uint32(id).bytes);
   }
 
   const server = createServer((line) => {

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LiveUpdate } from "../../src/platform/live_updates.ts";
-import { clock } from "../../src/utils/clock.ts";
+import { clock, ticker } from "../../src/utils/clock.ts";
+import { startBackground } from "../background.ts";
+import { startDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 const now = 1_700_000_000_000;
@@ -60,4 +62,28 @@ test("only what reads differently is told anew", async () => {
   expect(still).toMatchObject({ shownAt: now, live: { to: update.to! + 4000 } });
   await liveUpdates.show("travel", trip(now + 50 * minute));
   expect((await notifications.shown())[0]!.shownAt).toBe(now + 5000);
+});
+
+test("on the computer's desktop it counts down each minute, until the player closes it there", async () => {
+  const desktop = await startDesktop(device.folder);
+  try {
+    startBackground(device.context, device, vi.fn());
+    await device.liveUpdates.show("travel", { ...trip(now + 30 * minute), body: "Landing soon" });
+    await vi.waitFor(() => expect(desktop.notices).toHaveLength(1));
+    const oneMinute = async () => {
+      clock.step(minute);
+      ticker.beat();
+      await device.liveUpdates.shown("travel");
+    };
+    await oneMinute();
+    await vi.waitFor(() => expect(desktop.notices[0]!.body).toBe("Landing soon (00h 29m)"));
+    desktop.tap("Traveling to Japan");
+    await vi.waitFor(async () =>
+      expect(await device.notifications.launchResponse()).toMatchObject({ payload: "liveTravel" }),
+    );
+    await oneMinute();
+    expect(desktop.notices).toEqual([{ title: "Traveling to Japan", body: "Landing soon (00h 29m)" }]);
+  } finally {
+    await desktop.end();
+  }
 });

@@ -115,15 +115,18 @@ test.each<[string | null, number, string]>([
   [null, 0, "notification /"],
 ])("a landing in %s %i s from now can open what is sold there: %s", async (destination, left, expected) => {
   settings.travelNotificationTapAction = "foreignStocks";
+  settings.travelLiveActivityTapAction = "foreignStocks";
   const travel = { destination, timestamp: clock.seconds() + left, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.empty(), travel } : null;
   standIn("OwnStatusController", { askNow: async () => state, statusModel: null });
   await router.openPayload("travel");
   await vi.waitFor(() => expect(opened).toEqual(["notification /"]));
-  opened.length = 0;
   registerPage("ForeignStockPage", () => new Promise(() => undefined));
-  await router.openPayload("travel");
-  await vi.waitFor(() => expect(opened.filter((one) => one !== "app")).toEqual([expected]));
+  for (const payload of ["travel", "liveTravel"]) {
+    opened.length = 0;
+    await router.openPayload(payload);
+    await vi.waitFor(() => expect(opened.filter((one) => one !== "app")).toEqual([expected]));
+  }
 });
 
 test.each<[string, string, { single?: boolean; section?: boolean; faction?: number; canRead?: boolean }]>([
