@@ -36,7 +36,10 @@ export default defineConfig({
     cssCodeSplit: false,
     // The first page's own code lies in one file. What others share is split by who needs it, so that it loads no more.
     chunkSizeWarningLimit: 1200,
-    rolldownOptions: { input: ["index.html", "trust.html"], optimization: { inlineConst: { mode: "all" } } },
+    rolldownOptions: {
+      input: ["index.html", "trust.html", "widgets.html"],
+      optimization: { inlineConst: { mode: "all" } },
+    },
   },
   test: {
     pool: "threads",

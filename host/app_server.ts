@@ -64,6 +64,13 @@ const limits = {
   connectionsCheckingInterval: 2000,
 };
 const mostConnections = 1000;
+const pages = {
+  "/": "/index.html",
+  "/trust": "/trust.html",
+  "/widgets": "/widgets.html",
+  "/widgets/short": "/widgets.html",
+  "/widgets/war": "/widgets.html",
+};
 /** Push services bring no more than 4 kB. */
 const mostPushed = 10_000;
 
@@ -74,6 +81,8 @@ export interface AppServerOptions {
   /** Takes the sockets of "/link". */
   onLink(socket: WebSocket, browser: Browser): void;
   isActivePage(page: string): boolean;
+  /** Takes the sockets of open widgets, which need no page of the app. */
+  onWidget(socket: WebSocket): void;
   /** A browser's worker hands over what a push service brought it, and gets what it is to show; null: it isn't let in. */
   onPush(key: string, text: string): Promise<object | null>;
   /** Other servers that the page may ask. */
@@ -243,6 +252,7 @@ export class AppServer {
       const browser = { id: browserIdOf(token), isHere: remoteAddress === localAddress };
       return (socket) => this._options.onLink(socket, browser);
     }
+    if (path === "/widgets") return (socket) => this._options.onWidget(socket);
     const accept = this._lines.get(path);
     if (!accept || !this._options.isActivePage(page)) return undefined;
     return (socket) => {
@@ -273,7 +283,7 @@ function readFiles(folder: string): Map<string, File> {
     const type = types[extname(entry.name)] ?? "application/octet-stream";
     files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { type, content: readFileSync(path) });
   }
-  for (const [short, name] of Object.entries({ "/": "/index.html", "/trust": "/trust.html" })) {
+  for (const [short, name] of Object.entries(pages)) {
     const page = files.get(name);
     if (page) files.set(short, page);
   }

@@ -4,6 +4,7 @@ import { PlatformError } from "../src/platform/platform_error.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
 import { Desktop } from "./desktop/notice.ts";
+import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
 import { backgroundWork } from "./services/background_work.ts";
 
 const refuse = () => {
@@ -27,6 +28,7 @@ export function startBackground(context: HostContext, services: HostServices, op
   context.atEnd(() => ended.abort());
   Object.assign(backgroundWork(context), {
     push: messagingBackgroundHandler,
+    task: widgetBackgroundTaskDispatcher,
     desktop: new Desktop(ended.signal),
     openApp,
   });

@@ -22,6 +22,7 @@ import { printQrCode } from "./qr_code.ts";
 import { browserPushesOf } from "./services/browser_pushes.ts";
 import { restoreTimeZone } from "./services/device.ts";
 import { webPushOf } from "./services/web_push.ts";
+import { homeScreenOf } from "./services/widgets.ts";
 import { createServices } from "./services.ts";
 import { startSmallGame } from "./small_game.ts";
 import { type PhoneWay, type WayIn, WaysIn } from "./ways_in.ts";
@@ -103,6 +104,7 @@ async function main() {
     place,
     onLink: (socket, browser) => link.accept(socket, browser),
     isActivePage: (page) => link.isActivePage(page),
+    onWidget: (socket) => homeScreenOf(context).show(socket),
     onPush: (key, text) => browserPushesOf(context).incoming(key, text),
     // The cloud project's own client gets this browser an address for pushes there.
     reached: config.page.cloudPush

@@ -19,7 +19,7 @@ import { createStorage } from "./services/storage.ts";
 import { createTasks } from "./services/tasks.ts";
 import { createTelemetry } from "./services/telemetry.ts";
 import { webPushOf } from "./services/web_push.ts";
-import { createWidgets } from "./services/widgets.ts";
+import { homeScreenOf } from "./services/widgets.ts";
 import { createWebViews } from "./web_view/web_views.ts";
 
 /** Answers for every service that this host doesn't have: each call says so at once. */
@@ -48,7 +48,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   notifications: createNotifications,
   alarms: createAlarms,
   tasks: createTasks,
-  widgets: createWidgets,
+  widgets: homeScreenOf,
   push: createPush,
   webPush: webPushOf,
   awards: createAwards,

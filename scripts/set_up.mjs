@@ -68,7 +68,7 @@ export async function install() {
   return code;
 }
 
-const sources = ["src", "public", "index.html", "trust.html", "vite.config.ts", "package-lock.json"];
+const sources = ["src", "public", "index.html", "trust.html", "widgets.html", "vite.config.ts", "package-lock.json"];
 
 /** Changes with every change of a file that the built page is made from. */
 function stateOfSources() {

@@ -6,6 +6,7 @@ export { devTools } from "./pages/dev_tools/register.ts";
 export { ffscouter } from "./pages/ffscouter/register.ts";
 export { foreignStocks } from "./pages/foreign_stock/register.ts";
 export { friends } from "./pages/friends/register.ts";
+export { homeWidgets } from "./pages/home_widgets/register.ts";
 export { items } from "./pages/items/register.ts";
 export { loot } from "./pages/loot/register.ts";
 export { panic } from "./pages/panic/register.ts";

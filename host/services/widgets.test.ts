@@ -1,16 +1,136 @@
-import { expect, test } from "vitest";
-import { testPlatform } from "../testing.ts";
-import { placeWidget } from "./widgets.ts";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { WebSocket, WebSocketServer } from "ws";
+import { ownProfileBasicToJson } from "../../src/models/profile/own_profile_basic.ts";
+import type { WidgetNews, WidgetWord } from "../../src/platform/home_widgets.ts";
+import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
+import { ApiError } from "../../src/providers/api/api_error.ts";
+import { prefs } from "../../src/services/prefs.ts";
+import { type TestApp, testApp } from "../../src/testing.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refresh.ts";
+import { fetchAndPersistWidgetData } from "../home_screen/refresh.ts";
+import { backgroundWork } from "./background_work.ts";
+import { scheduleOf } from "./schedule.ts";
+import { homeScreenOf } from "./widgets.ts";
 
-test("what widgets show and where they are placed outlives a restart", async () => {
-  const first = await testPlatform();
-  await placeWidget(first.context, "HomeWidgetZendraKuvo", true);
-  await placeWidget(first.context, "HomeWidgetRankedWar", true);
-  await placeWidget(first.context, "HomeWidgetRankedWar", false);
-  await first.widgets.save("reloading", false);
-  const { widgets, end } = await testPlatform({ folder: first.folder });
-  expect(await widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
-  expect([await widgets.read("reloading"), await widgets.read("never")]).toEqual([false, undefined]);
-  await end();
-  await first.end();
+const minute = 60_000;
+let app: TestApp;
+let server: WebSocketServer;
+
+beforeEach(async () => {
+  app = await testApp({ plays: true });
+  backgroundWork(app.context).task = widgetBackgroundTaskDispatcher;
+  server = new WebSocketServer({ port: 0 });
+  server.on("connection", (socket) => homeScreenOf(app.context).show(socket));
+  await signIn(app.game.key);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const socket of server.clients) socket.terminate();
+  server.close();
+  await app.end();
+});
+
+async function signIn(userApiKey: string) {
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
+  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+  await prefs.setOwnDetails(ownProfileBasicToJson({ ...profile, userApiKey, userApiKeyValid: true }));
+}
+
+/** A page that shows the widget. */
+async function openWidget(word: WidgetWord) {
+  const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const page = {
+    news: null as WidgetNews | null,
+    close: () => socket.terminate(),
+    say: (said: WidgetWord) => socket.send(JSON.stringify(said)),
+  };
+  socket.on("message", (data) => {
+    page.news = JSON.parse(String(data)) ?? page.news;
+  });
+  await once(socket, "open");
+  page.say(word);
+  return page;
+}
+const main = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
+const upToDate = { main_layout_visibility: true, reloading: false };
+const planned = async () => (await scheduleOf(app.context).all("task")).map(({ name }) => name).sort();
+
+test("a widget that was opened once is kept up to date until it is removed, also with all pages closed", async () => {
+  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  const page = await openWidget(main);
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
+  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  page.close();
+  for (let passed = 3; passed <= 15; passed += 3) {
+    // Ends with the refresh that is under way, if there is one, and asks for no other.
+    await fetchAndPersistWidgetData(true);
+    const before = [ask.mock.calls.length, await app.widgets.read("last_updated")];
+    clock.step(3 * minute + 1000);
+    await vi.waitFor(async () => expect(await app.widgets.read("last_updated")).not.toBe(before[1]));
+    expect(ask.mock.calls.length).toBe(Number(before[0]) + 1);
+  }
+  await app.widgets.remove("HomeWidgetZendraKuvo");
+  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+});
+
+test("a widget that nobody has looked at for a day is no longer kept, and comes back by itself", async () => {
+  const page = await openWidget(main);
+  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  clock.step(1500 * minute);
+  expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
+  page.close();
+  await vi.waitFor(() => expect(server.clients.size).toBe(0));
+  clock.step(1500 * minute);
+  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+  const again = await openWidget({ ...main, opened: false });
+  await vi.waitFor(() => expect(again.news?.isPlaced).toBe(true));
+  expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
+});
+
+test("a tap on the reload link asks the game once, however often it comes, and no other link does", async () => {
+  const page = await openWidget(main);
+  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
+  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  page.say({ link: "kuvoWidget://life:box:clicked" });
+  page.say({ link: "kuvoWidget://reload_clicked" });
+  page.say({ link: "kuvoWidget://reload_clicked" });
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await vi.waitFor(() => expect(page.news?.values.reloading).toBe(false));
+  expect(ask).toHaveBeenCalledTimes(1);
+});
+
+test("a page that was left open or loads again doesn't bring a removed widget back", async () => {
+  const page = await openWidget(main);
+  await vi.waitFor(() => expect(page.news?.isPlaced).toBe(true));
+  await app.widgets.remove("HomeWidgetZendraKuvo");
+  await vi.waitFor(() => expect(page.news?.isPlaced).toBe(false));
+  page.close();
+  const loadedAgain = await openWidget({ ...main, opened: false });
+  await vi.waitFor(() => expect(loadedAgain.news?.isPlaced).toBe(false));
+  loadedAgain.say(main);
+  await vi.waitFor(() => expect(loadedAgain.news?.isPlaced).toBe(true));
+});
+
+test("what comes late for a player who has left is shown to nobody", async () => {
+  const held = Promise.withResolvers<void>();
+  const real = ApiCallsV1.getAppWidgetInfo;
+  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo").mockImplementation(async (key) => {
+    const reply = await real(key);
+    await held.promise;
+    return reply;
+  });
+  const page = await openWidget(main);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await prefs.setOwnDetails("");
+  await app.widgets.sync();
+  const empty = { error_message: "No API key found!", main_layout_visibility: false };
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(empty));
+  held.resolve();
+  await vi.waitFor(async () => expect(await app.widgets.read("reloading")).toBe(false));
+  expect(page.news?.values).toMatchObject(empty);
+  expect(page.news?.values.money).toBeUndefined();
 });

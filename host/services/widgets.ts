@@ -1,29 +1,136 @@
 import { join } from "node:path";
-import type { HomeWidgets } from "../../src/platform/background.ts";
+import type { WebSocket } from "ws";
+import {
+  type HomeWidgets,
+  type WidgetName,
+  type WidgetNews,
+  type WidgetValue,
+  type WidgetValues,
+  type WidgetWord,
+  widgetBeatMs,
+  widgetNames,
+} from "../../src/platform/home_widgets.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
+import {
+  onWidgetInteractivityCallback,
+  syncBackgroundRefreshWithWidgetInstallation,
+} from "../home_screen/background_refresh.ts";
 
-const placedFile = ({ folder }: HostContext) => join(folder, "host", "placed_widgets.json");
-const places = new WeakMap<HostContext, SmallStore<true>>();
+const dayMs = 86_400_000;
+/** What doesn't tell of the player: how they like their widgets, and what the schedule has for them. */
+const ofWidgets = [
+  "darkMode",
+  "money_enabled",
+  "removeShortcutsOneRowLayout",
+  "cooldown_tap_opens_browser",
+  "racing_tap_opens_browser",
+  "background_active",
+  "reloading",
+];
 
-function placesOf(context: HostContext) {
-  const known = places.get(context) ?? new SmallStore<true>(placedFile(context));
-  places.set(context, known);
+/** The player's home screen: which widgets are on it, and what they show. */
+export class HomeScreen implements HomeWidgets {
+  private readonly _gameSite: string;
+  private readonly _values: SmallStore<WidgetValue>;
+  /** When a page last showed each widget. */
+  private readonly _seen: SmallStore<number>;
+  private readonly _open = new Map<WebSocket, WidgetName>();
+
+  constructor({ folder, config }: HostContext) {
+    this._gameSite = config.page.gameSite;
+    this._values = new SmallStore(join(folder, "host", "widgets.json"));
+    this._seen = new SmallStore(join(folder, "host", "placed_widgets.json"));
+  }
+
+  async save(values: WidgetValues) {
+    await this._values.change((all) => {
+      for (const [key, value] of Object.entries(values)) all.set(key, value);
+    });
+    await this._tell();
+  }
+
+  async read(key: string) {
+    return (await this._values.read()).get(key);
+  }
+
+  async forget() {
+    await this._values.change((all) => {
+      for (const key of [...all.keys()]) if (!ofWidgets.includes(key)) all.delete(key);
+    });
+    await this._tell();
+  }
+
+  async placed() {
+    const seen = await this._seen.read();
+    const shown = [...this._open.values()];
+    return widgetNames.filter((name) => {
+      const at = seen.get(name);
+      return at !== undefined && (shown.includes(name) || clock.now() - at < dayMs);
+    });
+  }
+
+  async remove(name: WidgetName) {
+    await this._seen.change((all) => void all.delete(name));
+    await this._tell();
+    await syncBackgroundRefreshWithWidgetInstallation();
+  }
+
+  async sync() {
+    // Whoever calls has no use for the game's answer.
+    unawaited(syncBackgroundRefreshWithWidgetInstallation(), "widgets");
+  }
+
+  /** An open page that shows a widget: it hears every change, and has no other say than `WidgetWord`. */
+  show(socket: WebSocket) {
+    const beat = setInterval(() => socket.send("null"), widgetBeatMs).unref();
+    socket.on("error", () => socket.terminate());
+    socket.on("message", (data) => unawaited(this._hear(socket, String(data)), "widget"));
+    socket.on("close", () => {
+      clearInterval(beat);
+      const name = this._open.get(socket);
+      this._open.delete(socket);
+      if (name) unawaited(this._notice(name, false), "widget");
+    });
+  }
+
+  private async _hear(socket: WebSocket, text: string) {
+    const word = JSON.parse(text) as WidgetWord;
+    if ("link" in word) {
+      await onWidgetInteractivityCallback(word.link);
+      return;
+    }
+    const name = widgetNames.find((one) => one === word.widget);
+    if (!name) return;
+    const wasPlaced = (await this.placed()).includes(name);
+    if (socket.readyState === socket.OPEN) this._open.set(socket, name);
+    await this._notice(name, word.opened);
+    await this._tell();
+    if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
+  }
+
+  /** One that the player removed comes back only when they open it anew. */
+  private _notice(name: WidgetName, isNew: boolean) {
+    return this._seen.change((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
+  }
+
+  private async _tell() {
+    if (this._open.size === 0) return;
+    const [seen, values] = [await this._seen.read(), Object.fromEntries(await this._values.read())];
+    for (const [socket, name] of this._open) {
+      const news: WidgetNews = { isPlaced: seen.has(name), values, gameSite: this._gameSite };
+      socket.send(JSON.stringify(news));
+    }
+  }
+}
+
+const screens = new WeakMap<HostContext, HomeScreen>();
+
+/** The one home screen of this host. */
+export function homeScreenOf(context: HostContext): HomeScreen {
+  const known = screens.get(context) ?? new HomeScreen(context);
+  screens.set(context, known);
   return known;
-}
-
-/** The player put a widget up or took it away. */
-export async function placeWidget(context: HostContext, className: string, placed: boolean) {
-  await placesOf(context).change((all) => void (placed ? all.set(className, true) : all.delete(className)));
-}
-
-/** What home-screen widgets show and which of them the player placed. Nothing draws them yet. */
-export function createWidgets(context: HostContext): HomeWidgets {
-  const values = new SmallStore<boolean | number | string>(join(context.folder, "host", "widgets.json"));
-  return {
-    save: (key, value) => values.change((all) => void all.set(key, value)),
-    read: async (key) => (await values.read()).get(key),
-    redraw: async () => undefined,
-    placed: async () => [...(await placesOf(context).read()).keys()],
-  };
 }

@@ -41,6 +41,10 @@ const tips: [title: string, text: string, more?: () => void][] = [
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
   ["Keep it at hand", 'Your browser can install the app: look for "Install" or "Add to home screen" in its menu.'],
+  [
+    "Widgets",
+    "Settings, Home screen widget: your status or the ranked war in a small page of its own. It has news every three minutes as long as your computer is awake, and costs your phone's battery nothing while you don't look at it.",
+  ],
   ["Search the settings", "The magnifier finds a setting by any word of its name or explanation."],
 ];
 

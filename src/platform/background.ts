@@ -11,15 +11,6 @@ export interface BackgroundTasks {
   cancel(uniqueName: string): Promise<void>;
 }
 
-/** Home-screen widgets: the host's page "/widgets" draws those that the player placed. */
-export interface HomeWidgets {
-  save(key: string, value: boolean | number | string): Promise<void>;
-  read(key: string): Promise<boolean | number | string | undefined>;
-  redraw(name: string): Promise<void>;
-  /** Class names of the placed ones. */
-  placed(): Promise<string[]>;
-}
-
 export interface PushMessage {
   data: Record<string, string>;
   notification?: { title?: string; body?: string };

@@ -3,11 +3,12 @@
  * socket, background code and tests have the same services in-process. All arguments and results can be sent.
  */
 import type { Awards } from "./awards.ts";
-import type { BackgroundTasks, HomeWidgets, Push, PushMessage } from "./background.ts";
+import type { BackgroundTasks, Push, PushMessage } from "./background.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
 import type { Device, PublicConfig, Reachability } from "./device.ts";
 import type { Files } from "./files.ts";
 import type { Hand } from "./hand.ts";
+import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";

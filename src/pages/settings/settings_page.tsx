@@ -12,6 +12,7 @@ import { ApiKeySectionWidget } from "./api_key_section.tsx";
 import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
 import { localBackupSection } from "./backup_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
+import { homeWidgetSection } from "./home_widget_section.tsx";
 import { miscSection } from "./misc_section.tsx";
 import { notificationsSection } from "./notifications_section.tsx";
 import { organizedCrimesSection } from "./organized_crimes_section.tsx";
@@ -30,6 +31,7 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   shortcutsSection,
   timeSection,
   notificationsSection,
+  homeWidgetSection,
   spiesSection,
   statsAndNotesSection,
   organizedCrimesSection,

@@ -1,0 +1,63 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+import { game } from "./game.ts";
+
+let app: App;
+let widget: Page;
+
+beforeAll(async () => {
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_appwidgetExplanationShown_v2: true } });
+  await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
+  await app.page.getByText("MaraQuill").first().waitFor();
+  await app.page.getByRole("button", { name: "Place Status widget" }).tap();
+  const opened = app.context.waitForEvent("page");
+  await app.page.getByRole("button", { name: "Open here" }).tap();
+  widget = await opened;
+});
+afterAll(() => app.end());
+
+const energy = () => widget.getByRole("link", { name: /^Energy/ });
+
+test("a widget shows what the game tells by then, as the player likes it, and leaves the app where it is", async () => {
+  await energy().waitFor();
+  await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
+  await widget.getByRole("button", { name: /^Refresh/ }).tap();
+  await widget.getByText("140/150").waitFor();
+  await widget.getByText("$", { exact: false }).waitFor();
+  await app.page.getByRole("switch", { name: "Show wallet money" }).tap();
+  await widget.getByText("$", { exact: false }).waitFor({ state: "detached" });
+  expect(await app.page.getByRole("alertdialog").count()).toBe(0);
+});
+
+test("it is small, and drawn as soon as it is loaded", async () => {
+  const fresh = await app.context.browser()!.newContext();
+  const page = await fresh.newPage();
+  const line = await fresh.newCDPSession(page);
+  let bytes = 0;
+  line.on("Network.loadingFinished", ({ encodedDataLength }) => {
+    bytes += encodedDataLength;
+  });
+  await line.send("Network.enable");
+  await page.goto((await app.wayIn()).replace("/#", "/widgets#"));
+  await page.getByRole("link", { name: /^Energy/ }).waitFor();
+  await page.waitForLoadState("networkidle");
+  expect(bytes).toBeGreaterThan(20_000);
+  expect(bytes).toBeLessThan(100_000);
+  await fresh.close();
+});
+
+test("a tap opens what it stands for in the app, in the window that the widget came from", async () => {
+  await energy().tap();
+  await app.page.locator(".k-web:visible .k-title").waitFor();
+  expect(app.context.pages()).toHaveLength(2);
+});
+
+test("removed in the settings, it says so and can be placed again", async () => {
+  await app.page.goto(app.url);
+  await app.page.getByRole("button", { name: "Menu", exact: true }).tap();
+  await app.page.getByRole("link", { name: "Settings" }).tap();
+  await app.page.getByRole("button", { name: "Remove Status widget" }).tap();
+  await widget.getByRole("button", { name: "Place it again" }).tap();
+  await energy().waitFor();
+});

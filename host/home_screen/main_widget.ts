@@ -1,0 +1,147 @@
+import type { AppWidgetApiModel } from "../../src/models/appwidget/appwidget_api_model.ts";
+import type { TimeFormatSetting, TimeZoneSetting } from "../../src/models/clock_settings.ts";
+import type { IconKey } from "../../src/models/profile/zendra_icons.ts";
+import { Shortcut } from "../../src/models/shortcuts/shortcut.ts";
+import type { WidgetValues } from "../../src/platform/home_widgets.ts";
+import { countryCheck, getTravelDirection, home } from "../../src/services/places.ts";
+import { shortcutAddress } from "../../src/services/shortcut_address.ts";
+import { TimeFormatter } from "../../src/services/time_formatter.ts";
+import { landingOf, timeLeft } from "../../src/services/travel/flights.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
+
+/** How the player likes their times. */
+export interface Times {
+  format: TimeFormatSetting;
+  zone: TimeZoneSetting;
+}
+
+const mostShortcuts = 9;
+const shortNames: Record<string, string> = {
+  "Cayman Islands": "Cayman",
+  "South Africa": "S. Africa",
+  "United Kingdom": "UK",
+};
+/** Each level of a cooldown is an icon of its own, from this number on. */
+const cooldowns = [
+  ["drug", "Drug", 49],
+  ["medical", "Medical", 44],
+  ["booster", "Booster", 39],
+] as const;
+const milestones = [10, 25, 50, 100, 250, 500, 1000, 2500, 5000, 10_000, 25_000, 50_000, 100_000];
+const sums = [
+  [1e12, "T"],
+  [1e9, "B"],
+  [1e6, "M"],
+  [1e3, "K"],
+] as const;
+
+function given<T>(value: T | null, name: string): T {
+  if (value === null) throw new Error(`The reply has no ${name}`);
+  return value;
+}
+
+/** "45m", "02h 05m" */
+const shortSpan = (ms: number) => timeLeft(ms).replace(/^00h /, "");
+
+/** Where the player is, in few words with the time that counts; without `travel` the widget keeps its last one. */
+function whereabouts({ status, travel }: AppWidgetApiModel): WidgetValues {
+  const description = given(status.description, "status");
+  const country = countryCheck(description, status.state);
+  const landsIn = shortSpan(landingOf({ timestamp: given(travel.timestamp, "landing") }) - clock.now());
+  const lasts = timeLeft(given(status.until, "end of the status") * 1000 - clock.now());
+  const direction = getTravelDirection(description);
+  const common = { country, status_color: given(status.color, "status colour") };
+  const tell = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
+  if (country.includes(home)) {
+    if (direction === "returning") return tell(`${home} in ${landsIn}`, "left");
+    if (status.color !== "red") return tell(description, "no");
+    if ((travel.timeLeft ?? 0) >= 1) return tell(`Repatriated in ${landsIn}`, "left");
+    const isHeld = status.state === "Hospital" || status.state === "Jail";
+    return tell(isHeld ? `${status.state} for ${lasts}` : description, "no");
+  }
+  if (status.state === "Hospital") return tell(`Hospital in ${country}: ${lasts.replace(/^00h /, "")}`);
+  if (direction === "outbound") return tell(`${shortNames[country] ?? country} in ${landsIn}`, "right");
+  return status.state === "Abroad" ? tell(`Visiting ${country}`, "visiting") : tell(description);
+}
+
+function race(icons: AppWidgetApiModel["icons"]): WidgetValues {
+  if (icons?.icon17) return { racing: "in_progress", racing_string: icons.icon17 };
+  if (icons?.icon18) return { racing: "completed", racing_string: icons.icon18 };
+  return { racing: "none", racing_string: "" };
+}
+
+const countOf = (news: JsonValue | undefined) => asList(news)?.length ?? asObject(news)?.size ?? 0;
+
+function bars(reply: AppWidgetApiModel): WidgetValues {
+  const values: WidgetValues = {};
+  for (const name of ["energy", "nerve", "happy", "life"] as const) {
+    const current = given(reply[name].current, name);
+    const maximum = given(reply[name].maximum, name);
+    values[`${name}_current`] = current;
+    values[`${name}_max`] = maximum;
+    values[`${name}_text`] = name === "energy" || name === "nerve" ? `${current}/${maximum}` : String(current);
+  }
+  return values;
+}
+
+function chain({ chain }: AppWidgetApiModel): WidgetValues {
+  const current = given(chain.current, "chain");
+  return {
+    chain_current: current,
+    chain_max: milestones.find((milestone) => milestone > current) ?? milestones.at(-1)!,
+    chain_text: given(chain.cooldown, "chain's cooldown") < 1 ? String(current) : "COOLDOWN",
+  };
+}
+
+/** "$999", "$1.5K", "$10K", "$2.5M" */
+function shortMoney(money: number): string {
+  const [unit, letter] = sums.find(([unit]) => money >= unit) ?? [1, ""];
+  const isWhole = unit === 1 || (unit === 1e3 && money >= 10_000);
+  return `$${(money / unit).toFixed(isWhole ? 0 : 1)}${letter}`;
+}
+
+/** "Drug cooldown: 16:40 LT, in 02h 35m" */
+function cooldownText(name: string, seconds: number, { format, zone }: Times): string {
+  if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
+  const ms = seconds * 1000;
+  const end = new TimeFormatter(new Date(clock.now() + ms), format, zone);
+  const day = seconds < 86_400 ? "" : ` ${end.formatDayWeek}`;
+  return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : timeLeft(ms)}`;
+}
+
+function cooling({ cooldowns: left, icons }: AppWidgetApiModel, times: Times): WidgetValues {
+  const shown = given(icons, "icons");
+  const values: WidgetValues = {};
+  for (const [key, name, first] of cooldowns) {
+    const level = [1, 2, 3, 4, 5].find((level) => shown[`icon${first + level - 1}` as IconKey] !== null);
+    values[`${key}_level`] = level ?? 0;
+    values[`${key}_string`] = cooldownText(name, given(left[key], `${key} cooldown`), times);
+  }
+  return values;
+}
+
+function shortcuts({ playerId, faction, job }: AppWidgetApiModel, stored: readonly string[]): WidgetValues {
+  const ids = { playerId: playerId ?? 0, factionId: faction.factionId ?? 0, companyId: job.companyId ?? 0 };
+  const all = stored.map((text) => Shortcut.fromJson(readJsonObject(text)));
+  const values: WidgetValues = { shortcuts_number: all.length };
+  for (let place = 0; place < Math.max(all.length, mostShortcuts); place++) {
+    const shortcut = all[place];
+    values[`shortcut${place + 1}_name`] = shortcut?.nickname ?? "";
+    values[`shortcut${place + 1}_url`] = shortcut ? shortcutAddress(shortcut, ids) : "";
+  }
+  return values;
+}
+
+/** All that the main widget shows. Fails when the reply lacks any of it: then the last values stay, with their time. */
+export const mainWidgetValues = (reply: AppWidgetApiModel, times: Times, stored: readonly string[]): WidgetValues => ({
+  ...whereabouts(reply),
+  ...race(reply.icons),
+  messages: countOf(reply.messages),
+  events: countOf(reply.events),
+  ...bars(reply),
+  ...chain(reply),
+  money: shortMoney(given(reply.moneyOnhand, "money")),
+  ...cooling(reply, times),
+  ...shortcuts(reply, stored),
+});

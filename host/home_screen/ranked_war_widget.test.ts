@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { RankedWarsModel } from "../../src/models/chaining/ranked_wars_model.ts";
+import { OwnProfileBasic } from "../../src/models/profile/own_profile_basic.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { readJsonObject } from "../../src/utils/exact_json.ts";
+import { rankedWarValues } from "./ranked_war_widget.ts";
+
+const now = Date.UTC(2026, 2, 5, 14) / 1000;
+const minute = 60;
+const hour = 3600;
+beforeEach(() => clock.stopAt(now * 1000));
+afterEach(() => clock.reset());
+
+const player = OwnProfileBasic.fromJson(readJsonObject('{"faction":{"faction_id":8,"faction_tag":"ASH"}}'));
+interface War {
+  starts: number;
+  ended?: number;
+  own?: number;
+  score?: number;
+}
+function shown(...wars: War[]) {
+  const rankedwars = wars.map(({ starts, ended, own = 8, score = 100 }, id) => {
+    const factions = { [own]: { name: "Ashes", score, chain: 47 }, 12: { name: `Enemy ${id}`, score: 100, chain: 0 } };
+    return [id, { factions, war: { start: now + starts, end: ended ? now - ended : 0, target: 5000, winner: 0 } }];
+  });
+  const reply = JSON.stringify({ rankedwars: Object.fromEntries(rankedwars) });
+  return rankedWarValues(RankedWarsModel.fromJson(readJsonObject(reply)), player, "zendraTime");
+}
+
+test.each([
+  [14 * minute + 59, "about to start!", true],
+  [50 * minute, "in less than 1h!", true],
+  [23 * hour, "in 23h", true],
+  [30.5 * hour, "in 1d 06h", false],
+])("a war that starts in %i seconds starts %s", (starts, text, isSoon) => {
+  expect(shown({ starts })).toMatchObject({
+    rw_state: "upcoming",
+    rw_countdown_string: text,
+    rw_upcoming_soon: isSoon,
+  });
+});
+
+const past = { starts: -90 * hour };
+test.each<[string, War[], object]>([
+  ["none of the player's", [{ starts: hour, own: 5 }], { rw_widget_visibility: false, rw_player_chain: 0 }],
+  ["one that ended three days ago", [{ ...past, ended: 72 * hour }], { rw_widget_visibility: false }],
+  [
+    "one under way",
+    [{ starts: -hour }],
+    {
+      rw_state: "active",
+      rw_player_score: 100,
+      rw_target_score: 5000,
+      rw_player_chain: 47,
+      rw_player_faction_tag: "ASH",
+    },
+  ],
+  [
+    "one that has just ended and one ahead",
+    [{ ...past, ended: hour }, { starts: hour }],
+    { rw_state: "upcoming", rw_enemy_faction_name: "Enemy 1", rw_date_string: "Mar 5, 15:00" },
+  ],
+  [
+    "two that have just ended",
+    [
+      { ...past, ended: 47 * hour },
+      { ...past, ended: hour },
+    ],
+    { rw_state: "finished", rw_winner: "Enemy 0", rw_end_date_string: "Mar 3, 15:00" },
+  ],
+  ["one that was won", [{ ...past, ended: hour, score: 101 }], { rw_winner: "Ashes" }],
+])("of the game's wars, with %s", (_, wars, values) => {
+  expect(shown(...wars)).toMatchObject(values);
+});

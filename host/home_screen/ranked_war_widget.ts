@@ -1,0 +1,91 @@
+import type { RankedWar, RankedWarsModel, WarFaction } from "../../src/models/chaining/ranked_wars_model.ts";
+import type { TimeZoneSetting } from "../../src/models/clock_settings.ts";
+import type { OwnProfileBasic } from "../../src/models/profile/own_profile_basic.ts";
+import type { WidgetValues } from "../../src/platform/home_widgets.ts";
+import { clockText, partsOf } from "../../src/services/time_formatter.ts";
+import { clock } from "../../src/utils/clock.ts";
+import { HtmlParser } from "../../src/utils/html_parser.ts";
+import { two } from "../../src/utils/numbers.ts";
+
+const dayMs = 86_400_000;
+/** So long a finished war stays. */
+const newsMs = 2 * dayMs;
+
+/** "Mar 5, 14:00" */
+function dateText(seconds: number, zone: TimeZoneSetting): string {
+  const parts = partsOf(new Date(seconds * 1000), zone);
+  return `${parts.month} ${parts.day}, ${clockText(parts, "h24")}`;
+}
+
+function countdown(ms: number): string {
+  const hours = Math.floor(ms / 3_600_000);
+  if (ms < 15 * 60_000) return "about to start!";
+  if (hours < 1) return "in less than 1h!";
+  return hours < 24 ? `in ${two(hours)}h` : `in ${Math.floor(hours / 24)}d ${two(hours % 24)}h`;
+}
+
+interface OwnWar {
+  start: number;
+  end: number;
+  target: number;
+  own: WarFaction;
+  enemy: WarFaction;
+}
+
+const nobody: WarFaction = { name: null, score: null, chain: null };
+
+function readWar({ factions, war }: RankedWar, ownId: string): OwnWar | null {
+  if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
+  const own = factions.get(ownId);
+  const enemy = [...factions].findLast(([id]) => id !== ownId)?.[1] ?? nobody;
+  return own ? { start: war.start, end: war.end, target: war.target ?? 0, own, enemy } : null;
+}
+
+const nameOf = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
+
+function winnerOf({ own, enemy }: OwnWar): string {
+  if (own.score === null || enemy.score === null) return "";
+  return nameOf(own.score > enemy.score ? own : enemy);
+}
+
+/** What the ranked-war widget shows: a war ahead, the one under way, or how one has just ended. */
+export function rankedWarValues(
+  { rankedwars }: RankedWarsModel,
+  { faction }: OwnProfileBasic,
+  zone: TimeZoneSetting,
+): WidgetValues {
+  if (!rankedwars) throw new Error("The reply has no ranked wars");
+  const now = clock.now();
+  const ownId = faction?.factionId ? String(faction.factionId) : "";
+  const wars = [...rankedwars.values()].flatMap((war) => readWar(war, ownId) ?? []);
+  const war = wars.find(({ end }) => end === 0) ?? wars.find(({ end }) => now - end * 1000 < newsMs);
+  if (!war) return noWar;
+  const { own, enemy, start, end, target } = war;
+  const sides = {
+    rw_widget_visibility: true,
+    rw_player_faction_tag: HtmlParser.fix(faction?.factionTag ?? ""),
+    rw_enemy_faction_name: nameOf(enemy),
+  };
+  const startsIn = start * 1000 - now;
+  if (end === 0 && startsIn > 0) {
+    return {
+      ...sides,
+      rw_state: "upcoming",
+      rw_countdown_string: countdown(startsIn),
+      rw_date_string: dateText(start, zone),
+      rw_upcoming_soon: startsIn < dayMs,
+      rw_player_chain: 0,
+    };
+  }
+  const scores = { rw_player_score: own.score ?? 0, rw_enemy_score: enemy.score ?? 0, rw_target_score: target };
+  if (end === 0) return { ...sides, ...scores, rw_state: "active", rw_player_chain: own.chain ?? 0 };
+  return {
+    ...sides,
+    ...scores,
+    rw_state: "finished",
+    rw_winner: winnerOf(war),
+    rw_end_date_string: dateText(end, zone),
+  };
+}
+
+export const noWar: WidgetValues = { rw_widget_visibility: false, rw_player_chain: 0 };

@@ -1,0 +1,165 @@
+// A widget: a small page of its own that draws what the host keeps for it. It can't do anything else there, and it takes
+// the app from no device.
+import "@fontsource-variable/sofia-sans/wght.css";
+import { type WidgetNews, type WidgetWord, widgetBeatMs } from "./platform/home_widgets.ts";
+import { askForToken, knownToken } from "./way_in.ts";
+import { draw, type Part } from "./widgets/home_screen/drawing.ts";
+import { mainWidget } from "./widgets/home_screen/main_widget.ts";
+import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
+
+const silenceMs = widgetBeatMs * 2.5;
+const retryMs = 3000;
+const saidMs = 4000;
+/** In a lower window the short layout has room. */
+const tallFrom = 240;
+
+const isWar = location.pathname === "/widgets/war";
+const widget = isWar ? "HomeWidgetRankedWar" : "HomeWidgetZendraKuvo";
+const card = document.querySelector("main")!;
+
+let token = knownToken();
+let socket: WebSocket | undefined;
+let news: WidgetNews | undefined;
+let state: "connecting" | "open" | "lost" | "refused" = "connecting";
+let said = "";
+let silence: ReturnType<typeof setTimeout> | undefined;
+let saying: ReturnType<typeof setTimeout> | undefined;
+/** A removed widget comes back only when the player opens it, not when the browser brings its old pages back. */
+let opened = performance
+  .getEntriesByType("navigation")
+  .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
+
+const tell = (word: WidgetWord) => socket?.readyState === WebSocket.OPEN && socket.send(JSON.stringify(word));
+
+function become(next: typeof state) {
+  state = next;
+  show();
+}
+
+async function connect() {
+  leave();
+  if (document.hidden) return;
+  silence = setTimeout(lost, silenceMs);
+  if (token === "") {
+    const asked = await askForToken().catch(() => undefined);
+    if (asked === null) {
+      leave();
+      become("refused");
+    }
+    // The host is away; the silence brings the next try.
+    if (!asked) return;
+    token = asked;
+  }
+  const line = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
+  socket = line;
+  line.onopen = () => {
+    tell({ widget, opened });
+    opened = false;
+  };
+  line.onmessage = ({ data }) => {
+    clearTimeout(silence);
+    silence = setTimeout(lost, silenceMs);
+    const told = JSON.parse(data) as WidgetNews | null;
+    if (!told) return;
+    news = told;
+    become("open");
+  };
+  line.onclose = () => line === socket && lost();
+}
+
+function leave() {
+  clearTimeout(silence);
+  const line = socket;
+  socket = undefined;
+  line?.close();
+}
+
+function lost() {
+  leave();
+  // The host may have signed this browser out.
+  token = "";
+  become("lost");
+  silence = setTimeout(connect, retryMs);
+}
+
+const deeds = {
+  reload: () => tell({ link: "kuvoWidget://reload_clicked" }),
+  say(text: string) {
+    const end = () => {
+      said = "";
+      show();
+    };
+    said = text;
+    clearTimeout(saying);
+    saying = setTimeout(end, saidMs);
+    show();
+  },
+};
+
+function note(text: string, button?: string, onTap?: () => void): HTMLElement {
+  const key = button && draw("button", { class: "k-tap key" }, button);
+  if (key && onTap) key.onclick = onTap;
+  return draw("div", { class: "note" }, draw("p", {}, text), key);
+}
+
+/** An app on an iPhone's home screen has no address bar, and knows nothing of what its browser was let in to. */
+let wayIn: HTMLElement | undefined;
+function askForWayIn(): HTMLElement {
+  const field = draw("input", {
+    "aria-label": "Address",
+    placeholder: "Address",
+    autocomplete: "off",
+  }) as HTMLInputElement;
+  const enter = async () => {
+    const asked = await askForToken(field.value).catch(() => undefined);
+    if (!asked) return deeds.say(asked === null ? "This address lets nobody in, or no longer." : "Try again later.");
+    token = asked;
+    opened = true;
+    become("connecting");
+    await connect();
+  };
+  const box = note(
+    "This browser isn't let in yet. In the app's settings, “Home screen widget” has an address for it.",
+    "Let me in",
+    () => void enter(),
+  );
+  box.querySelector("button")!.before(field);
+  return box;
+}
+
+function content(): Part[] {
+  if (state === "refused") {
+    wayIn ??= askForWayIn();
+    return [wayIn];
+  }
+  if (!news) return [note(state === "lost" ? "Your computer can't be reached." : "")];
+  const { values, isPlaced } = news;
+  if (!isPlaced) return [note("You have removed this widget.", "Place it again", () => tell({ widget, opened: true }))];
+  const trouble = isWar ? values.rw_error : values.error_layout_visibility === true && values.error_message;
+  const hasFigures = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
+  const error = state === "lost" ? "Your computer can't be reached." : trouble ? String(trouble) : "";
+  if (!hasFigures || values.player === 0)
+    return [error ? note(error, "Refresh", deeds.reload) : note("Asking the game...")];
+  const isShort = location.pathname === "/widgets/short" || innerHeight < tallFrom;
+  const figures = isWar ? rankedWarWidget(news) : mainWidget(news, isShort, deeds);
+  if (!error) return figures;
+  return [draw("p", { class: "error k-cut", role: "status" }, error), draw("div", { class: "old" }, ...figures)];
+}
+
+function show() {
+  document.documentElement.classList.toggle("dark", news?.values.darkMode === true);
+  const focus = document.activeElement?.getAttribute("aria-label")?.split(",")[0];
+  card.replaceChildren(
+    ...content().filter((part) => part !== false && part !== undefined),
+    ...(said ? [draw("p", { class: "said", role: "status" }, said)] : []),
+  );
+  const again = [...card.querySelectorAll<HTMLElement>("[aria-label]")].find(
+    (one) => one.ariaLabel?.split(",")[0] === focus,
+  );
+  if (focus) again?.focus();
+}
+
+document.addEventListener("visibilitychange", () => void connect());
+window.addEventListener("online", () => void connect());
+window.addEventListener("resize", () => news && show());
+void connect();

@@ -1,0 +1,17 @@
+import { Explanation } from "../../widgets/common/explanation.tsx";
+
+/** Greets the player once they have placed a first widget. */
+export default function AppwidgetExplanationDialog() {
+  return (
+    <Explanation
+      icon={null}
+      title="Home Widget"
+      closes="Awesome!"
+      paragraphs={[
+        "You have installed your first home screen widget!",
+        "Please be aware that you can change several options (such as the theme) in the Settings menu here in the main app.",
+        "Also, don't forget to visit the Tips section as there are a few hints and recommendations regarding battery consumption, refresh timer restrictions and others.",
+      ]}
+    />
+  );
+}

@@ -1,0 +1,107 @@
+import Button from "@mui/material/Button";
+import ToggleButton from "@mui/material/ToggleButton";
+import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
+import { useEffect, useState } from "react";
+import { encode } from "uqr";
+import type { WidgetName } from "../../platform/home_widgets.ts";
+import { platform } from "../../platform/platform.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
+
+const sizes = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
+type Path = keyof typeof sizes;
+
+/** In a small window of its own, whose taps lead back to this one. */
+function openHere(path: Path) {
+  window.name = "zendra-kuvo";
+  window.open(path, path, `popup,width=412,height=${sizes[path]}`);
+}
+
+async function copy(address: string) {
+  try {
+    await platform().hand.copy(address);
+    showToast({ text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 });
+  } catch {
+    showToast({ text: "The address can't be copied here.", seconds: 5 });
+  }
+}
+
+function QrCode({ text }: { text: string }) {
+  const { data, size } = encode(text, { border: 2 });
+  const dots = data.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : "")));
+  return (
+    <svg viewBox={`0 0 ${size} ${size}`} role="img" aria-label="QR code" style={{ width: 200, background: "#fff" }}>
+      <path d={dots.join("")} fill="#000" shapeRendering="crispEdges" />
+    </svg>
+  );
+}
+
+/** How the player gets the widget on this device or another one. */
+export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
+  const { close } = useOpenPage();
+  const isWar = widget === "HomeWidgetRankedWar";
+  const [path, setPath] = useState<Path>(isWar ? "/widgets/war" : "/widgets");
+  const [way, setWay] = useState<URL | null>();
+  useEffect(() => {
+    const ask = async () =>
+      setWay(
+        new URL(
+          await platform()
+            .device.newWayIn()
+            .catch(() => ""),
+        ),
+      );
+    ask().catch(() => setWay(null));
+  }, []);
+  const address = way && `${way.origin}${path}${way.hash}`;
+  const isReached = way && way.hostname !== "localhost";
+  const open = () => {
+    openHere(path);
+    close();
+  };
+  return (
+    <KuvoDialog
+      title={isWar ? "Ranked war widget" : "Status widget"}
+      onClose={() => close()}
+      actions={
+        <>
+          <Button onClick={() => close()}>Close</Button>
+          <Button variant="contained" onClick={open}>
+            Open here
+          </Button>
+        </>
+      }
+    >
+      <div style={{ display: "grid", gap: 12, justifyItems: "center" }}>
+        {!isWar && (
+          <ToggleButtonGroup exclusive value={path} onChange={(_, chosen) => chosen && setPath(chosen)}>
+            <ToggleButton value="/widgets">Tall</ToggleButton>
+            <ToggleButton value="/widgets/short">Short</ToggleButton>
+          </ToggleButtonGroup>
+        )}
+        <p>It is a small page of its own. Leave it open beside your work, or add it to a phone's home screen.</p>
+        {isReached && <QrCode text={address!} />}
+        {isReached && (
+          <p className="k-quiet">
+            Scan this with your phone and choose "Add to home screen" in its browser's menu. The code works once, within
+            ten minutes, and also lets that phone into your app.
+          </p>
+        )}
+        {way && !isReached && (
+          <p className="k-quiet">
+            For a widget on your phone, start Zendra Kuvo with{" "}
+            <code style={{ whiteSpace: "nowrap" }}>--listen 0.0.0.0</code>. Then a code to scan stands here.
+          </p>
+        )}
+        {address && (
+          <Button variant="outlined" onClick={() => unawaited(copy(address), "widget's address")}>
+            Copy address
+          </Button>
+        )}
+        {way === null && <p role="status">Your computer can't be reached.</p>}
+      </div>
+    </KuvoDialog>
+  );
+}

@@ -1,0 +1,60 @@
+import { autorun } from "mobx";
+import type { Feature } from "../../config/features.ts";
+import { the } from "../../config/registry.ts";
+import type { WidgetName } from "../../platform/home_widgets.ts";
+import { platform } from "../../platform/platform.ts";
+import { DialogQueue } from "../../services/dialog_queue.ts";
+import { prefs } from "../../services/prefs.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+declare module "../../config/pages.ts" {
+  interface Pages {
+    AppwidgetExplanationDialog: object;
+    /** How the player gets a widget on this device or another one. */
+    PlaceWidgetDialog: { widget: WidgetName };
+  }
+}
+
+/** Widgets are drawn by pages of their own, which hear from the host alone how the player likes them. */
+function tellLooks() {
+  const settings = the("SettingsProvider");
+  autorun(() => {
+    const looks = {
+      darkMode: settings.appwidgetDarkMode,
+      removeShortcutsOneRowLayout: settings.appwidgetRemoveShortcutsOneRowLayout,
+      money_enabled: settings.appwidgetMoneyEnabled,
+      cooldown_tap_opens_browser: settings.appwidgetCooldownTapOpenBrowser,
+      racing_tap_opens_browser: settings.appwidgetRacingTapOpenBrowser,
+    };
+    unawaited(platform().widgets.save(looks), "widgets");
+  });
+}
+
+async function greetFirstWidget() {
+  if ((await prefs.getAppwidgetExplanationShown()) || (await platform().widgets.placed()).length === 0) return;
+  const show = async () => {
+    await the("Navigation").ask("AppwidgetExplanationDialog", {});
+    await prefs.setAppwidgetExplanationShown();
+  };
+  DialogQueue.enqueue(show, "Appwidget Explanation", 3);
+}
+
+/** The widgets on the player's home screen. */
+export const homeWidgets: Feature = {
+  pages: {
+    AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
+    PlaceWidgetDialog: () => import("./place_widget_dialog.tsx"),
+  },
+  async started() {
+    tellLooks();
+    await platform().widgets.sync();
+    await greetFirstWidget();
+  },
+  resumed: () => platform().widgets.sync(),
+  async playerChanged() {
+    // The host reads its own copy of who plays, and that is written last.
+    await platform().widgets.placed();
+    await prefs.setOwnDetails(await prefs.getOwnDetails());
+    await platform().widgets.sync();
+  },
+};

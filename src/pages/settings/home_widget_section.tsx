@@ -1,0 +1,95 @@
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
+import type { WidgetName } from "../../platform/home_widgets.ts";
+import { platform } from "../../platform/platform.ts";
+import { ticker } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
+import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { appSwitch } from "../../widgets/settings/rows.tsx";
+import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+
+const lookSeconds = 3;
+
+/** Whether the widget is on a home screen, also on that of another device. */
+const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
+  const [isPlaced, setIsPlaced] = useState(false);
+  const isSeen = useIsSeen("settings");
+  const look = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
+  useEffect(() => {
+    if (!isSeen) return;
+    unawaited(look(), label);
+    return ticker.every(lookSeconds, look);
+  });
+  const remove = async () => {
+    await platform().widgets.remove(widget);
+    await look();
+  };
+  const help = isPlaced
+    ? "It is kept up to date, also with the app closed, until you remove it or don't look at it for a day."
+    : "A small page beside your work or on your phone's home screen.";
+  return (
+    <FormRow label={label} help={help}>
+      {isPlaced && (
+        <Button color="error" aria-label={`Remove ${label}`} onClick={() => unawaited(remove(), label)}>
+          Remove
+        </Button>
+      )}
+      <Button
+        variant="outlined"
+        aria-label={`Place ${label}`}
+        onClick={() => unawaited(the("Navigation").ask("PlaceWidgetDialog", { widget }), label)}
+      >
+        Place
+      </Button>
+    </FormRow>
+  );
+});
+
+/** The widgets that the player can place, and how they look and answer. */
+export function homeWidgetSection(): SearchableSection {
+  const settings = the("SettingsProvider");
+  const rows: SearchableRow[] = [
+    { label: "Status widget", view: <WidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },
+    { label: "Ranked war widget", view: <WidgetRow widget="HomeWidgetRankedWar" label="Ranked war widget" /> },
+    appSwitch("appwidgetDarkMode", "Dark mode"),
+    appSwitch(
+      "appwidgetRemoveShortcutsOneRowLayout",
+      "Remove shortcuts from short layout",
+      "By default, the short, one-row layout accommodates a couple of shortcuts by sacrificing chaining information and moving the reload icon to the top. Enabling this option removes shortcuts to free up space for the chaining bar",
+    ),
+    appSwitch("appwidgetMoneyEnabled", "Show wallet money", "This is only applicable for the tall widget layout"),
+    appSwitch(
+      "appwidgetCooldownTapOpenBrowser",
+      "Cooldown tap launches browser",
+      "If enabled, a tap on any cooldown icon will launch the app and browser to your personal or faction items. Otherwise, the remaining cooldown time is displayed.",
+    ),
+    appSwitch(
+      "appwidgetRacingTapOpenBrowser",
+      "Racing tap opens browser",
+      "If enabled, tapping the racing icon will open the racing page in the browser. Otherwise, the racing status text is displayed.",
+    ),
+  ];
+  if (settings.appwidgetCooldownTapOpenBrowser) {
+    rows.splice(-1, 0, {
+      label: "Cooldown tap destination",
+      view: (
+        <SelectRow
+          inner
+          label="Cooldown tap opens"
+          value={settings.appwidgetCooldownTapOpenBrowserDestination}
+          options={[
+            ["own", "Own items"],
+            ["faction", "Faction items"],
+          ]}
+          onChange={(choice) => {
+            settings.appwidgetCooldownTapOpenBrowserDestination = choice;
+          }}
+        />
+      ),
+    });
+  }
+  return { title: "HOME SCREEN WIDGET", rows };
+}
