@@ -2,6 +2,7 @@ import { randomInt } from "node:crypto";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
 import { appearanceOf } from "../../src/services/push_notifications.ts";
+import { clock } from "../../src/utils/clock.ts";
 import { asText, type JsonObject } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
 import { backgroundWork } from "./background_work.ts";
@@ -24,7 +25,7 @@ const pageMs = 5000;
  * it has one, and runs the background handler. Tells whether a page took it.
  */
 export async function receivePush(context: HostContext, push: PushMessage): Promise<boolean> {
-  if (await context.ask("push", [push], pageMs, false)) return true;
+  if (await context.ask("push", [push, clock.now() + pageMs], pageMs, false)) return true;
   const { data, notification } = push;
   // A chat message has a notification of its own, which the background handler shows.
   if (notification && data.sendbird === undefined) {

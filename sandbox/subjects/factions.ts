@@ -1,5 +1,6 @@
 import { asked, askedFaction, type Call } from "../call.ts";
 import { between } from "../chance.ts";
+import { number } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import { person, type View } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -116,6 +117,12 @@ function factionPage(view: View) {
 }
 
 export const factions: Subject = {
+  changes: {
+    /** They join the faction with that id; 0: they leave theirs. */
+    faction(_, player, value) {
+      player.faction = number(value, "faction");
+    },
+  },
   faction: {
     founded: (_, world) => world.now() - 1_500 * day,
     respect: named(

@@ -65,8 +65,8 @@ export interface PlatformEvents {
 
 /** What the host asks the page and waits for. */
 export interface PageQuestions extends WebViewQuestions {
-  /** Whether the page has turned this push into a notification. */
-  push(push: PushMessage): Promise<boolean>;
+  /** Whether the page has turned this push into a notification. After `until` the host shows it by itself. */
+  push(push: PushMessage, until: number): Promise<boolean>;
   /** Where the player sees now what comes up. Null: nowhere; the page is hidden, and its browser shows nothing for it. */
   alertsShownIn(): Promise<"page" | "notifications" | null>;
 }

@@ -22,6 +22,7 @@ export const chat: Feature = {
   },
   playerChanged: (id) => the("SendbirdController").playerChanged(id),
   keyRemoved: () => the("SendbirdController").keyRemoved(),
+  anotherPlayer: () => the("SendbirdController").anotherPlayer(),
   anotherFaction: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
   anotherCompany: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
 };

@@ -153,6 +153,13 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   await chat.updateFactionAndCompanyPreferences();
   expect(chat.excludeFactionMessages).toBe(false);
 
+  // The choice goes with the player to another faction.
+  chat.excludeFactionMessages = true;
+  await control("player", { player: "MaraQuill", faction: 9533 });
+  await signIn(app.game.key);
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
+  chat.excludeFactionMessages = false;
+
   const zone = { timeZone: "Asia/Tokyo" } as Intl.ResolvedDateTimeFormatOptions;
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(zone);
   clock.step(Date.UTC(2030, 0, 1, 14) - clock.now());
@@ -160,10 +167,10 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   chat.playerChanged(0);
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
   expect([chat.doNotDisturbEnabled, chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual([true, "22:30", "07:05"]);
-  await says("OdetteMarsh", "at 23:00 there");
+  await says("TobiasFenn", "at 23:00 there");
   clock.step(9 * 3_600_000);
-  await says("OdetteMarsh", "at 08:00 there");
-  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): at 08:00 there"]));
+  await says("TobiasFenn", "at 08:00 there");
+  await vi.waitFor(async () => expect(await texts()).toEqual(["TobiasFenn (faction): at 08:00 there"]));
 });
 
 test("a session lasts seven days, serves its player only, and stays with the chat's token in the host's secret store", async () => {

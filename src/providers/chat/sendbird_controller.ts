@@ -17,6 +17,7 @@ import { logToUser } from "../../utils/log_to_user.ts";
 import { two } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { noticesAnswered } from "../notifications/alert_places.ts";
 
 type Kind = "Faction" | "Company" | "Elimination";
 const kinds: readonly Kind[] = ["Faction", "Company", "Elimination"];
@@ -40,14 +41,23 @@ export class SendbirdController {
   /** What the player changes counts more than what was asked before. */
   private readonly _changes: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   private _initialised: Promise<void> | undefined;
+  /** What is excluded is another player's choice until the service has told that of this one. */
+  private _isOthers = false;
   /** Where messages are sent to this device, as the chat service knows it. */
   private _token: string | null = null;
   private _last: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_excluded" | "_changes" | "_initialised" | "_token" | "_last">(
+    makeAutoObservable<this, "_excluded" | "_changes" | "_initialised" | "_isOthers" | "_token" | "_last">(
       this,
-      { _excluded: observableRef, _changes: false, _initialised: false, _token: false, _last: false },
+      {
+        _excluded: observableRef,
+        _changes: false,
+        _initialised: false,
+        _isOthers: false,
+        _token: false,
+        _last: false,
+      },
       { autoBind: true },
     );
   }
@@ -144,6 +154,9 @@ export class SendbirdController {
     for (const kind of kinds) this._changes[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
+  anotherPlayer() {
+    this._isOthers = true;
+  }
   async keyRemoved() {
     const isNobody = the("UserController").playerId === 0;
     await Promise.all([
@@ -186,7 +199,11 @@ export class SendbirdController {
     try {
       // At once: if the page ends now, the next start goes on with what the player wants.
       await prefs.setSendbirdNotificationsEnabled(enabled);
-      if (enabled) await this.sendbirdRegisterFCMTokenAndChannel();
+      if (enabled) {
+        // A browser may get its address only once the player has allowed notifications.
+        if ((await platform().push.token()) === null) await noticesAnswered();
+        await this.sendbirdRegisterFCMTokenAndChannel();
+      }
       runInAction(() => {
         this.sendBirdNotificationsEnabled = enabled;
       });
@@ -245,7 +262,8 @@ export class SendbirdController {
         showToast({ text, color: toastColors.red, about });
       }
     };
-    unawaited(tell(), "chat preference");
+    // Two quick taps arrive in their order.
+    unawaited(this._inTurn(tell), "chat preference");
   }
 
   private _keepExcluded(kind: Kind, exclude: boolean) {
@@ -287,6 +305,7 @@ export class SendbirdController {
         log(`Sendbird push preference: ${errorText(error)}`);
       }
     }
+    this._isOthers = false;
   }
 
   updatePushPreferencesAfterFactionChange() {
@@ -295,9 +314,12 @@ export class SendbirdController {
   updatePushPreferencesAfterCompanyChange() {
     return this._tellNewChat("Company");
   }
-  /** The player's choice goes with them. Another player has their own, which `register` asks for. */
+  /** The player's choice goes with them. Another player has their own. */
   private async _tellNewChat(kind: "Faction" | "Company") {
-    if (this.connected && this.sendBirdNotificationsEnabled) await this._setPush(kind, this._excluded[kind]);
+    await this.init();
+    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._isOthers) return;
+    this._changes[kind]++;
+    await this._setPush(kind, this._excluded[kind]);
   }
 
   getLocalTimeZone(): string {

@@ -24,6 +24,9 @@ export function askForNotices() {
   asked = Promise.resolve(find("DeviceNotices")?.askOnce()).catch(tellLog);
 }
 
+/** Once they have answered that question, or let it lie. */
+export const noticesAnswered = (): Promise<unknown> => inTime(asked, patienceMs, late).catch(tellLog);
+
 async function findPlace(device: DeviceNotices | undefined): Promise<Place> {
   await asked;
   await device?.settled();

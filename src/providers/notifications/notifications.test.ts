@@ -61,6 +61,13 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "904 one"]));
 });
 
+test("a page that slept when a push came doesn't tell of it again", async () => {
+  new PushIntake().start();
+  const ask = (until: number) => platform.ask("push", [alert("Full"), until], 0, false);
+  expect([await ask(start), await ask(start + 5000)]).toEqual([false, true]);
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 Full"]));
+});
+
 test("a tap on what can be answered opens its field in the tray, where it stays while the player types; others lead on", async () => {
   listenForAlerts(device as unknown as DeviceNotices);
   const tray = find("NotificationTray")!;

@@ -17,7 +17,9 @@ export class PushIntake {
   private _number: number | undefined;
 
   start() {
-    platform().answer("push", async (push) => {
+    platform().answer("push", async (push, until) => {
+      // The page slept, and the player was told without it.
+      if (clock.now() >= until) return false;
       await this.take(push);
       return true;
     });
