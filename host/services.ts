@@ -7,13 +7,13 @@ import { createChat } from "./services/chat.ts";
 import { createCloud } from "./services/cloud.ts";
 import { createDevice, createReachability } from "./services/device.ts";
 import { createFiles } from "./services/files.ts";
+import { createGameLogin } from "./services/game_login.ts";
 import { createHttp } from "./services/http.ts";
 import { createKeyValue } from "./services/key_value_file.ts";
 import { createLiveUpdates } from "./services/live_updates.ts";
 import { createNotifications } from "./services/notifications.ts";
 import { createPush } from "./services/push.ts";
 import { createRemoteConfig } from "./services/remote_config.ts";
-import { createSecure } from "./services/secure_file.ts";
 import { createSettings } from "./services/settings_file.ts";
 import { createStorage } from "./services/storage.ts";
 import { createTasks } from "./services/tasks.ts";
@@ -39,7 +39,6 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   settings: createSettings,
   keyValue: (context) => createKeyValue(context, "key_value"),
   inbox: (context) => createKeyValue(context, "inbox"),
-  secure: createSecure,
   storage: createStorage,
   http: createHttp,
   device: createDevice,
@@ -56,6 +55,7 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   remoteConfig: createRemoteConfig,
   telemetry: createTelemetry,
   chat: createChat,
+  gameLogin: createGameLogin,
   webViews: createWebViews,
   liveUpdates: createLiveUpdates,
 };
@@ -64,7 +64,6 @@ const names = [
   "settings",
   "keyValue",
   "inbox",
-  "secure",
   "storage",
   "http",
   "device",
@@ -81,6 +80,7 @@ const names = [
   "remoteConfig",
   "telemetry",
   "chat",
+  "gameLogin",
   "webViews",
   "liveUpdates",
 ] as const satisfies (keyof HostServices)[];

@@ -154,13 +154,15 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     }
     if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
-    if (url.pathname !== "/login.php") tellForm(body);
-    const reply = answerSite(world, {
+    const isSecret = url.pathname === "/login.php" || url.searchParams.get("sid") === "ZendraMobileApp";
+    if (!isSecret) tellForm(body);
+    const reply = await answerSite(world, {
       method,
       path: url.pathname.slice(1),
       query: url.searchParams,
       cookie: headers.cookie ?? "",
       form: new URLSearchParams(body),
+      body,
     });
     response.writeHead(reply.status, { "x-content-type-options": "nosniff", ...reply.headers }).end(reply.body);
   }

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createSecure } from "../host/services/secure_file.ts";
 import { findMade, type Known, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
@@ -45,7 +46,8 @@ test("another player signs in: all that was told about the former one is gone, a
   const chosen = the("SettingsProvider");
   await Promise.all([chosen.loaded, user.loadPreferences()]);
   const mara = await signIn(app.game.key);
-  const marks = [mara.name!, app.game.key];
+  const address = "mara@quill.example";
+  const marks = [mara.name!, app.game.key, address];
   await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(user.basic!);
   await the("GameCalendar").load();
@@ -55,6 +57,7 @@ test("another player signs in: all that was told about the former one is gone, a
   await the("RetalsController").update();
   await the("SpiesController").fetchSpies();
   await naturalNerves("ovik");
+  await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(address, "kuvo");
   chosen.ffScouterEnabledStatus = 1;
   await FFScouterComm.registerKey(user.apiKey);
   const attacked = the("AttacksProvider").attacks.find(({ targetId }) => targetId !== "")!.targetId;
@@ -68,6 +71,9 @@ test("another player signs in: all that was told about the former one is gone, a
     the("FFScouterCacheController").hasFresh(Number(attacked)),
   ];
   expect([sees(), placesOf(marks).length > 9]).toEqual([[true, true], true]);
+
+  const secure = createSecure(app.context);
+  expect(await secure.get("kuvo_nativePasswordHash")).not.toBeNull();
 
   // What isn't filled by now is filled by hand, so that nothing passes because it was empty.
   for (const key of Object.keys(settings) as SettingKey[]) {
@@ -83,6 +89,10 @@ test("another player signs in: all that was told about the former one is gone, a
   expect([sees(), placesOf(marks)]).toEqual([[false, false], []]);
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(piet.playerId));
   const after = await stored();
+  expect([await app.gameLogin.known(mara.playerId!), await secure.get("kuvo_nativePasswordHash")]).toEqual([
+    null,
+    null,
+  ]);
   const changed = Object.keys(before).filter((key) => !isDeepStrictEqual(before[key], after[key]));
   const own = ["kuvo_ownDetails", "kuvo_alternativeKeysPlayer", "pfa_lastKnownFaction", "pfa_lastKnownCompany"];
   const fights = ["kuvo_targetsList", "kuvo_warFactions"];

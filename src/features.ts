@@ -27,6 +27,7 @@ export { userscripts } from "./pages/userscripts/register.ts";
 export { war } from "./pages/war/register.ts";
 export { chat } from "./providers/chat/register.ts";
 export { liveUpdates } from "./providers/live_updates/register.ts";
+export { nativeLogin } from "./providers/native_login/register.ts";
 export { playerNotes } from "./providers/notes/register.ts";
 export { ownStatus } from "./providers/own_status/register.ts";
 export { core } from "./providers/register.ts";

@@ -86,8 +86,6 @@ const Layout = observer(() => {
     const load = async () => {
       // Before anything is drawn: start values would show, and act, for a moment.
       await Promise.all([the("SettingsProvider").loaded, browser?.restorePreferences()]);
-      await find("NativeUserProvider")?.loadPreferences();
-      await find("NativeAuthProvider")?.loadPreferences();
     };
     unawaited(
       load().finally(() => setLoaded(true)),

@@ -1,8 +1,16 @@
 import { join } from "node:path";
-import type { SecureStore } from "../../src/platform/stores.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
+
+/** It answers the host's own services only: no secret reaches the page by its name. */
+interface SecureStore {
+  get(key: string): Promise<string | null>;
+  set(key: string, value: string): Promise<void>;
+  /** All of them or none; null takes one out. */
+  setAll(values: Record<string, string | null>): Promise<void>;
+  delete(key: string): Promise<void>;
+}
 
 const stores = new WeakMap<HostContext, SecureStore>();
 
@@ -17,11 +25,18 @@ export function createSecure(context: HostContext): SecureStore {
       if (value !== null) keepOutOfLogs(value);
       return value;
     },
-    set(key, value) {
-      keepOutOfLogs(value);
-      return file.change((values) => void values.set(key, value));
-    },
-    delete: (key) => file.change((values) => void values.delete(key)),
+    set: (key, value) => store.setAll({ [key]: value }),
+    delete: (key) => store.setAll({ [key]: null }),
+    setAll: (changed) =>
+      file.change((values) => {
+        for (const [key, value] of Object.entries(changed)) {
+          if (value === null) values.delete(key);
+          else {
+            keepOutOfLogs(value);
+            values.set(key, value);
+          }
+        }
+      }),
   };
   stores.set(context, store);
   return store;

@@ -11,6 +11,9 @@ type Kept = Result<"Storage.getCookies">["cookies"];
 
 const everyMs = 2000;
 
+const copyIn = (folder: string) => join(folder, "host", "cookies.json");
+const isWithin = (name: string, domain: string) => `.${name}`.endsWith(`.${domain.replace(/^\./, "")}`);
+
 /**
  * Chromium writes its cookies down after half a minute, and a killed one never. So the host keeps a copy, in a file of
  * its own: the secure store remembers all that it was ever given, to keep it out of the log, and these change all day.
@@ -22,7 +25,7 @@ export class CookieCopy {
   private _timer: NodeJS.Timeout | undefined;
 
   constructor(folder: string, chromium: Chromium) {
-    this._path = join(folder, "host", "cookies.json");
+    this._path = copyIn(folder);
     this._chromium = chromium;
   }
 
@@ -56,14 +59,29 @@ export class CookieCopy {
   }
 }
 
+/** Takes a site's cookie out of the copy, from which the next browser starts. */
+export async function deleteFromCopy(folder: string, name: string, { hostname }: URL) {
+  const path = copyIn(folder);
+  const bytes = await readIfThere(path);
+  if (!bytes) return;
+  const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as Kept;
+  const left = cookies.filter((cookie) => cookie.name !== name || !isWithin(hostname, cookie.domain));
+  await replaceFile(path, JSON.stringify(left));
+}
+
 /** The engine tells these only to a page of the very site. */
 function isOwnPartOf(url: URL, { partitionKey, domain, path, secure }: Kept[number]): boolean {
   if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
-  const isWithin = (host: string) => `.${url.hostname}`.endsWith(`.${host.replace(/^\./, "")}`);
   const site = new URL(partitionKey.topLevelSite);
-  const isHere = domain.startsWith(".") ? isWithin(domain) : url.hostname === domain;
+  const isHere = domain.startsWith(".") ? isWithin(url.hostname, domain) : url.hostname === domain;
   const isBelow = `${url.pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`);
-  return site.protocol === url.protocol && isWithin(site.hostname) && isHere && isBelow && (!secure || isSafe(url));
+  return (
+    site.protocol === url.protocol &&
+    isWithin(url.hostname, site.hostname) &&
+    isHere &&
+    isBelow &&
+    (!secure || isSafe(url))
+  );
 }
 const isSafe = ({ protocol }: URL) => protocol === "https:";
 

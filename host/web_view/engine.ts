@@ -60,6 +60,11 @@ export class Engine {
     context.atEnd(() => this.end());
   }
 
+  /** Undefined: nobody has needed it yet, or it ended. */
+  get running(): Promise<Running> | undefined {
+    return this._running;
+  }
+
   start(): Promise<Running> {
     if (this._hasEnded) return Promise.reject(gone());
     if (!this._running) {

@@ -4,6 +4,7 @@ import { cookiesOf, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { findChromium, howToInstall } from "./executable.ts";
 import { attachPictures } from "./pictures.ts";
+import { endSession, forgetSession, keepSession, restoreSession } from "./session.ts";
 
 /** The browser engine: a real Chromium, one of its pages for each view. */
 export function createWebViews(context: HostContext): WebViews {
@@ -75,6 +76,10 @@ export function createWebViews(context: HostContext): WebViews {
       // Else a crash right now would bring them back.
       await running.cookies.save();
     },
+    keepSession: () => keepSession(engine),
+    restoreSession: (inClear) => restoreSession(engine, inClear),
+    forgetSession: () => forgetSession(engine),
+    endSession: () => endSession(engine),
     storageItems: async (id, kind) => view(id).storageItems(kind),
     setStorageItem: async (id, kind, key, value) => view(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),

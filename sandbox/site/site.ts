@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { writeJson } from "../../src/utils/exact_json.ts";
+import { type Writable, writeJson } from "../../src/utils/exact_json.ts";
 import { painting, tile } from "../pictures.ts";
 import type { Player } from "../state.ts";
+import { answerApp, password, playerOfLink, solveCaptcha, vouchFor } from "../subjects/website_login.ts";
 import { dollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
@@ -16,6 +17,8 @@ export interface SiteRequest {
   query: URLSearchParams;
   cookie: string;
   form: URLSearchParams;
+  /** What the form was read from. */
+  body: string;
 }
 
 export interface SiteReply {
@@ -23,9 +26,6 @@ export interface SiteReply {
   headers: Record<string, string>;
   body: string | Buffer;
 }
-
-/** Of every player. This is a toy: nobody should be tempted to type a real one. */
-export const password = "kuvo";
 
 const policy =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; connect-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'";
@@ -79,18 +79,27 @@ ${player && chat(player)}
 </html>
 `;
 
+const played = ({ state }: World) => state.players.filter(({ key }) => key);
+
 const loginForm = (world: World, note = "") => html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
-<form method="post" action="login.php">
-<p><label>Player <select name="player">${world.state.players
-  .filter(({ key }) => key)
-  .map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
+<form class="logInWrap_l1" method="post" action="login.php">
+<p><label>Player <select name="player">${played(world).map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
 <p><label>Password <input name="password" type="password" autocomplete="current-password"></label></p>
 <p><button>Log in</button></p>
 </form>
-<p>This is the small game on your own computer. The password is "${password}".</p>`;
+<p>This is the small game on your own computer. The password is "${password}".</p>
+<p>An app that logs in for you asks for your e-mail, too:</p>
+<ul>${played(world).map(({ name, login }) => html`<li>${name} <span>${login.email}</span></li>`)}</ul>`;
 
-const tokenOf = (cookie: string) => /(?:^|;\s*)session=([\w-]+)/.exec(cookie)?.[1] ?? "";
+const captcha = (note = "") => html`
+${note && html`<p class="note" role="alert">${note}</p>`}
+<form method="post">
+<p><label>How much is three and four? <input name="answer" inputmode="numeric" autocomplete="off"></label></p>
+<p><button>I am human</button></p>
+</form>`;
+
+const tokenOf = (cookie: string) => /(?:^|;\s*)PHPSESSID=([\w-]+)/.exec(cookie)?.[1] ?? "";
 
 export function loggedIn(world: World, cookie: string): Player | undefined {
   const { sessions } = world.state;
@@ -103,12 +112,48 @@ function logIn(world: World, form: URLSearchParams): SiteReply {
   if (!player || form.get("password") !== password) {
     return page(frame("Login", loginForm(world, "Incorrect player or password.")), 403);
   }
+  return enter(world, player, "index.php");
+}
+
+function enter(world: World, player: Player, location: string): SiteReply {
   const token = randomBytes(24).toString("base64url");
   world.state.sessions[token] = player.id;
   player.seen = world.now();
   world.save();
-  const headers = { location: "index.php", "set-cookie": `session=${token}; Path=/; HttpOnly; SameSite=Lax` };
+  const headers = { location, "set-cookie": `PHPSESSID=${token}; Path=/; HttpOnly; SameSite=Lax` };
   return page(html`Welcome`, 303, headers);
+}
+
+/** Only to pages of this website, wherever an address may want to lead. */
+function placeOf(wanted: string | null): string {
+  if (!wanted || !URL.canParse(wanted)) return "index.php";
+  const { pathname, search, hash } = new URL(wanted);
+  return `${pathname.replace(/^\/+/, "") || "index.php"}${search}${hash}`;
+}
+
+const json = (value: Writable): SiteReply => ({
+  status: 200,
+  headers: { "content-type": "application/json", "cache-control": "no-store" },
+  body: writeJson(value),
+});
+
+/** What is there for somebody who isn't logged in yet. */
+async function answerStranger(world: World, request: SiteRequest): Promise<SiteReply | undefined> {
+  const { method, path, query, form, body } = request;
+  const isSent = method === "POST";
+  if (isSent && path === "login.php") return logIn(world, form);
+  if (isSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
+    return json(await answerApp(world, body));
+  if (isSent && path === "googleSignIn.php") return json(vouchFor(world, body));
+  if (path === "citywatch-auth.php") {
+    const player = playerOfLink(world, query);
+    if (player) return enter(world, player, placeOf(query.get("redirectUrl")));
+    return page(frame("Login", loginForm(world, "Email address or password incorrect")), 403);
+  }
+  if (path !== "mobileCaptcha.php") return undefined;
+  if (!isSent) return page(frame("Captcha", captcha()));
+  if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? "")) return json({ success: true });
+  return page(frame("Captcha", captcha("That isn't right.")));
 }
 
 const files: Record<string, [type: string, body: string]> = {
@@ -140,18 +185,24 @@ function file(world: World, path: string): SiteReply | undefined {
   return name ? cached("image/svg+xml", tile(name, name[0]!)) : undefined;
 }
 
-export function answerSite(world: World, { method, path, query, cookie, form }: SiteRequest): SiteReply {
+export async function answerSite(world: World, request: SiteRequest): Promise<SiteReply> {
+  const { method, path, query, cookie, form } = request;
   const picture = file(world, path);
   if (picture) return picture;
-  if (method === "POST" && path === "login.php") return logIn(world, form);
+  const early = await answerStranger(world, request);
+  if (early) {
+    world.save();
+    return early;
+  }
   if (method === "POST" && path === "logout.php") {
     delete world.state.sessions[tokenOf(cookie)];
     world.save();
-    return page(html`Goodbye`, 303, { location: "login.php", "set-cookie": "session=; Path=/; Max-Age=0" });
+    return page(html`Goodbye`, 303, { location: "login.php", "set-cookie": "PHPSESSID=; Path=/; Max-Age=0" });
   }
 
   const player = loggedIn(world, cookie);
   if (!player) return page(frame("Login", loginForm(world)));
+  if (path === "login.php") return page(html`Welcome`, 303, { location: "index.php" });
   const fits = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
   player.seen = world.now();
@@ -161,7 +212,7 @@ export function answerSite(world: World, { method, path, query, cookie, form }: 
     const answer = asked.answer(view, form);
     world.save();
     if (answer instanceof Html) return page(answer);
-    return { status: 200, headers: { "content-type": "application/json" }, body: writeJson(answer) };
+    return json(answer);
   }
   const found = pages.find(fits);
   if (!found)

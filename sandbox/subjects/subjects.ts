@@ -45,6 +45,7 @@ import { userscripts } from "./userscripts.ts";
 import { vault } from "./vault.ts";
 import { viruses } from "./viruses.ts";
 import { wars } from "./wars.ts";
+import { websiteLogin } from "./website_login.ts";
 import { zendraStats } from "./zendra_stats.ts";
 
 /** All that the game is made of. A new subject is a file beside this one and a line here, in the order of the alphabet. */
@@ -95,5 +96,6 @@ export const subjects: Subject[] = [
   vault,
   viruses,
   wars,
+  websiteLogin,
   zendraStats,
 ];

@@ -3,14 +3,10 @@
  * that imports run one way. Each feature adds its own to `Known`, in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
-import type { NativeAuthProviderLike, NativeUserProviderLike } from "./still_to_come.ts";
 import { clearTools } from "./tools.ts";
 
-/** What stands here is still to come: until its class is there, calls to it do nothing. */
-export interface Known {
-  NativeAuthProvider: NativeAuthProviderLike;
-  NativeUserProvider: NativeUserProviderLike;
-}
+// biome-ignore lint/suspicious/noEmptyInterface: features add to it
+export interface Known {}
 
 type Name = keyof Known;
 

@@ -7,12 +7,13 @@ import type { BackgroundTasks, Push, PushMessage } from "./background.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
 import type { Device, PublicConfig, Reachability } from "./device.ts";
 import type { Files } from "./files.ts";
+import type { GameLogin } from "./game_login.ts";
 import type { Hand } from "./hand.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
-import type { KeyValueStore, SecureStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
+import type { KeyValueStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
 import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
 
@@ -22,7 +23,6 @@ export interface HostServices {
   keyValue: KeyValueStore;
   /** The older key/value form: a set of values of its own, for what arrives by push. */
   inbox: KeyValueStore;
-  secure: SecureStore;
   storage: StorageWatch;
   http: Http;
   device: Device;
@@ -39,6 +39,7 @@ export interface HostServices {
   remoteConfig: RemoteConfig;
   telemetry: Telemetry;
   chat: Chat;
+  gameLogin: GameLogin;
   webViews: WebViews;
   liveUpdates: LiveUpdates;
 }

@@ -44,10 +44,3 @@ export interface KeyValueStore {
   /** Reads and removes in one step. */
   take(key: string): Promise<StoredValue | undefined>;
 }
-
-/** Passwords, session tokens and cookies: a file of its own that no backup takes. */
-export interface SecureStore {
-  get(key: string): Promise<string | null>;
-  set(key: string, value: string): Promise<void>;
-  delete(key: string): Promise<void>;
-}

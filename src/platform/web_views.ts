@@ -144,6 +144,14 @@ export interface WebViews {
     partition?: Cookie["partition"],
   ): Promise<void>;
   deleteAllCookies(): Promise<void>;
+  /** Keeps the player's session on the game's website for `restoreSession`. It stays in the host. */
+  keepSession(): Promise<void>;
+  /** `inClear`: one that an older version left in the settings; it counts instead of the kept one. */
+  restoreSession(inClear?: string): Promise<void>;
+  /** There is nothing to restore any more; the browser stays logged in. */
+  forgetSession(): Promise<void>;
+  /** The browser is logged out, also while it is off, and there is nothing to restore. */
+  endSession(): Promise<void>;
   storageItems(view: string, kind: "local" | "session"): Promise<StorageItem[]>;
   setStorageItem(view: string, kind: "local" | "session", key: string, value: string): Promise<void>;
   removeStorageItem(view: string, kind: "local" | "session", key: string): Promise<void>;

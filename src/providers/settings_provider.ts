@@ -11,6 +11,7 @@ import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { holderOf, type SwitchOf } from "./settings_holder.ts";
 import { remoteRows, rows } from "./settings_rows.ts";
+import { forgetSession } from "./web_view/session_cookie.ts";
 
 type Field = keyof typeof rows;
 export type AppSwitchField = SwitchOf<typeof rows>;
@@ -87,7 +88,7 @@ export class SettingsProvider extends Settings {
   }
   override set restoreSessionCookie(enabled: boolean) {
     this._keep("restoreSessionCookie", enabled);
-    if (!enabled) unawaited(prefs.setWebViewSessionCookie(""), "session cookie");
+    if (!enabled) unawaited(forgetSession(), "session cookie");
   }
 
   override get debugMessages() {

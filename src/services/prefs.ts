@@ -202,16 +202,6 @@ const special = {
   },
   setWarSettings: async (settings: WarSettings) => plain.setWarSettings(writeJson(WarSettings.toJson(settings))),
 
-  /** Logs in to the game's website, so it lies with the passwords; an older file or backup may hold it in clear. */
-  async getWebViewSessionCookie(): Promise<string> {
-    const inClear = await plain.getWebViewSessionCookie();
-    if (inClear !== "") await special.setWebViewSessionCookie(inClear);
-    return (await platform().secure.get("kuvo_webViewSessionCookie")) ?? "";
-  },
-  async setWebViewSessionCookie(value: string) {
-    await Promise.all([platform().secure.set("kuvo_webViewSessionCookie", value), plain.setWebViewSessionCookie("")]);
-  },
-
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
     const places = await plain.getFabButtonActions();
     if (places.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");

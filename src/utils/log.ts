@@ -21,7 +21,7 @@ export function withoutSecrets(text: string): string {
     clean = clean.replaceAll(secret, "***").replaceAll(encodeURIComponent(secret), "***");
   }
   return clean
-    .replace(/([?&](?:api_?key|key|token|auth|password|sid)=)[^&\s"']+/gi, "$1***")
+    .replace(/([?&](?:api_?key|key|token|auth|password|sid|hashutp)=)[^&\s"']+/gi, "$1***")
     .replace(/(ApiKey|Bearer|Basic) [\w.~+/=-]+/g, "$1 ***");
 }
 

@@ -1,27 +1,10 @@
 import { mdiInformationOutline } from "@mdi/js";
 import CircularProgress from "@mui/material/CircularProgress";
 import Switch from "@mui/material/Switch";
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useId } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-
-/** About two lines on a phone. */
-const mostLetters = 116;
-const firstLetters = 104;
-
-/** As much as the eye takes in while it looks for a row, and the rest on demand. */
-export function Help({ text }: { text: string }) {
-  const [isWhole, setIsWhole] = useState(text.length < mostLetters);
-  if (isWhole) return text;
-  return (
-    <>
-      {text.slice(0, text.lastIndexOf(" ", firstLetters))}...{" "}
-      <button type="button" className="k-tap al-more" onClick={() => setIsWhole(true)}>
-        More
-      </button>
-    </>
-  );
-}
+import { LongText } from "../../widgets/common/long_text.tsx";
 
 interface LineProps {
   icon: string;
@@ -73,7 +56,7 @@ export function AlertRow({
               />
             )}
           </span>
-          {help && <small id={`${id}-help`}>{typeof help === "string" ? <Help text={help} /> : help}</small>}
+          {help && <small id={`${id}-help`}>{typeof help === "string" ? <LongText text={help} /> : help}</small>}
         </span>
         {isSwitching ? (
           <CircularProgress size={20} aria-labelledby={id} className="al-wait" />

@@ -36,11 +36,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
-import { AlertRow, Help } from "./alert_row.tsx";
+import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
@@ -121,7 +122,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
           <LiveUpdatesSection />
           <FormSection title="ALERTS">
             <p className="al-note">
-              <Help text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
+              <LongText text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
             </p>
             <div className="al-device">
               <DeviceNoticesRow onlyUnlessOn />

@@ -6,6 +6,7 @@ import { register, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
+import { NativeUserProvider } from "../../providers/native_login/native_user_provider.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { core } from "../../providers/register.ts";
@@ -59,6 +60,7 @@ beforeEach(async () => {
   register("StatsController", new StatsController());
   standIn("AuthRecovery", recovery);
   standIn("FirestoreHelper", cloud);
+  register("NativeUserProvider", new NativeUserProvider());
   user = register("UserController", new UserController());
 });
 afterEach(async () => {

@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
+import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -14,6 +15,8 @@ import { localBackupSection } from "./backup_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
 import { homeWidgetSection } from "./home_widget_section.tsx";
 import { miscSection } from "./misc_section.tsx";
+import { NativeLoginWidget } from "./native_login_widget.tsx";
+import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 import { notificationsSection } from "./notifications_section.tsx";
 import { organizedCrimesSection } from "./organized_crimes_section.tsx";
 import { revivingServicesSection } from "./reviving_services_section.tsx";
@@ -50,6 +53,10 @@ const retrySeconds = 20;
 /** The app's settings on one searchable page. */
 const SettingsPage = observer(() => {
   const [state] = useState(() => new SettingsPageState());
+  const { playerId } = the("UserController");
+  // What one player typed is not for the next one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: that is why it is made anew
+  const login = useMemo(() => new NativeLoginWidgetState(), [playerId]);
   const [all] = useState(() => sections.map((section) => () => section(state)));
   useEffect(() => analytics.screen("settings"), []);
   const isSeen = useIsSeen("settings");
@@ -65,7 +72,14 @@ const SettingsPage = observer(() => {
       </PageFrame>
     );
   }
-  return <SearchablePage title="Settings" sections={all} top={<ApiKeySectionWidget state={state} />} />;
+  return <SearchablePage title="Settings" sections={all} top={<Top state={state} login={login} />} />;
 });
+
+const Top = observer(({ state, login }: { state: SettingsPageState; login: NativeLoginWidgetState }) => (
+  <>
+    <ApiKeySectionWidget state={state} />
+    {the("UserController").playerId !== 0 && <NativeLoginWidget state={login} />}
+  </>
+));
 
 export default SettingsPage;

@@ -11,11 +11,11 @@ import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
-import { assessNativeAuth } from "./native_login_check.ts";
 import { newTabOf, savedForm, tabSaveModelFromJson } from "./saved_tabs.ts";
-import { restoreSession } from "./session_cookie.ts";
+import { forgetSession, restoreSession } from "./session_cookie.ts";
 import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
@@ -308,7 +308,7 @@ export class BrowserTabs {
     this.cancelChainingBrowser();
     if (!main) await prefs.setWebViewMainTab(tabSaveModelToJson([]));
     await prefs.setWebViewSecondaryTabs(tabSaveModelToJson([]));
-    await prefs.setWebViewSessionCookie("");
+    await forgetSession();
     const { webViews } = platform();
     await webViews.clearCache();
     await webViews.deleteAllCookies();
@@ -525,7 +525,7 @@ export class BrowserTabs {
       const [saved] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
       tab = { ...(saved && newTabOf(saved)), ...series };
     }
-    await assessNativeAuth(tab.url ?? gameUrl(""));
+    unawaited(assessNativeAuth(tab.url ?? gameUrl("")), "native login");
     if (session === this._session && this.tabList.length === 0) this.addTab(tab);
   }
 

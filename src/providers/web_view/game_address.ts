@@ -7,6 +7,9 @@ export function isOnGameSite(url: string): boolean {
   return `.${new URL(url).hostname}`.endsWith(`.${domain}`);
 }
 
+/** Whoever has this address is logged in by it: nothing may keep it. */
+export const isLoginAddress = (url: string) => url.includes("/citywatch-auth.php?");
+
 /** The player whom an address attacks. */
 function attackedPlayer({ pathname, searchParams }: URL): number | undefined {
   if (!/loader2?\.php|page\.php/.test(pathname)) return undefined;

@@ -4,7 +4,6 @@ import { provide, register, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
-import type { Cookie } from "../../platform/web_views.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
@@ -56,11 +55,20 @@ function fakePage(widget: WebViewFull) {
 }
 type FakePage = ReturnType<typeof fakePage>;
 
+const fakeEngine = () => ({
+  resumeAll: vi.fn(async () => undefined),
+  pauseAll: vi.fn(async () => undefined),
+  deleteAllCookies: vi.fn(async () => undefined),
+  clearCache: async () => undefined,
+  restoreSession: vi.fn(async () => undefined),
+  forgetSession: vi.fn(async () => undefined),
+});
+
 let platform: TestPlatform;
 let browser: WebViewProvider;
 let pages: FakePage[];
 let toasts: ToastRequest[];
-let engine: { resumeAll: () => Promise<void>; pauseAll: () => Promise<void>; cookies: Cookie[] };
+let engine: ReturnType<typeof fakeEngine>;
 
 /** The app starts, on what the last run left when given its folder. */
 async function launch(folder?: string) {
@@ -72,19 +80,8 @@ async function launch(folder?: string) {
     toasts.push(toast);
     return () => undefined;
   });
-  const cookies: Cookie[] = [];
-  engine = { resumeAll: vi.fn(async () => undefined), pauseAll: vi.fn(async () => undefined), cookies };
-  const cookieStore = {
-    cookies: async () => [...cookies],
-    deleteCookie: async (_url: string, name: string) => {
-      const at = cookies.findIndex((cookie) => cookie.name === name);
-      cookies.splice(at, 1);
-    },
-    setCookie: async (_url: string, cookie: Cookie) => void cookies.push(cookie),
-    deleteAllCookies: async () => void cookies.splice(0),
-    clearCache: async () => undefined,
-  };
-  Object.defineProperty(platform, "webViews", { value: { ...engine, ...cookieStore } });
+  engine = fakeEngine();
+  Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
   register("PeriodicExecutionController", new PeriodicExecutionController());
   provide("WebViewPages", () => ({
@@ -295,9 +292,9 @@ test.each(["open", "not open yet"])("clearing all leaves the main tab at home, w
   visit(gameUrl("gym.php"), browser.tabList[0]);
   await prefs.setWebViewSessionCookie("secret");
   if (state !== "open") await relaunch();
-  engine.cookies.push({ name: "PHPSESSID", value: "secret" });
   await browser.clearCacheAndTabs();
-  expect(engine.cookies).toEqual([]);
+  expect(engine.deleteAllCookies).toHaveBeenCalled();
+  expect(engine.forgetSession).toHaveBeenCalled();
   if (state === "open") {
     expect(pageOf(0).startOver).toHaveBeenCalled();
     visit(gameUrl(""));
@@ -566,39 +563,35 @@ test("energy warnings come one at a time", async () => {
 
 // Staying logged in.
 
-test("the session cookie lies with the passwords and comes back as it was", async () => {
-  await platform.settings.put("kuvo_webViewSessionCookie", "from an old backup");
-  expect(await prefs.getWebViewSessionCookie()).toBe("from an old backup");
-  await prefs.setWebViewSessionCookie("secret");
-  expect(await platform.settings.get("kuvo_webViewSessionCookie")).toBe("");
-  const old: Cookie = { name: "PHPSESSID", value: "old", path: "/", httpOnly: true, secure: true, sameSite: "Lax" };
-  engine.cookies.push(old, { name: "other", value: "1" }, { ...old, domain: "x" });
+test("a session that an older version left in clear goes to the others, and is restored only if the player wants that", async () => {
+  await prefs.setWebViewSessionCookie("from an old backup");
+  await browser.initialiseMain(screen);
+  expect(engine.restoreSession).not.toHaveBeenCalled();
+  await relaunch();
   await browser.initialiseMain({ ...screen, restoreSessionCookie: true });
-  expect(engine.cookies).toEqual([
-    { name: "other", value: "1" },
-    { ...old, value: "secret", domain: new URL(gameUrl("")).hostname },
-  ]);
+  expect(engine.restoreSession).toHaveBeenCalledWith("from an old backup");
+  expect(await prefs.getWebViewSessionCookie()).toBe("");
 });
 
 test("the fourth refused login in a row erases it; a success or a lost connection in between doesn't count", async () => {
-  const refused = { success: false, message: "", retryable: false, statusCode: 403 };
+  const refused = { success: false, message: "", retryable: false, statusCode: 403, authUrl: "" };
   const replies = { no: refused, lost: { ...refused, retryable: true }, yes: { ...refused, success: true } };
   const eraseUserPreferences = vi.fn(async () => {});
   const request = vi.fn(async () => replies.yes);
-  const auth = { lastAuthRedirect: 0, authErrorCount: 0, requestZendraRecurrentInitData: request };
-  standIn("UserController", { playerId: 7 });
-  standIn("NativeUserProvider", { playerLastLoginMethod: "password", playerSToken: "t", eraseUserPreferences });
+  const auth = { lastAuthRedirect: start, authErrorCount: 0, requestZendraRecurrentInitData: request };
+  standIn("NativeUserProvider", { isLoggedIn: true, eraseUserPreferences });
   standIn("NativeAuthProvider", auth);
   const open = async (...outcomes: (keyof typeof replies)[]) => {
     for (const outcome of outcomes) {
       request.mockResolvedValueOnce(replies[outcome]);
       clock.step(8 * hour);
       await browser.openBrowserPreference("short", gameUrl("a"));
+      await vi.waitFor(() => expect(request).toHaveBeenCalled());
+      request.mockClear();
     }
   };
   await openTabs();
-  request.mockClear();
-  clock.step(1500);
+  clock.step(8 * hour);
   await browser.openBrowserPreference("short", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
@@ -606,7 +599,7 @@ test("the fourth refused login in a row erases it; a success or a lost connectio
   await open("no", "no", "no", "yes", "no", "no", "lost", "no");
   expect(eraseUserPreferences).not.toHaveBeenCalled();
   await open("no");
-  expect(eraseUserPreferences).toHaveBeenCalledTimes(1);
+  await vi.waitFor(() => expect(eraseUserPreferences).toHaveBeenCalledTimes(1));
 });
 
 // Settings.

@@ -15,10 +15,10 @@ import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { assessNativeAuth, hasNativeLogin } from "../native_login/native_login_check.ts";
 import { BrowserSettings, type WebViewSplitPosition } from "./browser_settings.ts";
 import { BrowserTabs } from "./browser_tabs.ts";
 import { hideChats, showChats } from "./chat_scripts.ts";
-import { assessNativeAuth, hasNativeLogin } from "./native_login_check.ts";
 
 export type UiMode = "window" | "fullScreen";
 
@@ -77,7 +77,6 @@ export class WebViewProvider {
 
   // Kept here for the pages, which share them.
   lastLockWarningTime: number | null = null;
-  autoLoginAttempts = 0;
   /** The player chose another theme for the app, and the game's site is to follow. */
   pendingWebThemeChange: "" | "light" | "dark" = "";
 
@@ -125,7 +124,7 @@ export class WebViewProvider {
       return;
     }
     analytics.screen("browser_full");
-    await assessNativeAuth(url);
+    unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
     await this._openInApp(url, options, inNewTab);
     this._hideChatsInFullScreen();

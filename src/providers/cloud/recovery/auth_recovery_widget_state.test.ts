@@ -1,5 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createSecure } from "../../../../host/services/secure_file.ts";
 import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
 import { the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
@@ -27,7 +28,7 @@ async function open() {
   gate.mockClear();
 }
 async function loseUser() {
-  await app.secure.delete("cloudUser.kuvo-local");
+  await createSecure(app.context).delete("cloudUser.kuvo-local");
   await open();
 }
 const forgetAlerts = () => app.settings.remove("_local_user_model_snapshot");

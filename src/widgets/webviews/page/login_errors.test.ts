@@ -1,73 +1,104 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { standIn } from "../../../testing.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import type { NativeAuthProvider, Renewal } from "../../../providers/native_login/native_auth_provider.ts";
+import { standIn, type TestApp, testApp } from "../../../testing.ts";
+import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
 import { LoginErrors } from "./login_errors.ts";
 import type { ToolPage } from "./page_module.ts";
 
-const form = { refused: false, tooMany: false, form: true };
-const granted = { success: true, retryable: false, authUrl: "https://a.test/auth?once=1" };
-let platform: TestPlatform;
-let page: { isOnGame: boolean; runScript: ReturnType<typeof vi.fn>; loadFromExterior: ReturnType<typeof vi.fn> };
-const auth = { tryAutomaticLogins: true, requestZendraRecurrentInitData: vi.fn(async () => granted) };
-let told: string[];
+const form = { refused: false, form: true, typed: false };
+const loggedIn = { ...form, form: false };
+const granted: Renewal = {
+  success: true,
+  retryable: false,
+  message: "",
+  statusCode: null,
+  authUrl: "https://game.test/auth?to=",
+};
+const refused: Renewal = { ...granted, success: false, authUrl: "" };
+
+let app: TestApp;
+let page: { isOnGame: boolean; currentUrl: string; shown: typeof form; loads: unknown[][] };
+let auth: NativeAuthProvider;
+let told: ToastRequest[];
 let logins: LoginErrors;
+const request = vi.fn(async () => granted);
 
 beforeEach(async () => {
-  platform = await testPlatform();
-  vi.useFakeTimers();
+  app = await testApp();
+  request.mockReset().mockResolvedValue(granted);
   told = [];
-  setToaster(({ text }) => {
-    told.push(text?.split("\n")[0] ?? "");
+  setToaster((toast) => {
+    told.push(toast);
     return () => undefined;
   });
-  page = { isOnGame: true, runScript: vi.fn(async () => form), loadFromExterior: vi.fn() };
-  auth.tryAutomaticLogins = true;
-  auth.requestZendraRecurrentInitData.mockReset();
-  standIn("UserController", { playerId: 7 });
-  standIn("NativeUserProvider", { playerLastLoginMethod: "password", playerSToken: "t" });
-  standIn("NativeAuthProvider", auth);
-  standIn("WebViewProvider", { autoLoginAttempts: 0, browserShowInForeground: true });
-  logins = new LoginErrors(page as unknown as ToolPage);
+  page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", shown: form, loads: [] };
+  standIn("NativeUserProvider", { isLoggedIn: true });
+  auth = standIn("NativeAuthProvider", {
+    tryAutomaticLogins: true,
+    lastAuthRedirect: 1,
+    requestZendraRecurrentInitData: request,
+  });
+  const asked = {
+    runScript: async () => page.shown,
+    loadFromExterior: (...load: unknown[]) => void page.loads.push(load),
+  };
+  logins = new LoginErrors(Object.assign(page, asked) as unknown as ToolPage);
 });
-afterEach(async () => {
-  vi.useRealTimers();
-  await platform.end();
+afterEach(() => app.end());
+
+const texts = () => told.map(({ text }) => text.split("\n")[0]);
+const wanted = [true, `${granted.authUrl}https%3A%2F%2Fgame.test%2Fgym.php%3Fa%3D1%26b%3D2`];
+
+test("the login form leads to what the player wanted by one attempt, until a page has shown them logged in", async () => {
+  await logins.assess();
+  await logins.assess();
+  expect(page.loads).toEqual([wanted]);
+  page.shown = loggedIn;
+  await logins.assess();
+  page.shown = form;
+  await logins.assess();
+  expect(page.loads).toEqual([wanted, wanted]);
 });
 
-test("the game's login form logs the player in again, each time a second later, and out of the tab's history", async () => {
-  const failed = { ...granted, success: false, retryable: true };
-  auth.requestZendraRecurrentInitData.mockResolvedValueOnce(failed).mockResolvedValueOnce(failed);
-  for (const seconds of [1, 2, 3]) {
-    const done = logins.assess();
-    await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
-    expect(auth.requestZendraRecurrentInitData).toHaveBeenCalledTimes(seconds - 1);
-    await vi.advanceTimersByTimeAsync(1);
-    await done;
-  }
-  expect(page.loadFromExterior.mock.calls).toEqual([[true, granted.authUrl]]);
-  expect(told.filter((text) => text.startsWith("Temporary"))).toHaveLength(2);
+test("a game that doesn't answer is asked again when the player wants that; one that refuses isn't", async () => {
+  request.mockResolvedValueOnce({ ...refused, retryable: true }).mockResolvedValueOnce(refused);
+  await logins.assess();
+  told.at(-1)!.action!.run();
+  await vi.waitFor(() => expect(texts().at(-1)).toMatch(/^Browser error/));
+  expect(told.at(-1)!.action).toBeUndefined();
+  await logins.assess();
+  expect([request.mock.calls.length, page.loads]).toEqual([2, []]);
+});
+
+test("a new login that the player asked for comes with the next page, but not in an attack", async () => {
+  page.shown = loggedIn;
+  auth.lastAuthRedirect = 0;
+  page.currentUrl = "https://game.test/page.php?sid=attack&user2ID=7";
+  await logins.assess();
+  expect(page.loads).toEqual([]);
+  page.currentUrl = "https://game.test/gym.php?a=1&b=2";
+  await logins.assess();
+  await logins.assess();
+  expect(page.loads).toEqual([wanted]);
 });
 
 test.each([
   ["a form on another site", () => Object.assign(page, { isOnGame: false }), []],
   ["no automatic logins", () => Object.assign(auth, { tryAutomaticLogins: false }), []],
-  ["a player without a login", () => standIn("NativeUserProvider", { playerLastLoginMethod: "none" }), []],
-  [
-    "a wrong password",
-    () => page.runScript.mockResolvedValue({ ...form, refused: true }),
-    ["Authentication error detected!"],
-  ],
-  [
-    "a player who logged in meanwhile",
-    () => page.runScript.mockResolvedValueOnce(form).mockResolvedValue({ ...form, form: false }),
-    ["Trying to log back into Zendra"],
-  ],
-])("nothing is sent for %s", async (_, change, texts) => {
+  ["a player without a login", () => standIn("NativeUserProvider", { isLoggedIn: false }), []],
+  ["a wrong password", () => Object.assign(page.shown, { refused: true }), ["Authentication error detected!"]],
+])("nothing is sent for %s", async (_, change, said) => {
+  page.shown = { ...form };
   change();
-  const done = logins.assess();
-  await vi.advanceTimersByTimeAsync(5000);
-  await done;
-  expect(auth.requestZendraRecurrentInitData).not.toHaveBeenCalled();
-  expect(told).toEqual(texts);
+  await logins.assess();
+  expect([request.mock.calls.length, texts()]).toEqual([0, said]);
+});
+
+test("who logs in by hand meanwhile isn't disturbed", async () => {
+  request.mockImplementationOnce(async () => {
+    page.shown = { ...form, typed: true };
+    return granted;
+  });
+  await logins.assess();
+  expect(page.loads).toEqual([]);
 });

@@ -1,39 +1,44 @@
+import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { hasNativeLogin } from "../../../providers/web_view/native_login_check.ts";
+import { hasNativeLogin } from "../../../providers/native_login/native_login_check.ts";
 import { clock } from "../../../utils/clock.ts";
-import { keepOutOfLogs } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
-
-const tellEveryMs = 5000;
-const settledAfterMs = 4000;
 
 /** What the game says about the player's login. */
 interface Seen {
   refused: boolean;
-  tooMany: boolean;
   form: boolean;
+  /** The player logs in by hand. */
+  typed: boolean;
 }
 
 const readScript = `(() => {
   const text = document.body.innerHTML;
+  const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
   return {
     refused: text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
-    tooMany: text.includes("failures from your IP address"),
     form: document.querySelector("[class*='logInWrap_']") !== null,
+    typed: fields.some(({ value }) => value !== ""),
   };
 })()`;
 
+const about = "game login";
 const wrongLogin =
   "Authentication error detected!\n\nIf you have inserted your username and password combination in Zendra Kuvo's settings section, please verify that they are correct!";
 const laterPerhaps = "Temporary authentication issue (timeout or server error). Please retry in a moment.";
 const notAtAll =
   "Browser error while authenticating: please log in again or verify your user / pass combination in the Settings section!";
 
-/** Tells why the game refused the login that the app knows, and logs in again where the game lost it. */
+/**
+ * Logs in again where the game lost the player's login, and shows what they wanted. It tries once; what then still shows
+ * the login form is the player's to decide on.
+ */
 export class LoginErrors {
   private readonly _page: ToolPage;
-  private _lastAttemptMs = 0;
+  /** Until a page of the game shows the player logged in. */
+  private _hasTried = false;
 
   constructor(page: ToolPage) {
     this._page = page;
@@ -41,8 +46,14 @@ export class LoginErrors {
 
   async assess() {
     const seen = await this._look();
-    if (seen?.refused) showBrowserToast({ text: wrongLogin, color: toastColors.red, seconds: 6 });
-    else if (seen?.form && the("NativeAuthProvider").tryAutomaticLogins) await this._logIn();
+    if (!seen) return;
+    const auth = the("NativeAuthProvider");
+    await auth.loaded;
+    // The player asked for a new login, which an attack has no time for.
+    const isWanted = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
+    if (isWanted || !seen.form) this._hasTried = false;
+    if (seen.refused && !isWanted) showBrowserToast({ text: wrongLogin, color: toastColors.red, seconds: 6, about });
+    else if (isWanted || (seen.form && auth.tryAutomaticLogins)) await this._logIn();
   }
 
   /** Only the game itself may ask for its login. */
@@ -51,36 +62,37 @@ export class LoginErrors {
     return (await this._page.runScript(readScript)) as Seen | undefined;
   }
 
-  /** Each attempt in a row waits a second longer, over all tabs. */
   private async _logIn() {
-    const browser = the("WebViewProvider");
-    if (browser.browserShowInForeground && clock.since(this._lastAttemptMs) >= tellEveryMs) {
-      showBrowserToast({
-        text: "Trying to log back into Zendra\n\nPlease wait...!",
-        color: toastColors.blue,
-        seconds: 4,
-      });
-    }
-    this._lastAttemptMs = clock.now();
-    browser.autoLoginAttempts++;
-    await new Promise((done) => setTimeout(done, browser.autoLoginAttempts * 1000));
-    const seen = await this._look();
-    if (!seen?.form || seen.tooMany) return;
-
-    const request = { playerId: the("UserController").playerId, sToken: the("NativeUserProvider").playerSToken };
-    const reply = await the("NativeAuthProvider").requestZendraRecurrentInitData(request);
-    if (!reply.success) {
-      if (reply.retryable) showBrowserToast({ text: laterPerhaps, color: toastColors.orange, seconds: 4 });
-      else showBrowserToast({ text: notAtAll, color: toastColors.red, seconds: 4 });
-      return;
-    }
-    keepOutOfLogs(reply.authUrl);
-    // It logs in whoever has it: it never comes into the tab's saved history.
-    this._page.loadFromExterior(true, reply.authUrl);
-    setTimeout(() => {
-      browser.autoLoginAttempts = 0;
-    }, settledAfterMs);
+    if (this._hasTried) return;
+    this._hasTried = true;
+    const auth = the("NativeAuthProvider");
+    auth.lastAuthRedirect = clock.now();
+    const text = "Trying to log back into Zendra\n\nPlease wait...!";
+    showBrowserToast({ text, color: toastColors.blue, seconds: 4, about });
+    const reply = await auth.requestZendraRecurrentInitData();
+    if (reply.success) {
+      // Meanwhile the player may have gone elsewhere, or begun to log in by hand.
+      const seen = await this._look();
+      const wanted = encodeURIComponent(this._page.currentUrl);
+      // It logs in whoever has it: it never comes into the tab's saved history.
+      if (seen && !seen.typed) this._page.loadFromExterior(true, `${reply.authUrl}${wanted}`);
+    } else if (reply.retryable) {
+      const run = () => {
+        this._hasTried = false;
+        unawaited(this._logIn(), "game login");
+      };
+      const action = { text: "Retry", run };
+      showBrowserToast({ text: laterPerhaps, color: toastColors.orange, seconds: 8, about, action });
+    } else showBrowserToast({ text: notAtAll, color: toastColors.red, seconds: 4, about });
   }
 }
 
-export const loginModule = (page: ToolPage): PageModule => ({ onLoadStop: () => page.assessErrorCases?.() });
+/** Of all tabs that show the login form only the one that the player looks at logs in, also once they have set that up. */
+export function loginModule(page: ToolPage): PageModule {
+  const assess = () => page.assessErrorCases?.();
+  const stop = reaction(
+    () => page.isSeen && hasNativeLogin(),
+    (isDue) => isDue && page.progress === 1 && unawaited(assess, "game login"),
+  );
+  return { onLoadStop: () => (page.isSeen ? assess() : undefined), dispose: stop };
+}

@@ -1,7 +1,6 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
-import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
@@ -10,9 +9,7 @@ export function sessionModule(page: ToolPage): PageModule {
   return {
     async onLoadStop() {
       if (!page.isOnGame || !the("SettingsProvider").restoreSessionCookie) return;
-      const cookies = await platform().webViews.cookies(platform().config.gameSite);
-      const session = cookies.find(({ name }) => name === "PHPSESSID");
-      if (session) await prefs.setWebViewSessionCookie(session.value);
+      await platform().webViews.keepSession();
     },
   };
 }

@@ -1,4 +1,5 @@
 import { the } from "../../../config/registry.ts";
+import { isLoginAddress } from "../../../providers/web_view/game_address.ts";
 import { clock } from "../../../utils/clock.ts";
 
 const everyMs = 1500;
@@ -51,11 +52,13 @@ export class Visits {
 
   /** Another document is there. */
   loaded(url: string) {
+    if (isLoginAddress(url)) return;
     if (this._step) this._arrive(this._step, url);
     else this.changed(url);
   }
 
   changed(url: string) {
+    if (isLoginAddress(url)) return;
     const step = this._step;
     if (step) {
       // The old page's last word may come late.

@@ -1,45 +1,42 @@
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
-import { errorText, log, withoutSecrets } from "../../utils/log.ts";
+import { log, withoutSecrets } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { isOnGameSite } from "./game_address.ts";
+import { isOnGameSite } from "../web_view/game_address.ts";
 
 const hourMs = 3_600_000;
 const failuresBeforeErasing = 3;
 
-export const hasNativeLogin = () => (find("NativeUserProvider")?.playerLastLoginMethod ?? "none") !== "none";
+export const hasNativeLogin = () => find("NativeUserProvider")?.isLoggedIn ?? false;
 
-/**
- * Renews the player's native login before a page of the game opens, at most every seven hours. The page opens whatever
- * comes of it.
- */
+/** Looks whether the game still takes the player's login while a page of it opens, at most every seven hours. */
 export async function assessNativeAuth(url: string) {
+  await find("NativeUserProvider")?.loaded;
   if (!hasNativeLogin()) {
     log("No native user enabled, skipping auth!");
     return;
   }
-  // An attack can't wait.
+  // An attack has no time for messages.
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
-  if (Math.floor(clock.since(auth.lastAuthRedirect) / hourMs) <= 6) return;
+  await auth.loaded;
+  const before = auth.lastAuthRedirect;
+  // At 0 the page itself logs in anew as soon as it is there.
+  if (before === 0 || Math.floor(clock.since(before) / hourMs) <= 6) return;
   log("Entering auth process!");
-  auth.lastAuthRedirect = clock.now();
-  log("Getting auth URL!");
-  const request = { playerId: the("UserController").playerId, sToken: user.playerSToken };
-  const reply = await auth.requestZendraRecurrentInitData(request).catch((error) => {
-    log(`Auth URL catch: ${errorText(error)}`);
-    return { success: false, retryable: false, message: "", statusCode: null, authUrl: "" };
-  });
+  const now = clock.now();
+  auth.lastAuthRedirect = now;
+  const reply = await auth.requestZendraRecurrentInitData();
   if (reply.success) {
     auth.authErrorCount = 0;
     return;
   }
   // The next opening tries again.
   setTimeout(() => {
-    auth.lastAuthRedirect = 0;
+    if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = before;
   }, 2000);
   if (reply.retryable) {
     const line = `Transient native auth error: ${reply.message} (status: ${reply.statusCode ?? "n/a"})`;

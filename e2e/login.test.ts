@@ -1,0 +1,76 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { Fingers } from "./fingers.ts";
+import { game, gameLog } from "./game.ts";
+import { patience } from "./patience.ts";
+import { toursSeen } from "./player.ts";
+import { Twin } from "./twin.ts";
+
+const email = "mara+1@quill.example";
+
+test("once logged in the player sees the pages that they open, also when the game forgot them, until they log out", async () => {
+  const browser = await chromium.connect(inject("browser"));
+  const app = await startApp({ browser, settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  const { page, folder } = app;
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const sees = (title: string) => page.locator(".k-web:visible .k-title").getByText(title, { exact: true }).waitFor();
+  const steps = async () => (await gameLog(folder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
+
+  await tap("Use the local game's key");
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await game(folder, "player", { player: "MaraQuill", email, captcha: true });
+  await tap("Open the login");
+  await page.getByLabel("Email", { exact: true }).fill(email);
+  await page.getByLabel("Password", { exact: true }).fill("kuvo");
+  await tap("LOGIN");
+
+  const picture = page.getByRole("dialog").locator(".k-picture");
+  await picture.waitFor();
+  await page.locator(".k-no-picture").waitFor({ state: "detached" });
+  const twin = await Twin.of(browser, folder, (await picture.boundingBox())!);
+  const fingers = await Fingers.on(page);
+  const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
+  const field = await twin.place("input", captcha);
+  const isWriting = async () => {
+    await fingers.tap(field);
+    return picture.locator(":focus").count();
+  };
+  // The picture may be of a page that can't be used yet.
+  await expect.poll(isWriting, { timeout: patience, interval: 500 }).toBe(1);
+  await page.keyboard.type("7");
+  await fingers.tap(await twin.place("main button", captcha));
+  await page.getByText(`Logged in as ${email}`).waitFor();
+  await twin.close();
+
+  await tap("Browser");
+  await sees("Home");
+  expect(await steps()).toBe(1);
+  await game(folder, "player", { player: "MaraQuill", loggedOut: true });
+  await page.locator(".k-web:visible .k-title").click();
+  const address = page.getByRole("textbox", { name: "Browse URL" });
+  await address.fill(`${twin.site}/item.php`);
+  await address.press("Enter");
+  await sees("Items");
+  expect(await steps()).toBe(2);
+  const texts = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((file) => file.isFile() && /documents|host$/.test(file.parentPath))
+    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
+  expect(texts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
+
+  await tap("Close browser");
+  await tap("LOGOUT");
+  await page.getByLabel("Email", { exact: true }).waitFor();
+  await expect
+    .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: patience })
+    .not.toContain("PHPSESSID");
+  await app.kill();
+  const anew = page.waitForEvent("load");
+  await app.start();
+  await anew;
+  await tap("Browser");
+  await sees("Login");
+});

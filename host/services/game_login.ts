@@ -1,0 +1,142 @@
+import { createHash, randomBytes } from "node:crypto";
+import type { GameLogin, KnownLogin, LoginMethod, LoginRefusal } from "../../src/platform/game_login.ts";
+import { PlatformError } from "../../src/platform/platform_error.ts";
+import { bcrypt } from "../../src/utils/bcrypt.ts";
+import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
+import type { HostContext } from "../context.ts";
+import { createHttp } from "./http.ts";
+import { createSecure } from "./secure_file.ts";
+
+const limitMs = 15_000;
+const json = "application/json";
+const secretKeys = { hash: "kuvo_nativePasswordHash", token: "kuvo_nativeSToken", owner: "kuvo_nativeLogin" };
+
+interface Kept extends KnownLogin {
+  playerId: number;
+  hash: string;
+  token: string;
+}
+
+/** What can't be read says nothing about the login; a text of the game's could repeat what was sent. */
+async function understood<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (!(error instanceof JsonError || error instanceof SyntaxError)) throw error;
+    throw new PlatformError("network", "The game's answer can't be read");
+  }
+}
+
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+
+/** The token by which the game knows the login later; each login makes a new one. */
+const tokenFor = async (hash: string) => base64(await bcrypt(hash, randomBytes(16)));
+
+export function createGameLogin(context: HostContext): GameLogin {
+  const { config } = context;
+  const secure = createSecure(context);
+  const http = createHttp(context);
+  /** Counts what was forgotten: a login that was under way then is not kept. */
+  let forgotten = 0;
+
+  async function ask(path: string, sent: Record<string, string | number>, contentType = json): Promise<JsonObject> {
+    const { status, body } = await http.request({
+      url: `${config.game.site}/${path}`,
+      method: "POST",
+      headers: { "content-type": contentType },
+      body: new TextEncoder().encode(writeJson(sent)),
+      totalMs: limitMs,
+    });
+    if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
+    throw new PlatformError(status >= 500 ? "network" : "other", "The game's website fails", status);
+  }
+  const step = (name: string, sent: Record<string, string | number>, contentType = json) =>
+    ask("page.php?sid=ZendraMobileApp", { step: name, ...sent }, contentType);
+
+  async function kept(playerId: number): Promise<Kept | null> {
+    const [owner, hash, token] = await Promise.all([
+      secure.get(secretKeys.owner),
+      secure.get(secretKeys.hash),
+      secure.get(secretKeys.token),
+    ]);
+    if (!owner || !hash || !token) return null;
+    const whose = readJsonObject(owner);
+    const email = whose.text("email");
+    if (whose.int("playerId") !== playerId || email === "") return null;
+    return { playerId, email, method: whose.text("method") as LoginMethod, hash, token };
+  }
+
+  /** What came is looked through before any of it takes the place of what is kept. */
+  async function take(
+    reply: JsonObject,
+    playerId: number,
+    method: LoginMethod,
+    typed: string | undefined,
+    since: number,
+  ): Promise<KnownLogin | LoginRefusal> {
+    if (reply.get("success") !== true) {
+      const captchaRequired = reply.get("isCaptchaRequired") === true;
+      return { refusal: reply.text("message", null), captchaRequired };
+    }
+    const [email, hash] = [typed ?? reply.text("email"), reply.text("hash")];
+    if (!email || !hash) throw new PlatformError("other", "The game's answer is incomplete");
+    if (reply.int("playerId", playerId) !== playerId) {
+      return { refusal: "This is the login of another player than the API key's", captchaRequired: false };
+    }
+    const token = await tokenFor(hash);
+    if (since !== forgotten) throw new PlatformError("cancelled", "The player has changed");
+    await secure.setAll({
+      [secretKeys.hash]: hash,
+      [secretKeys.token]: token,
+      [secretKeys.owner]: writeJson({ playerId, email, method }),
+    });
+    return { email, method };
+  }
+
+  return {
+    async known(playerId) {
+      const login = await kept(playerId);
+      return login && { email: login.email, method: login.method };
+    },
+
+    logIn: (playerId, email, password) =>
+      understood(async () => {
+        const since = forgotten;
+        const passwordHash = base64(password);
+        keepOutOfLogs(passwordHash);
+        return take(await step("getNewDataForLogin", { email, passwordHash }), playerId, "password", email, since);
+      }),
+
+    logInWithGoogle: (playerId) =>
+      understood(async () => {
+        if (!config.page.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
+        const since = forgotten;
+        const account = await ask("googleSignIn.php", { player: playerId });
+        const idtoken = account.text("idtoken");
+        keepOutOfLogs(idtoken);
+        const reply = await step("getNewDataForGoogleLogin", { idtoken }, "text/plain; charset=utf-8");
+        return take(reply, playerId, "google", undefined, since);
+      }),
+
+    renew: (playerId) =>
+      understood(async () => {
+        const login = await kept(playerId);
+        if (!login) return null;
+        const reply = await step("getInitData", { player_id: playerId, stoken: login.token });
+        if (reply.int("playerId", null) !== playerId) return null;
+        const email = login.email.toLowerCase();
+        const time = reply.object("userData").int("serverTimestamp");
+        const digest = createHash("md5").update(`${email}${time}${login.hash}`).digest("hex");
+        keepOutOfLogs(digest);
+        const username = encodeURIComponent(email);
+        return `${config.page.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;
+      }),
+
+    async forget(except) {
+      forgotten++;
+      if (except !== undefined && (await kept(except))) return;
+      await secure.setAll(Object.fromEntries(Object.values(secretKeys).map((key) => [key, null])));
+    },
+  };
+}

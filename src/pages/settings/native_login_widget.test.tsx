@@ -1,0 +1,92 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { NativeLoginWidget } from "./native_login_widget.tsx";
+import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
+
+let app: TestApp;
+let told: string[];
+const email = "mara@quill.example";
+const endSession = vi.fn(async () => undefined);
+
+beforeEach(async () => {
+  app = await testApp({ plays: true });
+  told = [];
+  setToaster(({ text }) => {
+    told.push(text);
+    return () => undefined;
+  });
+  Object.defineProperty(app, "webViews", { value: { endSession } });
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
+  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+  the("UserController").setUserDetails({ ...profile, userApiKey: app.game.key, userApiKeyValid: true });
+  render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
+  tap("Open the login");
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+});
+
+const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+function enter(email: string, password: string) {
+  fireEvent.change(screen.getByLabelText("Email"), { target: { value: email } });
+  fireEvent.change(screen.getByLabelText("Password"), { target: { value: password } });
+  tap("LOGIN");
+}
+const control = (sent: object) =>
+  app.http.request({
+    url: `http://127.0.0.1:${app.game.port}/control/player`,
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ player: "MaraQuill", ...sent }),
+  });
+
+test("what is wrong stands at the field; the right password logs in, and logging out ends all of it", async () => {
+  enter("mara.quill", "");
+  await screen.findByText("Please enter a valid email address!");
+  expect(screen.getByText("Cannot be empty!")).toBeTruthy();
+  enter(email, "wrong");
+  await screen.findByText("Wrong password, please try again!");
+  the("NativeAuthProvider").lastAuthRedirect = 5;
+  enter(` ${email} `, "kuvo");
+  await screen.findByText(`Logged in as ${email}`);
+  expect(the("NativeAuthProvider").lastAuthRedirect).toBe(0);
+  tap("Fold the login");
+  expect(screen.getByText("Logged in with Zendra user/pass")).toBeTruthy();
+  tap("Open the login");
+  tap("LOGOUT");
+  // Nothing of what was typed before is there.
+  expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("");
+  await waitFor(() => expect(endSession).toHaveBeenCalledOnce());
+  expect(await app.gameLogin.known(the("UserController").playerId)).toBeNull();
+});
+
+test("a captcha that the player solves goes on with the login", async () => {
+  await control({ captcha: true });
+  const ask = vi.fn(async () => {
+    await control({ captcha: false });
+    return "success";
+  });
+  standIn("Navigation", { ask: ask as never });
+  enter("Mara@Quill.example", "kuvo");
+  await screen.findByText("Logged in as Mara@Quill.example");
+  const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
+  expect(ask).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
+});
+
+test.each([
+  ["offline", "Please check your Internet connection and try again!"],
+  ["silent", "There was an error with the authentication, please try again!"],
+])("when the game is %s, what was typed stays and the login can be tried again", async (state, text) => {
+  if (state === "offline") app.reachability.isOnline = async () => false;
+  else app.gameLogin.logIn = () => Promise.reject(new Error("silent"));
+  enter(email, "kuvo");
+  await waitFor(() => expect(told).toEqual([text]));
+  await waitFor(() => expect(screen.getByRole<HTMLButtonElement>("button", { name: "LOGIN" }).disabled).toBe(false));
+  expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("kuvo");
+});

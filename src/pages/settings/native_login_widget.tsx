@@ -1,0 +1,179 @@
+import "./native_login.css";
+import { mdiChevronDown, mdiChevronUp, mdiEyeOffOutline, mdiEyeOutline, mdiGoogle } from "@mdi/js";
+import Button from "@mui/material/Button";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../../widgets/common/form.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
+import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
+
+type Props = { state: NativeLoginWidgetState };
+
+const loggedInWith = {
+  password: "Logged in with Zendra user/pass",
+  google: "Logged in with Google",
+  apple: "Logged in with Apple",
+};
+
+/** The player's login to the game's website, by which the browser stays logged in. */
+export const NativeLoginWidget = observer(({ state }: Props) => {
+  const { playerLastLoginMethod: method } = the("NativeUserProvider");
+  const { expanded } = state;
+  return (
+    <section className="k-card k-login" aria-label="Zendra authentication">
+      <header>
+        <div>
+          <h2 className={method === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
+          {method === "none" || expanded ? (
+            <div className="k-t12 k-quiet">
+              <p>
+                By using this feature, Zendra Kuvo will process your login directly with Zendra by using its native
+                authorization system, ensure you remain logged in at all times.
+              </p>
+              <p>This has been audited and approved by Zendra developers.</p>
+            </div>
+          ) : (
+            <b className="k-green">{loggedInWith[method]}</b>
+          )}
+        </div>
+        <IconButton
+          path={expanded ? mdiChevronUp : mdiChevronDown}
+          label={expanded ? "Fold the login" : "Open the login"}
+          onTap={state.toggle}
+        />
+      </header>
+      {expanded && (method === "none" ? <LoginForm state={state} /> : <LoggedIn state={state} />)}
+    </section>
+  );
+});
+
+const LoginForm = observer(({ state }: Props) => {
+  const { email, password, passwordVisible, emailProblem, passwordProblem, running } = state;
+  return (
+    <>
+      {platform().config.localGame && (
+        <>
+          <h3>LOGIN PROVIDERS</h3>
+          <Button
+            variant="outlined"
+            startIcon={<Icon path={mdiGoogle} />}
+            loading={running === "google"}
+            loadingPosition="start"
+            disabled={running !== null}
+            onClick={() => unawaited(state.logInWithGoogle(), "login")}
+          >
+            Sign in with Google
+          </Button>
+        </>
+      )}
+      <h3>ZENDRA USER/PASS</h3>
+      <p className="k-t12 k-quiet">
+        <LongText text="You can optionally enter your ZENDRA user/pass combination. Even if you registered with another provider, Zendra always sends an email with this details. If you can't find it, you can use the password recovery function in Zendra" />
+      </p>
+      <form
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          unawaited(state.logIn(), "login");
+        }}
+      >
+        <TextField
+          label="Email"
+          type="email"
+          value={email}
+          error={emailProblem !== ""}
+          helperText={emailProblem}
+          onChange={(event) => state.setEmail(event.target.value)}
+          slotProps={{ htmlInput: { autoComplete: "email", "data-unsent": email !== "" } }}
+        />
+        <TextField
+          label="Password"
+          type={passwordVisible ? "text" : "password"}
+          value={password}
+          error={passwordProblem !== ""}
+          helperText={passwordProblem}
+          onChange={(event) => state.setPassword(event.target.value)}
+          slotProps={{
+            htmlInput: { autoComplete: "current-password", "data-unsent": password !== "" },
+            input: {
+              endAdornment: (
+                <IconButton
+                  path={passwordVisible ? mdiEyeOffOutline : mdiEyeOutline}
+                  label={passwordVisible ? "Hide the password" : "Show the password"}
+                  onTap={state.togglePassword}
+                />
+              ),
+            },
+          }}
+        />
+        <Button type="submit" variant="contained" loading={running === "password"} disabled={running !== null}>
+          LOGIN
+        </Button>
+      </form>
+      <PasswordNotes />
+      <AutomaticLogins />
+    </>
+  );
+});
+
+const LoggedIn = observer(({ state }: Props) => {
+  const { playerEmail, playerLastLoginMethod: method } = the("NativeUserProvider");
+  return (
+    <>
+      {method === "password" && <h3>ZENDRA USER/PASS</h3>}
+      <b className="k-green k-login-who">Logged in as {playerEmail}</b>
+      <div className="k-line">
+        <Button variant="outlined" onClick={state.resync}>
+          RESYNC
+        </Button>
+        <Button variant="outlined" onClick={() => unawaited(state.logOut(), "logout")}>
+          LOGOUT
+        </Button>
+      </div>
+      <p className="k-t11 k-quiet">
+        <i>
+          Note: use 'resync' to force a new login request upon next webview launch (in case of an unexpected logout from
+          the website, either manually triggered or not)
+        </i>
+      </p>
+      {method === "password" && <PasswordNotes />}
+      <AutomaticLogins />
+    </>
+  );
+});
+
+const PasswordNotes = () => (
+  <div className="k-t12">
+    <p>
+      If you change your Zendra password at some stage in game, please remember to reset it here before trying to open a
+      new browser window.
+    </p>
+    <p>
+      <b>IMPORTANT: under no circumstance will Zendra Kuvo store your user/pass combination.</b>
+    </p>
+    <hr />
+  </div>
+);
+
+const AutomaticLogins = observer(() => {
+  const auth = the("NativeAuthProvider");
+  return (
+    <div>
+      <SwitchRow
+        label="Automatic login attempts"
+        help={
+          <LongText text="Allows Zendra Kuvo to perform automatic login attempts in the browser whenever a logout condition is detected. Be aware that you might have to deactivate this option temporarily if login attempts fail due to a server error, password change, etc., to avoid any IP block from Zendra." />
+        }
+        value={auth.tryAutomaticLogins}
+        onChange={(on) => {
+          auth.tryAutomaticLogins = on;
+        }}
+      />
+    </div>
+  );
+});
