@@ -15,6 +15,8 @@ export class PriceField {
   fault = "";
   readonly side: "gain" | "loss";
   private readonly _price: number;
+  /** What was typed before a turn: in percent it may not be exact. */
+  private _turned: number | null = null;
 
   constructor(side: "gain" | "loss", price: number, alert: number | null) {
     this.side = side;
@@ -30,6 +32,7 @@ export class PriceField {
   /** In dollars; null: the field is empty. */
   get alert(): number | null {
     if (this.text === "") return null;
+    if (this._turned !== null) return this._turned;
     const number = Number(this.text.replace(",", ".")) || 0;
     return cents(this.isPercent ? this._price * (1 + number / 100) : Math.abs(number));
   }
@@ -62,6 +65,7 @@ export class PriceField {
   /** What is no number stays out of the field. */
   type(text: string) {
     this.fault = "";
+    this._turned = null;
     const number = typed[this.side].exec(text)?.[0] ?? "";
     const sign = this.side === "gain" ? "+" : "-";
     this.text = this.isPercent && number !== "" && !number.startsWith(sign) ? sign + number : number;
@@ -75,6 +79,7 @@ export class PriceField {
     const { alert } = this;
     this.isPercent = !this.isPercent;
     this.fault = "";
+    this._turned = alert;
     if (alert !== null) this.text = this.isPercent ? this._percentOf(alert) : withoutZeros(alert);
   }
 

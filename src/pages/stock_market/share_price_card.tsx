@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { OpeningCard } from "../../widgets/common/opening_card.tsx";
 import { priceText } from "./alert_entry.ts";
-import type { StockMarketState } from "./stock_market_state.ts";
+import { type StockMarketState, worthOf } from "./stock_market_state.ts";
 
 /** One company: its price, what the player has of it and when they are told of it. */
 export const SharePriceCard = observer(({ state, stock }: { state: StockMarketState; stock: StockMarketStock }) => {
@@ -62,11 +62,11 @@ function Gain({ stock: { gain, percentageGain } }: { stock: StockMarketStock }) 
   );
 }
 
-function Owned({ stock: { sharesOwned, currentPrice } }: { stock: StockMarketStock }) {
-  const shares = sharesOwned ?? 0;
+function Owned({ stock }: { stock: StockMarketStock }) {
+  const shares = stock.sharesOwned ?? 0;
   return (
     <p className="k-green sm-owned">
-      OWNED (x{shares > 999 ? formatProfit(shares) : shares})<b>${formatProfit(shares * (currentPrice ?? 0))}</b>
+      OWNED (x{shares > 999 ? formatProfit(shares) : shares})<b>${formatProfit(worthOf(stock))}</b>
     </p>
   );
 }

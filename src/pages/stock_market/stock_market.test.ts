@@ -26,7 +26,7 @@ test.each([
   ["loss", true, "15", "-15", "$170.00", 170, ""],
   ["loss", false, "250", "250", "+25.00%", 250, "Must be below 200.0!"],
   ["loss", false, "0", "0", "-100.00%", 0, "Must be above $0!"],
-  ["gain", false, "212,345x", "212,34", "+6.17%", 212.34, ""],
+  ["gain", false, "212,335x", "212,33", "+6.17%", 212.33, ""],
   ["gain", false, "", "", "+5.00%", null, ""],
 ] as const)("%s, percent %s: %j shows %s (%s)", (side, isPercent, typed, text, otherWay, alert, fault) => {
   const field = new PriceField(side, 200, null);
@@ -45,9 +45,13 @@ test("the player's shares come first, with what they have come to, and each aler
   const user = {
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
-  standIn("FirestoreHelper", { user });
+  // A share without its alerts would invite to set them anew.
+  standIn("FirestoreHelper", { user: null, fault: "away" });
   const state = new StockMarketState();
   await state.load();
+  expect([state.isLoaded, state.fault]).toEqual([false, null]);
+  standIn("FirestoreHelper", { user });
+  expect(state.isLoaded).toBe(true);
   const { stocks, ownedCount } = state;
   expect(stocks.slice(0, 3).map(({ acronym }) => acronym)).toEqual(["SOU", "TEA", "BRS"]);
   expect(ownedCount).toBe(2);

@@ -22,7 +22,10 @@ import { StockMarketState } from "./stock_market_state.ts";
 const refreshSeconds = 60;
 
 /** What the player's shares are worth, and alerts for the prices that they wait for. */
-const StockMarketAlertsPage = observer(() => {
+const StockMarketAlertsPage = observer(() => <Market key={the("UserController").playerId} />);
+export default StockMarketAlertsPage;
+
+const Market = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const pulled = useMemo(() => ({ current: scroller }), [scroller]);
@@ -30,17 +33,16 @@ const StockMarketAlertsPage = observer(() => {
   useEffect(() => {
     if (!isSeen) return;
     analytics.screen("stockMarket");
-    unawaited(the("FirestoreHelper").refresh(), "alerts");
-    unawaited(state.load, "stocks");
+    unawaited(state.open, "stocks");
     return ticker.every(refreshSeconds, state.load);
   }, [isSeen, state]);
-  const { isLoaded, fault } = state;
+  const { isLoaded, fault, alertsFault } = state;
   const site = gameUrl("page.php?sid=stocks");
   return (
     <PageFrame
       title="Stock market alerts"
       scrollRef={setScroller}
-      fixed={isLoaded && fault && <Stale text={`The prices may be older: ${fault.zendraErrorDetails}`} />}
+      fixed={isLoaded && <Notice state={state} />}
       actions={
         <IconButton
           path={mdiOpenInNew}
@@ -50,14 +52,14 @@ const StockMarketAlertsPage = observer(() => {
         />
       }
     >
-      {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.load, "stocks")} />}
+      {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.open, "stocks")} />}
       {isLoaded ? (
         scroller && <Stocks state={state} scroller={scroller} />
-      ) : fault ? (
+      ) : fault || alertsFault ? (
         <Problem text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
-          <p className="k-t12">{fault.zendraErrorDetails}</p>
-          <TryAgain run={state.load} what="stocks" />
+          {fault && <p className="k-t12">{fault.zendraErrorDetails}</p>}
+          <TryAgain run={state.open} what="stocks" />
         </Problem>
       ) : (
         <Loading />
@@ -65,7 +67,17 @@ const StockMarketAlertsPage = observer(() => {
     </PageFrame>
   );
 });
-export default StockMarketAlertsPage;
+
+/** What on the page may be older. */
+const Notice = observer(({ state: { fault, alertsFault, open } }: { state: StockMarketState }) =>
+  fault ? (
+    <Stale text={`The prices may be older: ${fault.zendraErrorDetails}`} />
+  ) : alertsFault ? (
+    <Stale text="The server doesn't answer. These are your alerts as this device knew them last.">
+      <TryAgain run={open} what="stocks" />
+    </Stale>
+  ) : null,
+);
 
 const Stocks = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
   const { stocks, ownedCount } = state;

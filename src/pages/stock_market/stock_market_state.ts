@@ -4,7 +4,7 @@ import type { StockMarketStock } from "../../models/stock_market/stock_market_mo
 import type { Stock } from "../../models/stock_market/stock_market_user_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { type AlertPrices, readAlertEntry } from "./alert_entry.ts";
+import { type AlertPrices, cents, readAlertEntry } from "./alert_entry.ts";
 
 type Listed = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
 const notOwned: Listed = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
@@ -19,6 +19,10 @@ function holdingOf(price: number, { transactions }: Stock): Listed {
   const gain = price * shares - cost;
   return { owned: 1, sharesOwned: shares, gain, percentageGain: cost > 0 ? (gain / cost) * 100 : 0 };
 }
+
+/** Of the player's shares, today. */
+export const worthOf = ({ sharesOwned, currentPrice }: StockMarketStock) =>
+  cents((sharesOwned ?? 0) * (currentPrice ?? 0));
 
 /** The listed companies, with what the player has of each and waits for. */
 export class StockMarketState {
@@ -37,8 +41,19 @@ export class StockMarketState {
     );
   }
 
+  /** Without the alerts each share would seem to have none, and a new one would take their place. */
   get isLoaded() {
-    return this._market !== null;
+    const { user, fault } = the("FirestoreHelper");
+    return this._market !== null && (user !== null || fault === "off");
+  }
+  /** The cloud can't tell of the alerts now. */
+  get alertsFault() {
+    return the("FirestoreHelper").fault === "away";
+  }
+
+  /** The player comes to the page, or wants all of it anew. */
+  async open() {
+    await Promise.all([the("FirestoreHelper").refresh(), this.load()]);
   }
 
   /** Whoever asks meanwhile waits for the same answer. */
@@ -52,8 +67,8 @@ export class StockMarketState {
   private async _load(): Promise<void> {
     const { playerId } = the("UserController");
     const [market, holdings] = await Promise.all([ApiCallsV1.getAllStocks(), ApiCallsV1.getUserStocks()]);
-    // What one player holds is nobody else's business.
-    if (playerId !== the("UserController").playerId) return this._load();
+    // What one player holds is nobody else's business: each has a page of their own.
+    if (playerId !== the("UserController").playerId) return;
     runInAction(() => {
       this.fault = [market, holdings].find((answer) => answer instanceof ApiError) ?? null;
       if (market instanceof ApiError || holdings instanceof ApiError) return;
@@ -83,13 +98,10 @@ export class StockMarketState {
     return this.stocks.filter(({ owned }) => owned === 1).length;
   }
   get value() {
-    return this.stocks.reduce(
-      (sum, { sharesOwned, currentPrice }) => sum + (sharesOwned ?? 0) * (currentPrice ?? 0),
-      0,
-    );
+    return cents(this.stocks.reduce((sum, stock) => sum + worthOf(stock), 0));
   }
   get gain() {
-    return this.stocks.reduce((sum, { gain }) => sum + (gain ?? 0), 0);
+    return cents(this.stocks.reduce((sum, { gain }) => sum + (gain ?? 0), 0));
   }
 
   isOpen(acronym: string) {
