@@ -1,13 +1,13 @@
 import "./player_card.css";
-import { mdiContentCopy } from "@mdi/js";
+import { mdiContentCopy, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
 import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { platform } from "../../platform/platform.ts";
-import { hospitalEndOf } from "../../providers/player_order.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
 import { PresenceMark, StateMark } from "./marks.tsx";
@@ -66,7 +66,8 @@ export function PlayerDetails({ player, who = "target" }: Props) {
       </h2>
       <p className="k-quiet">{player.rank}</p>
       <div className="k-line" style={{ padding: "8px 0" }}>
-        <LifeBar current={life?.current} maximum={life?.maximum} release={hospitalEndOf(status)} />
+        <LifeBar current={life?.current} maximum={life?.maximum} release={0} />
+        {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" label="In hospital" />}
       </div>
       <Lines
         lines={[
