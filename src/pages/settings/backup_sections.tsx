@@ -1,11 +1,12 @@
-import { mdiContentSaveOutline, mdiRestore } from "@mdi/js";
+import { mdiContentSaveOutline, mdiDeleteOutline, mdiDownload, mdiRestore, mdiShareVariant, mdiUpload } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { restoreFromFile, saveBackup } from "../../widgets/backup/local_backup.ts";
-import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormRow, OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import type { SettingsPageState } from "./settings_page_state.ts";
 
 const fileRow = (label: string, button: string, icon: string, run: () => Promise<void>) => ({
   label,
@@ -17,6 +18,60 @@ const fileRow = (label: string, button: string, icon: string, run: () => Promise
     </FormRow>
   ),
 });
+
+const online = [
+  [
+    "Upload settings",
+    mdiUpload,
+    "BackupSaveDialog",
+    "This will allow you to backup your main app settings (e.g.: scripts, shortcuts, etc.) online so that you can later restore them if needed or share them across different devices",
+  ],
+  [
+    "Restore settings",
+    mdiDownload,
+    "BackupRestoreDialog",
+    "This will download your saved settings and restore them in the app. Please be aware that this will overwrite your current preferences",
+  ],
+  [
+    "Share settings",
+    mdiShareVariant,
+    "BackupShareDialog",
+    "This will allow you to share your settings and receive settings from other players using the player ID and a password",
+  ],
+  [
+    "Clear backup",
+    mdiDeleteOutline,
+    "BackupDeleteDialog",
+    "In case there is an issue with your online backup when restoring or if you simply want to clear it, this will delete the online saved data",
+  ],
+] as const;
+
+const offNow = "Online backup is temporarily disabled, please check in game or Discord for more information";
+
+export function onlineBackupSection({ profile }: SettingsPageState): SearchableSection {
+  const title = "ONLINE BACKUP";
+  if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
+    const view = (
+      <p className="k-help k-red" style={{ textAlign: "center" }}>
+        {offNow}
+      </p>
+    );
+    return { title, rows: [{ label: "Backup", view }] };
+  }
+  const rows = online.map(([label, icon, dialog, help]) => ({
+    label,
+    view: (
+      <OpenRow
+        label={label}
+        icon={icon}
+        help={help}
+        disabled={profile === null}
+        open={() => the("Navigation").ask(dialog, {})}
+      />
+    ),
+  }));
+  return { title, rows };
+}
 
 export function localBackupSection(): SearchableSection {
   const settings = the("SettingsProvider");

@@ -11,7 +11,7 @@ import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { ApiKeySectionWidget } from "./api_key_section.tsx";
 import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
-import { localBackupSection } from "./backup_sections.tsx";
+import { localBackupSection, onlineBackupSection } from "./backup_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
 import { homeWidgetSection } from "./home_widget_section.tsx";
 import { miscSection } from "./misc_section.tsx";
@@ -44,6 +44,7 @@ const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
   miscSection,
   externalPartnersSection,
   apiRateSection,
+  onlineBackupSection,
   localBackupSection,
   troubleshootingSection,
 ];

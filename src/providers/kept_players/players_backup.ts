@@ -34,12 +34,13 @@ export interface Noted {
   colorBackup: string | null;
 }
 
-/** An online backup carries the notes from now on, too. */
+/** The record with the player's note as it is now. */
+export function withNote<P extends Noted>(player: P): P {
+  const known = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
+  return { ...player, noteBackup: known?.note ?? "", colorBackup: known?.color ?? "" };
+}
+
 export function exportPlayers<P extends Noted>(key: BackupKey, list: KeptPlayers<P>): string {
-  const withNote = (player: P): P => {
-    const known = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
-    return { ...player, noteBackup: known?.note ?? "", colorBackup: known?.color ?? "" };
-  };
   unawaited(
     list.change((players) => players.map(withNote)),
     list.name,

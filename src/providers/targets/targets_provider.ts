@@ -158,11 +158,12 @@ export class TargetsProvider {
     await this.loaded;
     const fresh = wipe ? restored : restored.filter(({ playerId }) => !this.targetOf(playerId!));
     await this.list.change((targets) => (wipe ? fresh : [...targets, ...fresh]));
+    const notes = the("PlayerNotesController");
+    await notes.loaded;
     for (const { playerId, noteBackup, colorBackup, name } of fresh) {
-      if (noteBackup)
-        await the("PlayerNotesController").setPlayerNote(String(playerId), noteBackup, colorBackup, {
-          playerName: name ?? "",
-        });
+      // A note that is there is the player's last word.
+      if (!(noteBackup || colorBackup) || notes.getNoteForPlayer(String(playerId))) continue;
+      await notes.setPlayerNote(String(playerId), noteBackup ?? "", colorBackup, { playerName: name ?? "" });
     }
     if (this.choices.currentSort) await this.list.arrange();
   }

@@ -450,7 +450,10 @@ export class UserScriptsProvider {
     await this._saveOrFail();
   }
 
-  /** Takes the scripts of a settings backup. One that can't be read is left out; a text that is no list changes nothing. */
+  /**
+   * Takes the scripts of an online backup. One that can't be read is left out; a text that is no list changes nothing.
+   * Keys don't go online: the player's own scripts keep those that they have here, another player's come without any.
+   */
   async restoreScriptsFromServerSave(overwrite: boolean, text: string, defaultToDisabled = false) {
     const elements = readElements(text);
     const scripts = elements.flatMap((element) => {
@@ -463,7 +466,11 @@ export class UserScriptsProvider {
       }
     });
     if (elements.length > 0 && scripts.length === 0) throw new Error("None of the scripts can be read");
-    if (defaultToDisabled) for (const script of scripts) script.enabled = false;
+    const keys = new Map(this.userScriptList.map(({ name, customApiKey }) => [name.toLowerCase(), customApiKey]));
+    for (const script of scripts) {
+      if (defaultToDisabled) Object.assign(script, { enabled: false, customApiKey: "" });
+      else script.customApiKey ||= keys.get(script.name.toLowerCase()) ?? "";
+    }
     this._invalidateGlobalDisable();
     if (overwrite) this.userScriptList = [];
     this._addAll(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);

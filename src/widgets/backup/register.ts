@@ -4,11 +4,15 @@ import { remindOfBackup } from "./reminder.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
+    BackupDeleteDialog: object;
     BackupKeyDialog: object;
     /** Browsers don't tell what became of a file that they were given. */
     BackupKeptDialog: { name: string };
     /** Days since the last backup; 0: nobody counts them. */
     BackupReminderDialog: { days: number };
+    BackupRestoreDialog: object;
+    BackupSaveDialog: object;
+    BackupShareDialog: object;
     ConfirmRestoreDialog: { count: number; isShareable: boolean; hasOthersScripts: boolean };
     CreateBackupDialog: object;
     PreferencesImportDialog: { bytes: Uint8Array };
@@ -25,9 +29,13 @@ declare module "../../config/pages.ts" {
 
 export const backup: Feature = {
   pages: {
+    BackupDeleteDialog: () => import("./backup_delete_dialog.tsx"),
     BackupKeyDialog: () => import("./backup_key_dialog.tsx"),
     BackupKeptDialog: () => import("./backup_kept_dialog.tsx"),
     BackupReminderDialog: () => import("./backup_reminder_dialog.tsx"),
+    BackupRestoreDialog: () => import("./backup_restore_dialog.tsx"),
+    BackupSaveDialog: () => import("./backup_save_dialog.tsx"),
+    BackupShareDialog: () => import("./backup_share_dialog.tsx"),
     ConfirmRestoreDialog: () => import("./confirm_restore_dialog.tsx"),
     CreateBackupDialog: () => import("./create_backup_dialog.tsx"),
     PreferencesImportDialog: () => import("./preferences_import_dialog.tsx"),

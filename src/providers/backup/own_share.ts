@@ -1,0 +1,57 @@
+import { makeAutoObservable, observableRef } from "mobx";
+import type { JsonObject } from "../../utils/exact_json.ts";
+import { type BackupPrefs, backupGroups } from "./online_groups.ts";
+
+const rules: readonly (readonly [RegExp, string])[] = [
+  [/^.{6}/s, "Needs to be at least 6 characters long"],
+  [/[@#$%.&*()_+]/, "Needs to have at least one special character (eg. @ # $ . % & * () _ +)"],
+  [/[A-Z]/, "Needs to have at least one uppercase letter"],
+  [/[a-z]/, "Needs to have at least one lowercase letter"],
+  [/\d/, "Needs to have at least one number"],
+];
+
+/** What is wrong with a password that other players are to be given. */
+export const problemsOf = (password: string): string[] =>
+  rules.flatMap(([rule, problem]) => (rule.test(password) ? [] : [problem]));
+
+/** Which groups of their copy the player lets others have, as it stands in the dialog. */
+export class OwnShare {
+  isShared = false;
+  password = "";
+  groups: readonly BackupPrefs[] = backupGroups;
+  private _saved = "";
+
+  constructor() {
+    makeAutoObservable(this, { groups: observableRef }, { autoBind: true });
+    this.keep();
+  }
+
+  /** As the cloud has it. */
+  take(configuration: JsonObject) {
+    const shared = configuration.texts("ownSharePrefs", null);
+    this.isShared = configuration.bool("ownShareEnabled", false);
+    this.password = configuration.text("ownSharePassword", "");
+    if (shared) this.groups = backupGroups.filter((group) => shared.includes(group));
+    this.keep();
+  }
+  setShared(isShared: boolean) {
+    this.isShared = isShared;
+  }
+  setPassword(password: string) {
+    this.password = password;
+  }
+  choose(group: BackupPrefs, isChosen: boolean) {
+    this.groups = backupGroups.filter((one) => (one === group ? isChosen : this.groups.includes(one)));
+  }
+
+  /** What the dialog shows is what the cloud has. */
+  keep() {
+    this._saved = this._written;
+  }
+  get isSaved() {
+    return this._saved === this._written;
+  }
+  private get _written() {
+    return [this.isShared, this.password.trim(), ...this.groups].join("\n");
+  }
+}

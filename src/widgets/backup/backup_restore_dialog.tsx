@@ -1,0 +1,31 @@
+import { mdiDownload } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { ChosenGroups } from "../../providers/backup/online_backup.ts";
+import { useOpenPage } from "../common/open_page.ts";
+import { BackupImportWidget, BackupRestoreButton, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+
+/** Brings the player's lists back from the cloud. */
+const BackupRestoreDialog = observer(() => {
+  const { close } = useOpenPage();
+  const backup = useOnlineBackup();
+  const [chosen] = useState(() => new ChosenGroups());
+  const { copy } = backup;
+  const restore = async () => {
+    await backup.restore(chosen);
+    close();
+  };
+  return (
+    <OnlineDialog
+      icon={mdiDownload}
+      title="RESTORE SETTINGS"
+      backup={backup}
+      onClose={close}
+      action={<BackupRestoreButton backup={backup} copy={copy} chosen={chosen} run={restore} />}
+    >
+      {copy.size > 0 ? <BackupImportWidget copy={copy} chosen={chosen} /> : "No online backup found!"}
+    </OnlineDialog>
+  );
+});
+
+export default BackupRestoreDialog;

@@ -1,0 +1,45 @@
+import { mdiUpload } from "@mdi/js";
+import Button from "@mui/material/Button";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import { ChosenGroups } from "../../providers/backup/online_backup.ts";
+import { assessIncoming, backupGroups } from "../../providers/backup/online_groups.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { useOpenPage } from "../common/open_page.ts";
+import { GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+
+/** Puts the player's lists into the cloud. */
+const BackupSaveDialog = observer(() => {
+  const { close } = useOpenPage();
+  const backup = useOnlineBackup();
+  const [chosen] = useState(() => new ChosenGroups());
+  const upload = async () => {
+    await backup.upload(chosen.groups);
+    close();
+  };
+  return (
+    <OnlineDialog
+      icon={mdiUpload}
+      title="UPLOAD SETTINGS"
+      backup={backup}
+      onClose={close}
+      action={
+        chosen.groups.length > 0 && (
+          <Button color="success" loading={backup.isBusy} onClick={() => unawaited(upload, "upload")}>
+            Save
+          </Button>
+        )
+      }
+    >
+      {backupGroups.map((group) => (
+        <div key={group} className="bk-part">
+          <GroupRow group={group} chosen={chosen.groups} onChange={chosen.choose}>
+            {assessIncoming(backup.copy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
+          </GroupRow>
+        </div>
+      ))}
+    </OnlineDialog>
+  );
+});
+
+export default BackupSaveDialog;

@@ -1,0 +1,222 @@
+import { mdiEyeOffOutline, mdiEyeOutline, mdiShareVariant } from "@mdi/js";
+import Button from "@mui/material/Button";
+import InputAdornment from "@mui/material/InputAdornment";
+import TextField from "@mui/material/TextField";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { ChosenGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
+import { type BackupPrefs, backupGroups } from "../../providers/backup/online_groups.ts";
+import { OwnShare, problemsOf } from "../../providers/backup/own_share.ts";
+import type { JsonObject } from "../../utils/exact_json.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../common/form.tsx";
+import { IconButton } from "../common/icon_button.tsx";
+import { useOpenPage } from "../common/open_page.ts";
+import { SheetTabs } from "../common/sheet.tsx";
+import { BackupImportWidget, BackupRestoreButton, GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+
+interface PasswordProps {
+  label: string;
+  most: number;
+  value: string;
+  fault: string;
+  onChange(password: string): void;
+}
+
+function PasswordField({ label, most, value, fault, onChange }: PasswordProps) {
+  const [isShown, setIsShown] = useState(false);
+  return (
+    <TextField
+      fullWidth
+      label={label}
+      type={isShown ? "text" : "password"}
+      value={value}
+      error={fault !== ""}
+      helperText={fault}
+      onChange={(event) => onChange(event.target.value)}
+      slotProps={{
+        htmlInput: { maxLength: most, autoComplete: "off", autoCapitalize: "none", spellCheck: false },
+        input: {
+          endAdornment: (
+            <InputAdornment position="end">
+              <IconButton
+                path={isShown ? mdiEyeOffOutline : mdiEyeOutline}
+                label={isShown ? "Hide the password" : "Show the password"}
+                onTap={() => setIsShown(!isShown)}
+              />
+            </InputAdornment>
+          ),
+        },
+      }}
+    />
+  );
+}
+
+interface ConfigureProps {
+  share: OwnShare;
+  fault: string;
+  onPassword(password: string): void;
+}
+
+const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
+  const choose = (group: BackupPrefs, isChosen: boolean) => {
+    share.choose(group, isChosen);
+    if (group !== "userscripts" || !isChosen) return;
+    const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
+    showToast({ text, color: toastColors.orange, seconds: 5, about: "backup" });
+  };
+  return (
+    <>
+      <SwitchRow
+        label="Share own backup"
+        help="Enable other players to import your selected settings if they know your id and share password"
+        value={share.isShared}
+        onChange={share.setShared}
+      />
+      <PasswordField label="Share password" most={15} value={share.password} fault={fault} onChange={onPassword} />
+      <p className="k-help">
+        CAUTION: select a password that you will share with other users with whom you want to share your settings.
+        Ensure this is NOT your game password or API key.
+      </p>
+      <b>Select what you want to share:</b>
+      <p className="k-help">This will be applicable only if you have any settings saved in the server</p>
+      {backupGroups.map((group) => (
+        <div key={group} className="bk-part">
+          <GroupRow group={group} chosen={share.groups} onChange={choose} />
+        </div>
+      ))}
+    </>
+  );
+});
+
+const Import = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
+  const [id, setId] = useState("");
+  const [password, setPassword] = useState("");
+  const [faults, setFaults] = useState({ id: "", password: "" });
+  const fetch = async () => {
+    const empty = "Cannot be empty!";
+    const idFault = id.trim() === "" ? empty : /^\d+$/.test(id.trim()) ? "" : "Incorrect numeric id!";
+    const found = { id: idFault, password: idFault === "" && password.trim() === "" ? empty : "" };
+    setFaults(found);
+    if (found.id || found.password) return;
+    const copy = await backup.fetchShared(Number(id), password.trim());
+    if (copy) onFound(copy);
+  };
+  return (
+    <form
+      className="bk-content"
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        unawaited(fetch, "shared backup");
+      }}
+    >
+      <p className="k-help">
+        If you have been given another user's backup share password, you can import the user's settings to your own app
+        by using this form
+      </p>
+      <TextField
+        fullWidth
+        label="User ID"
+        value={id}
+        error={faults.id !== ""}
+        helperText={faults.id}
+        onChange={(event) => setId(event.target.value)}
+        slotProps={{ htmlInput: { maxLength: 10, inputMode: "numeric", autoComplete: "off" } }}
+      />
+      <PasswordField
+        label="Remote password"
+        most={20}
+        value={password}
+        fault={faults.password}
+        onChange={setPassword}
+      />
+      <Button type="submit" variant="outlined" loading={backup.isBusy}>
+        Fetch
+      </Button>
+    </form>
+  );
+});
+
+/** What other players may have of the player's copy, and the same from them. */
+const BackupShareDialog = observer(() => {
+  const { close } = useOpenPage();
+  const backup = useOnlineBackup();
+  const [tab, setTab] = useState<"configure" | "import">("configure");
+  const [share] = useState(() => new OwnShare());
+  const [chosen] = useState(() => new ChosenGroups([]));
+  const [found, setFound] = useState<JsonObject | null>(null);
+  const [fault, setFault] = useState("");
+  const { configuration } = backup;
+  useEffect(() => share.take(configuration), [share, configuration]);
+
+  const save = async () => {
+    const password = share.password.trim();
+    const problems = problemsOf(password);
+    setFault(password === "" ? "Cannot be empty!" : problems.length > 0 ? "Invalid password" : "");
+    if (password === "") return;
+    if (problems.length > 0) {
+      const text = `There are errors with your password:\n${problems.map((problem) => `- ${problem}`).join("\n")}`;
+      showToast({ text, color: toastColors.red, seconds: 6, about: "backup" });
+      return;
+    }
+    if (await backup.share(share.isShared, password, share.groups)) share.keep();
+  };
+  const leave = () => {
+    if (!share.isSaved) {
+      const text = "You made changes to your own backup settings but didn't save them!";
+      showToast({ text, color: toastColors.blue, seconds: 4 });
+    }
+    close();
+  };
+  const restore = async () => {
+    if (found) await backup.importShared(found, chosen);
+    close();
+  };
+  return (
+    <OnlineDialog
+      icon={mdiShareVariant}
+      title="SHARE SETTINGS"
+      backup={backup}
+      onClose={leave}
+      action={
+        tab === "configure" ? (
+          <Button loading={backup.isBusy} onClick={() => unawaited(save, "share")}>
+            Save
+          </Button>
+        ) : (
+          found && <BackupRestoreButton backup={backup} copy={found} chosen={chosen} run={restore} />
+        )
+      }
+    >
+      <SheetTabs<"configure" | "import">
+        value={tab}
+        tabs={[
+          ["configure", "CONFIGURE"],
+          ["import", "IMPORT"],
+        ]}
+        onChange={setTab}
+      />
+      <div className="bk-tab" hidden={tab !== "configure"}>
+        <Configure
+          share={share}
+          fault={fault}
+          onPassword={(password) => {
+            share.setPassword(password);
+            setFault("");
+          }}
+        />
+      </div>
+      <div className="bk-tab" hidden={tab !== "import"}>
+        {found ? (
+          <BackupImportWidget copy={found} chosen={chosen} isOthers />
+        ) : (
+          <Import backup={backup} onFound={setFound} />
+        )}
+      </div>
+    </OnlineDialog>
+  );
+});
+
+export default BackupShareDialog;

@@ -1,0 +1,153 @@
+import Button from "@mui/material/Button";
+import Checkbox from "@mui/material/Checkbox";
+import FormControlLabel from "@mui/material/FormControlLabel";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect, useState } from "react";
+import { type ChosenGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
+import { type BackupPrefs, backupGroups, canRestore } from "../../providers/backup/online_groups.ts";
+import type { JsonObject } from "../../utils/exact_json.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { SwitchRow } from "../common/form.tsx";
+import { Icon } from "../common/icon.tsx";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { Loading } from "../common/states.tsx";
+import "./backup.css";
+
+/** The player's copy as it is now, for as long as the dialog is open. */
+export function useOnlineBackup(): OnlineBackup {
+  const [backup] = useState(() => new OnlineBackup());
+  useEffect(() => {
+    unawaited(backup.fetch(), "online backup");
+    return backup.open();
+  }, [backup]);
+  return backup;
+}
+
+interface Props {
+  icon: string;
+  title: string;
+  backup: OnlineBackup;
+  onClose(): void;
+  /** Before "Close". */
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+/** A dialog about the player's copy in the cloud, which is asked for first. */
+export const OnlineDialog = observer(({ icon, title, backup, onClose, action, children }: Props) => (
+  <KuvoDialog
+    title={
+      <span className="k-line">
+        <Icon path={icon} size="l" />
+        {title}
+      </span>
+    }
+    onClose={onClose}
+    actions={
+      <>
+        {backup.isFetched && !backup.problem && action}
+        <Button onClick={onClose}>Close</Button>
+      </>
+    }
+  >
+    {!backup.isFetched ? (
+      <Loading text="Fetching server info..." />
+    ) : backup.problem ? (
+      <div className="bk-content k-red" role="alert">
+        <b>SERVER ERROR</b>
+        <p>{backup.problem}</p>
+      </div>
+    ) : (
+      children
+    )}
+  </KuvoDialog>
+));
+
+const names: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {
+  shortcuts: ["Shortcuts", "Shortcuts list and settings", "shortcuts"],
+  userscripts: ["User scripts", "Scripts list", "user scripts"],
+  targets: ["Targets", "Targets list and notes", "targets"],
+};
+
+interface GroupProps {
+  group: BackupPrefs;
+  chosen: readonly BackupPrefs[];
+  onChange(group: BackupPrefs, isChosen: boolean): void;
+  children?: ReactNode;
+}
+
+export function GroupRow({ group, chosen, onChange, children }: GroupProps) {
+  const [title, subtitle] = names[group];
+  return (
+    <FormControlLabel
+      className="bk-group"
+      control={<Checkbox checked={chosen.includes(group)} onChange={(_, isChosen) => onChange(group, isChosen)} />}
+      label={
+        <>
+          {title} <small className="k-quiet">{subtitle}</small> {children}
+        </>
+      }
+    />
+  );
+}
+
+function explain(group: BackupPrefs) {
+  const list = names[group][2];
+  const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
+  showToast({ text, color: toastColors.blue, seconds: 10, about: "overwriting" });
+}
+
+interface ImportProps {
+  copy: JsonObject;
+  chosen: ChosenGroups;
+  isOthers?: boolean;
+}
+
+/** What the copy holds, to be taken group by group. */
+export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportProps) => {
+  const choose = (group: BackupPrefs, isChosen: boolean) => {
+    chosen.choose(group, isChosen);
+    if (!isOthers || !isChosen || group !== "userscripts") return;
+    const text =
+      "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
+    showToast({ text, color: toastColors.orange, seconds: 8, about: "backup" });
+  };
+  return (
+    <>
+      <p className="k-t12 k-quiet">Available parameters</p>
+      {backupGroups
+        .filter((group) => canRestore(copy, group))
+        .map((group) => (
+          <div key={group} className="bk-part">
+            <GroupRow group={group} chosen={chosen.groups} onChange={choose} />
+            {chosen.groups.includes(group) && (
+              <SwitchRow
+                inner
+                label="Overwrite existing"
+                onInfo={() => explain(group)}
+                value={chosen.overwritten.includes(group)}
+                onChange={(on) => chosen.overwrite(group, on)}
+              />
+            )}
+          </div>
+        ))}
+    </>
+  );
+});
+
+interface RestoreProps {
+  backup: OnlineBackup;
+  copy: JsonObject;
+  chosen: ChosenGroups;
+  run(): Promise<void>;
+}
+
+/** There only while something that can be restored is ticked. */
+export const BackupRestoreButton = observer(({ backup, copy, chosen, run }: RestoreProps) =>
+  chosen.groups.some((group) => canRestore(copy, group)) ? (
+    <Button color="success" loading={backup.isBusy} onClick={() => unawaited(run, "restore")}>
+      Restore
+    </Button>
+  ) : null,
+);
