@@ -138,6 +138,13 @@ test("what the chat service doesn't take isn't shown as done", async () => {
   await vi.waitFor(() => expect(chat.excludeFactionMessages).toBe(false));
   expect(await chat.getDoNotDisturbSettings()).toBe(false);
 
+  the("UserController").factionId = 0;
+  chat.excludeFactionMessages = true;
+  expect([chat.excludeFactionMessages, toasts.at(-1)!.text]).toEqual([
+    false,
+    expect.stringContaining("No faction found!"),
+  ]);
+
   // The text isn't lost with a failure.
   await control("fault", { on: "chat/v3/group", answer: "refuse" });
   expect(await chat.sendMessage("faction-41207", "Target: Otter")).toBe(false);

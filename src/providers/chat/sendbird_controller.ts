@@ -46,9 +46,14 @@ export class SendbirdController {
   /** Where messages are sent to this device, as the chat service knows it. */
   private _token: string | null = null;
   private _last: Promise<unknown> = Promise.resolve();
+  /** Ends the toast that says they can't be switched on. */
+  private _takeBack: () => void = () => undefined;
 
   constructor() {
-    makeAutoObservable<this, "_excluded" | "_changes" | "_initialised" | "_isOthers" | "_token" | "_last">(
+    makeAutoObservable<
+      this,
+      "_excluded" | "_changes" | "_initialised" | "_isOthers" | "_token" | "_last" | "_takeBack"
+    >(
       this,
       {
         _excluded: observableRef,
@@ -57,6 +62,7 @@ export class SendbirdController {
         _isOthers: false,
         _token: false,
         _last: false,
+        _takeBack: false,
       },
       { autoBind: true },
     );
@@ -192,6 +198,7 @@ export class SendbirdController {
 
   /** On only once the service has taken it. */
   sendBirdNotificationsToggle(enabled: boolean): Promise<void> {
+    this._takeBack();
     this.isSwitching = true;
     return this._inTurn(() => this._toggle(enabled));
   }
@@ -215,7 +222,7 @@ export class SendbirdController {
       if (!enabled) return;
       await prefs.setSendbirdNotificationsEnabled(false);
       const text = "There was an error activating chat notifications!";
-      showToast({ text, color: toastColors.red, about });
+      this._takeBack = showToast({ text, color: toastColors.red, about });
     } finally {
       runInAction(() => {
         this.isSwitching = false;
@@ -377,11 +384,17 @@ export class SendbirdController {
         action: {
           text: "Send again",
           run: () => {
-            if (playerId === the("UserController").playerId) unawaited(this.sendMessage(channelUrl, text), "chat");
+            if (playerId === the("UserController").playerId) unawaited(this._sendAgain(channelUrl, text), "chat");
           },
         },
       });
       return false;
+    }
+  }
+
+  private async _sendAgain(channelUrl: string, text: string) {
+    if (await this.sendMessage(channelUrl, text)) {
+      showToast({ text: "Your message was sent!", color: toastColors.green });
     }
   }
 
