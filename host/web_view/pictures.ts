@@ -92,7 +92,9 @@ class PictureLine {
   private _drawn = 0;
   private _unanswered: number[] = [];
   private _answeredAt = 0;
-  /** When the newest one was made, in seconds since 1970. */
+  /** The newest one, as it came. */
+  private _last = "";
+  /** When that was made, in seconds since 1970. */
   private _newest = 0;
   /** Since when the engine may make another while none is on its way, in milliseconds since 1970. */
   private _freeSince = 0;
@@ -233,6 +235,7 @@ class PictureLine {
         page.session.post("Page.stopScreencast");
       },
     };
+    this._last = "";
     this._start(this._cast);
     this._expectPicture(this._cast);
     page.tellAll();
@@ -315,22 +318,28 @@ class PictureLine {
     this._isBehind = this._unanswered.length > 0 || timestamp * 1000 < this._freeSince;
     const { input } = cast;
     const isFirst = input.scrollX === undefined;
-    if (scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.drawnScale) {
+    const hasMoved =
+      scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.drawnScale;
+    if (hasMoved) {
       Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, drawnScale: pageScaleFactor });
       if (!input.isTouched) input.scale = pageScaleFactor;
       if (!isFirst) this._moved(cast);
     }
     this._pace(cast);
-    const picture = {
-      view: cast.shown.view,
-      picture: ++this._picture,
-      width: deviceWidth,
-      height: deviceHeight,
-      pageScale: pageScaleFactor,
-      scrollX: scrollOffsetX,
-      scrollY: scrollOffsetY,
-    };
-    this._socket.send(writePicture(picture, jpeg));
+    // A page that was only asked whether it has changed looks the same.
+    if (hasMoved || data !== this._last) {
+      const picture = {
+        view: cast.shown.view,
+        picture: ++this._picture,
+        width: deviceWidth,
+        height: deviceHeight,
+        pageScale: pageScaleFactor,
+        scrollX: scrollOffsetX,
+        scrollY: scrollOffsetY,
+      };
+      this._socket.send(writePicture(picture, jpeg));
+    }
+    this._last = data;
     this._unanswered.push(sessionId);
     this._answer();
   }

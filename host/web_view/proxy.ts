@@ -55,10 +55,10 @@ export class FilteringProxy {
   private async _placeOf(host: string, port: number): Promise<Place> {
     if (errands.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const place = await resolvePlace(host, port, this._localNames, false);
+    if (this._localNames[host]) return place;
     // The host may be reachable from the network, or this machine have a public address.
     const own = Object.values(networkInterfaces()).flat();
-    const isOurs = place.addresses.some(({ address }) => own.some((one) => one?.address === address));
-    if (isOurs && !this._localNames[host])
+    if (place.addresses.some(({ address }) => own.some((one) => one?.address === address)))
       throw new PlatformError("refused", "This machine can't be reached from here");
     return place;
   }
