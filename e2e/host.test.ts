@@ -72,6 +72,7 @@ test("nobody without the way in gets anything, whatever they claim to be", async
   expect(await knock("/link", { origin })).toBe(403);
   expect(await knock("/link", { origin }, ["guessed", "page"])).toBe(403);
   expect(await knock("/pictures", { origin }, ["guessed", "page"])).toBe(403);
+  expect(await knock("/widgets", { origin }, ["guessed"])).toBe(403);
   // Knowing the token is not enough either: only the page that has the app gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);

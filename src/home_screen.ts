@@ -143,7 +143,7 @@ function content(): Part[] {
   const isShort = location.pathname === "/widgets/short" || innerHeight < tallFrom;
   const figures = isWar ? rankedWarWidget(news) : mainWidget(news, isShort, deeds);
   if (!error) return figures;
-  return [draw("p", { class: "error k-cut", role: "status" }, error), draw("div", { class: "old" }, ...figures)];
+  return [draw("p", { class: "error", role: "status" }, error), draw("div", { class: "old" }, ...figures)];
 }
 
 function show() {

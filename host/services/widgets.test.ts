@@ -2,12 +2,14 @@ import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
-import { ownProfileBasicToJson } from "../../src/models/profile/own_profile_basic.ts";
+import { the } from "../../src/config/registry.ts";
+import { homeWidgets } from "../../src/pages/home_widgets/register.ts";
 import type { WidgetNews, WidgetWord } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
+import { BackgroundPrefs } from "../../src/services/background_prefs.ts";
 import { prefs } from "../../src/services/prefs.ts";
-import { type TestApp, testApp } from "../../src/testing.ts";
+import { standIn, type TestApp, testApp } from "../../src/testing.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refresh.ts";
 import { fetchAndPersistWidgetData } from "../home_screen/refresh.ts";
@@ -36,7 +38,8 @@ afterEach(async () => {
 async function signIn(userApiKey: string) {
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
-  await prefs.setOwnDetails(ownProfileBasicToJson({ ...profile, userApiKey, userApiKeyValid: true }));
+  the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
+  await vi.waitFor(async () => expect(await BackgroundPrefs.getOwnDetails()).toContain(userApiKey));
 }
 
 /** A page that shows the widget. */
@@ -115,7 +118,17 @@ test("a page that was left open or loads again doesn't bring a removed widget ba
   await vi.waitFor(() => expect(loadedAgain.news?.isPlaced).toBe(true));
 });
 
-test("what comes late for a player who has left is shown to nobody", async () => {
+test("a widget follows who plays, and what comes late for a player who has left is shown to nobody", async () => {
+  const page = await openWidget(main);
+  const shown = () => page.news?.values ?? {};
+  await vi.waitFor(() => expect(shown()).toMatchObject(upToDate));
+  const { player, money } = shown();
+  await signIn("KuvoLocalPlayer4");
+  await vi.waitFor(() => expect(shown().player).not.toBe(player));
+  expect(shown().money).not.toBe(money);
+  await vi.waitFor(() => expect(shown()).toMatchObject(upToDate));
+  expect(shown().money).not.toBe(money);
+
   const held = Promise.withResolvers<void>();
   const real = ApiCallsV1.getAppWidgetInfo;
   const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo").mockImplementation(async (key) => {
@@ -123,14 +136,29 @@ test("what comes late for a player who has left is shown to nobody", async () =>
     await held.promise;
     return reply;
   });
-  const page = await openWidget(main);
+  page.say({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(ask).toHaveBeenCalled());
-  await prefs.setOwnDetails("");
-  await app.widgets.sync();
-  const empty = { error_message: "No API key found!", main_layout_visibility: false };
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(empty));
+  await the("UserController").removeKey();
+  const empty = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
+  await vi.waitFor(() => expect(shown()).toMatchObject(empty));
   held.resolve();
-  await vi.waitFor(async () => expect(await app.widgets.read("reloading")).toBe(false));
-  expect(page.news?.values).toMatchObject(empty);
-  expect(page.news?.values.money).toBeUndefined();
+  await ask.mock.results[0]!.value;
+  await app.widgets.save({ darkMode: true });
+  await vi.waitFor(() => expect(shown()).toMatchObject({ ...empty, darkMode: true }));
+  expect(shown().money).toBeUndefined();
+});
+
+test("the first widget is explained at the next start, and no other", async () => {
+  await the("SettingsProvider").loaded;
+  const ask = vi.fn().mockResolvedValue(undefined);
+  standIn("Navigation", { ask });
+  const start = () => homeWidgets.started!();
+  await start();
+  expect(ask).not.toHaveBeenCalled();
+  await openWidget(main);
+  await vi.waitFor(async () => expect(await app.widgets.placed()).toHaveLength(1));
+  await start();
+  await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));
+  await start();
+  expect(ask.mock.calls).toEqual([["AppwidgetExplanationDialog", {}]]);
 });
