@@ -72,3 +72,43 @@ test("a player saves a backup, loses everything and has it back from the file", 
     expect([key, after[key]]).toEqual([key, before[key] ?? settings[key as keyof typeof settings]]);
   }
 });
+
+test("by touch the player puts their lists online, shares them, takes them back and deletes them", async () => {
+  const { page } = await startAtSettings();
+  await button(page, "Use the local game's key").tap();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  const dialog = page.getByRole("dialog");
+  const tap = (name: string) => dialog.getByRole("button", { name, exact: true }).tap();
+  const open = (name: string) =>
+    page
+      .locator(".k-part", { has: page.getByRole("heading", { name: "ONLINE BACKUP" }) })
+      .getByRole("button", { name, exact: true })
+      .tap();
+  const fill = (name: string, text: string) => dialog.getByRole("textbox", { name, exact: true }).fill(text);
+
+  await open("Upload settings");
+  await tap("Save");
+  await page.getByText("Your settings were saved").waitFor();
+
+  await open("Share settings");
+  await dialog.getByRole("switch", { name: "Share own backup" }).tap();
+  await fill("Share password", " Secret.1");
+  await dialog.getByRole("checkbox", { name: /^Shortcuts/ }).tap();
+  await tap("Save");
+  await page.getByText("Your share settings were saved").waitFor();
+  await dialog.getByRole("tab", { name: "IMPORT" }).tap();
+  await fill("User ID", "2407919");
+  await fill("Remote password", "Secret.1 ");
+  await tap("Fetch");
+  await dialog.getByText("Available parameters").waitFor();
+  expect(await dialog.getByRole("checkbox").filter({ visible: true }).count()).toBe(1);
+  await dialog.getByRole("checkbox").filter({ visible: true }).tap();
+  await tap("Restore");
+  await page.getByText("Settings imported successfully!").waitFor();
+
+  await open("Clear backup");
+  await tap("Delete");
+  await page.getByText("Your online settings were deleted").waitFor();
+  await open("Restore settings");
+  await dialog.getByText("No online backup found!").waitFor();
+});

@@ -104,7 +104,10 @@ export function writeBackup(
   const all = new Map(stored as ReadonlyMap<string, SettingValue>);
   if (mode === "private") {
     // What the player never changed comes back, too, if they have changed it since.
-    for (const [key, start] of Object.entries(settings)) if (!all.has(key)) all.set(key, start as SettingValue);
+    for (const [key, start] of Object.entries(settings)) {
+      // Without a list there are only the examples, which a start brings by itself.
+      if (!all.has(key) && key !== scripts) all.set(key, start as SettingValue);
+    }
   } else {
     for (const one of personal) all.delete(one);
     replaceScripts(all);

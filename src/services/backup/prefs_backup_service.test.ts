@@ -68,7 +68,12 @@ test("wherever the host dies on the way, its next start has the old settings or 
           return (...given: unknown[]) => (left-- > 0 ? method.apply(target, given) : new Promise(() => undefined));
         },
       });
-    return { settings: mortal(device.settings), keyValue: mortal(device.keyValue) };
+    return {
+      cloud: device.cloud,
+      push: device.push,
+      settings: mortal(device.settings),
+      keyValue: mortal(device.keyValue),
+    };
   };
   const states = [];
   for (let writes = 0; writes < 6; writes++) {
@@ -91,7 +96,7 @@ test("what can't be read changes nothing, and is not tried again", async () => {
   expect(await now()).toEqual(before);
 });
 
-test("another player's own file takes with it what was told about the last one", async () => {
+test("another player's own file takes with it what was told about the last one, and their place in the cloud", async () => {
   await scheduled("");
   await device.settings.putAll([
     ["kuvo_alternativeKeysPlayer", 1],
@@ -104,8 +109,12 @@ test("another player's own file takes with it what was told about the last one",
     ["kuvo_trades", "of the second"],
     ["kuvo_zendraStatsSpies", "of the second"],
   ]);
-  await PrefsBackupService.scheduleImport(backup, "key");
-  await PrefsBackupService.importIfScheduled(device);
+  const leaves = vi.spyOn(device.cloud, "signOut").mockResolvedValue();
+  for (let time = 0; time < 2; time++) {
+    await PrefsBackupService.scheduleImport(backup, "key");
+    await PrefsBackupService.importIfScheduled(device);
+  }
+  expect(leaves).toHaveBeenCalledOnce();
   expect(await now()).toMatchObject({
     kuvo_alternativeKeysPlayer: 1,
     kuvo_trades: "of the first",

@@ -1,11 +1,10 @@
 import { type HostServices, platform } from "../../platform/platform.ts";
-import type { SettingValue } from "../../platform/stores.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { mirroredKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
-import { ofThePlayer, settings } from "../prefs_table.ts";
 import { type BackupContent, type BackupExportMode, readBackup, writeBackup } from "./backup_format.ts";
 
 const note = (text: string) => log(text, "Backup");
@@ -28,7 +27,7 @@ const outcomes = {
 };
 type ImportOutcome = keyof typeof outcomes;
 
-type Stores = Pick<HostServices, "settings" | "keyValue">;
+type Stores = Pick<HostServices, "settings" | "keyValue" | "cloud" | "push">;
 
 /** All settings as a file, and back from it. */
 export const PrefsBackupService = {
@@ -84,24 +83,17 @@ export const PrefsBackupService = {
   },
 };
 
-async function restore(content: BackupContent, { settings: database, keyValue }: Stores) {
-  const entries = [...(await othersForgotten(content, database)), ...content.settings];
-  await database.putAll(entries);
-  // The page makes the copies for background work anew.
-  for (const key of mirroredKeys) if (content.settings.has(key)) await keyValue.remove(key);
-  note(`Backup restored successfully: ${content.settings.size} settings`);
-}
+const playerKey = "kuvo_alternativeKeysPlayer";
 
-/** The file may be another player's than this device was last: what was told about that one goes with them. */
-async function othersForgotten(
-  { settings: taken }: BackupContent,
-  database: Stores["settings"],
-): Promise<[string, SettingValue][]> {
-  const player = taken.get("kuvo_alternativeKeysPlayer");
-  const last = await database.get("kuvo_alternativeKeysPlayer");
-  if (!player || !last || player === last) return [];
-  return Object.keys(ofThePlayer).map((key) => {
-    const start = settings[key as keyof typeof ofThePlayer];
-    return [key, typeof start === "object" ? [...start] : start];
-  });
+async function restore({ settings: taken }: BackupContent, { settings: database, keyValue, cloud, push }: Stores) {
+  const last = await database.get(playerKey);
+  if (last && taken.has(playerKey) && taken.get(playerKey) !== last) {
+    // The alert server would go on taking this device for the last player's.
+    unawaited(push.deleteToken(), "push address");
+    unawaited(cloud.signOut(), "cloud user");
+  }
+  await database.putAll([...taken]);
+  // The page makes the copies for background work anew.
+  for (const key of mirroredKeys) if (taken.has(key)) await keyValue.remove(key);
+  note(`Backup restored successfully: ${taken.size} settings`);
 }
