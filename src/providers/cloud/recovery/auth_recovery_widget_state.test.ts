@@ -10,6 +10,7 @@ import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
+import { runFlags } from "../../../utils/run_flags.ts";
 import { setToaster } from "../../../utils/toasts.ts";
 
 const apiKey = "KuvoLocalPlayer1";
@@ -106,6 +107,19 @@ test.each([
   // Else all that the former user's document still brings would come twice.
   await vi.waitFor(async () => expect(await alertsInCloud()).toMatchObject({ apiKey, token: await app.push.token() }));
   expect(await cloud.state.push(address!, {})).toBe(false);
+});
+
+test("after the import of a backup a notice says that the alerts are gone", async () => {
+  await forgetAlerts();
+  await the("FirestoreHelper").deleteUserProfile();
+  await loseUser();
+  runFlags.justImportedFromLocalBackup = true;
+  const done = the("AuthRecovery").startAuthRecovery();
+  await secondsInFront();
+  await done;
+  runFlags.justImportedFromLocalBackup = false;
+  expect(the("Navigation").dialogs).toMatchObject([{ name: "PrefsLocalAfterImportDialog" }]);
+  expect(toasts).toEqual([]);
 });
 
 test("whoever takes their key out leaves nothing in the cloud, not even of a user that was lost", async () => {

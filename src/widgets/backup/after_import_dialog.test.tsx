@@ -1,0 +1,31 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { OpenPageContext } from "../common/open_page.ts";
+import PrefsLocalAfterImportDialog from "./after_import_dialog.tsx";
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("the notice can't be closed before it can have been read", () => {
+  vi.useFakeTimers();
+  const close = vi.fn();
+  render(
+    <OpenPageContext.Provider value={{ id: 1, close }}>
+      <PrefsLocalAfterImportDialog />
+    </OpenPageContext.Provider>,
+  );
+  const dialog = screen.getByRole("dialog");
+  const shown = [];
+  for (let second = 0; second < 7; second++) {
+    shown.push(screen.getByRole("button").textContent);
+    fireEvent.keyDown(dialog, { key: "Escape" });
+    fireEvent.click(screen.getByRole("button"));
+    act(() => vi.advanceTimersByTime(1000));
+  }
+  expect(shown).toEqual([6, 5, 4, 3, 2, 1, 0].map((left) => `Great! (${left})`));
+  expect(close).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("button", { name: "Great!" }));
+  expect(close).toHaveBeenCalledOnce();
+});
