@@ -40,6 +40,7 @@ test("no second import begins while the first one waits for a slow game", async 
   attacks.resolve({ attacks: null });
   await screen.findByText("Imported 1 new targets to the existing list!");
   expect(begin().disabled).toBe(false);
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Exported data").value).toBe("");
 });
 
 test("where the browser can't share, an export becomes a file", async () => {

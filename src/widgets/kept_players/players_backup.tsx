@@ -56,30 +56,43 @@ const copy = <P extends Noted>(props: Props<P>) =>
     told(`${props.list.players.length} ${props.list.name} copied to clipboard!`);
   });
 
-/** How it went, in words. It goes on when the page is left. */
+interface Outcome {
+  /** How it went. */
+  says: string;
+  /** The text has done its work. */
+  isDone: boolean;
+}
+
+/** It goes on when the page is left. */
 async function load<P extends Noted>(
   { list, importAll }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
-): Promise<string> {
+): Promise<Outcome> {
   const total = backup.length;
   const newcomers = backup.flatMap(({ id, notes, notesColor }) =>
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
   const run = await importAll(newcomers, replacesAll);
-  if (run instanceof ApiError) return `Nothing was imported, your list is as it was: ${run.zendraErrorDetails}`;
+  const undone = (says: string) => ({ says, isDone: false });
+  if (run instanceof ApiError) return undone(`Nothing was imported, your list is as it was: ${run.zendraErrorDetails}`);
   const { updated, isStopped } = run;
   if (isStopped) {
     const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
-    return `Stopped after ${updated} of ${total} ${list.name}.${kept}`;
+    return undone(`Stopped after ${updated} of ${total} ${list.name}.${kept}`);
   }
   if (updated === 0)
-    return `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
+    return undone(
+      `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`,
+    );
   const suffix = replacesAll ? "" : " to the existing list";
   const failed = total - updated;
-  return failed === 0
-    ? `Imported ${updated} new ${list.name}${suffix}!`
-    : `Imported ${updated} new ${list.name}${suffix}, but ${failed} ${list.name} failed! Probably repeated or incorrect IDs?`;
+  const imported = `Imported ${updated} new ${list.name}${suffix}`;
+  const says =
+    failed === 0
+      ? `${imported}!`
+      : `${imported}, but ${failed} ${list.name} failed! Probably repeated or incorrect IDs?`;
+  return { says, isDone: true };
 }
 
 /** A list of players as a text to keep, and back from it. */
@@ -113,9 +126,11 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
     setOutcome("");
     setIsBusy(true);
     unawaited(async () => {
-      const outcome = await load(props, found, replacesAll).finally(() => setIsBusy(false));
-      setOutcome(outcome);
-      if (!isHere.current) showToast({ text: outcome, seconds: 5 });
+      const { says, isDone } = await load(props, found, replacesAll).finally(() => setIsBusy(false));
+      setOutcome(says);
+      // What the player has typed meanwhile stays.
+      if (isDone) setText((now) => (now === text ? "" : now));
+      if (!isHere.current) showToast({ text: says, seconds: 5 });
     }, `import ${name}`);
   };
   return (
