@@ -10,6 +10,11 @@ import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
 const silenceMs = widgetBeatMs * 2.5;
 const retryMs = 3000;
 const saidMs = 4000;
+const mostUnopened = 2;
+
+const away = "Your computer can't be reached.";
+/** Safari shows the page of a host that it doesn't trust, but opens no line to it. */
+const barred = "This browser gets no news from your computer. It may have to learn to trust it first.";
 /** In a lower window the short layout has room. */
 const tallFrom = 240;
 
@@ -19,6 +24,9 @@ const card = document.querySelector("main")!;
 
 let token = knownToken();
 let socket: WebSocket | undefined;
+let attempt = 0;
+/** Lines in a row that didn't open, though the host had answered. */
+let unopened = 0;
 let news: WidgetNews | undefined;
 let state: "connecting" | "open" | "lost" | "refused" = "connecting";
 let said = "";
@@ -29,7 +37,9 @@ let opened = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
-const tell = (word: WidgetWord) => socket?.readyState === WebSocket.OPEN && socket.send(JSON.stringify(word));
+function tell(word: WidgetWord) {
+  if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(word));
+}
 
 function become(next: typeof state) {
   state = next;
@@ -39,20 +49,20 @@ function become(next: typeof state) {
 async function connect() {
   leave();
   if (document.hidden) return;
-  silence = setTimeout(lost, silenceMs);
   if (token === "") {
+    const mine = attempt;
     const asked = await askForToken().catch(() => undefined);
-    if (asked === null) {
-      leave();
-      become("refused");
-    }
-    // The host is away; the silence brings the next try.
-    if (!asked) return;
+    if (mine !== attempt) return;
+    if (asked === undefined) return lost();
+    if (asked === null) return become("refused");
     token = asked;
   }
+  silence = setTimeout(lost, silenceMs);
   const line = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = line;
+  unopened++;
   line.onopen = () => {
+    unopened = 0;
     tell({ widget, opened });
     opened = false;
   };
@@ -68,6 +78,7 @@ async function connect() {
 }
 
 function leave() {
+  attempt++;
   clearTimeout(silence);
   const line = socket;
   socket = undefined;
@@ -83,7 +94,10 @@ function lost() {
 }
 
 const deeds = {
-  reload: () => tell({ link: "kuvoWidget://reload_clicked" }),
+  reload() {
+    if (state === "open") tell({ link: "kuvoWidget://reload_clicked" });
+    else void connect();
+  },
   say(text: string) {
     const end = () => {
       said = "";
@@ -132,12 +146,13 @@ function content(): Part[] {
     wayIn ??= askForWayIn();
     return [wayIn];
   }
-  if (!news) return [note(state === "lost" ? "Your computer can't be reached." : "")];
+  if (!news && unopened >= mostUnopened) return [note(barred, "Show how", () => location.assign("/trust"))];
+  if (!news) return [note(state === "lost" ? away : "")];
   const { values, isPlaced } = news;
   if (!isPlaced) return [note("You have removed this widget.", "Place it again", () => tell({ widget, opened: true }))];
   const trouble = isWar ? values.rw_error : values.error_layout_visibility === true && values.error_message;
   const hasFigures = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
-  const error = state === "lost" ? "Your computer can't be reached." : trouble ? String(trouble) : "";
+  const error = state === "lost" ? away : trouble ? String(trouble) : "";
   if (!hasFigures || values.player === 0)
     return [error ? note(error, "Refresh", deeds.reload) : note("Asking the game...")];
   const isShort = location.pathname === "/widgets/short" || innerHeight < tallFrom;
