@@ -65,7 +65,13 @@ interface Props {
 }
 
 /** The player's honors and medals, as the community site knows them. */
-const AwardsPage = observer(() => {
+const AwardsPage = observer(() => (
+  // Each player agrees for themselves, and sees nobody else's.
+  <Awards key={the("UserController").playerId} />
+));
+export default AwardsPage;
+
+const Awards = observer(() => {
   const [state] = useState(() => new AwardsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isSeen = useIsSeen("awards");
@@ -95,7 +101,6 @@ const AwardsPage = observer(() => {
     </PageFrame>
   );
 });
-export default AwardsPage;
 
 const Consent = ({ state }: Props) => (
   <Empty

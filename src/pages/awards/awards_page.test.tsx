@@ -1,0 +1,37 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import AwardsPage from "./awards_page.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp({ plays: true });
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+});
+
+async function signIn(userApiKey: string) {
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
+  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+  act(() => the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true }));
+}
+
+test("the next player sees nobody else's awards, and is asked before their own key leaves for the site", async () => {
+  const list = vi.spyOn(app.awards, "list");
+  await signIn(app.game.key);
+  act(() => the("DrawerPageState").openSection("awards"));
+  render(<AwardsPage />);
+  fireEvent.click(await screen.findByRole("button", { name: "Show my awards" }));
+  await screen.findByText("AWARDS LIST");
+  act(() => the("DrawerPageState").openSection("settings"));
+  await signIn("KuvoLocalPlayer2");
+  act(() => the("DrawerPageState").openSection("awards"));
+  await screen.findByRole("button", { name: "Show my awards" });
+  expect(screen.queryByText("AWARDS LIST")).toBeNull();
+  expect(list.mock.calls).toEqual([[app.game.key]]);
+});
