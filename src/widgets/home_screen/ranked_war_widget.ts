@@ -9,12 +9,14 @@ export function rankedWarWidget({ values, gameSite }: WidgetNews): Part[] {
   const own = text("rw_player_faction_tag") || "Your faction";
   const enemy = text("rw_enemy_faction_name");
 
+  /** The target is a lead: scores pass it by far, and the bars still tell who is ahead. */
+  const most = Math.max(...["rw_target_score", "rw_player_score", "rw_enemy_score"].map(score));
   const side = (name: string, key: string, color: string) =>
     draw(
       "div",
       { class: "side" },
       draw("b", { class: "k-cut" }, name),
-      bar(score(key), score("rw_target_score"), color, grouped(score(key))),
+      bar(score(key), most, color, grouped(score(key))),
     );
   const line = (...parts: Part[]) => draw("p", { class: "k-cut" }, ...parts);
   const quiet = (said: string) => draw("span", { class: "quiet" }, said);
