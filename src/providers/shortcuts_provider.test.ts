@@ -130,6 +130,8 @@ test("a backup is put in place of the player's shortcuts, or joined to them", as
   const gym = writeJson({ originalName: "Gym", name: "Renamed", isCustom: false });
   const shortcuts = [gym, textOf(own("Mine")), textOf(own("Mine", "https://other")), gym];
   const backup = { shortcuts, shortcutMenu: "grid", shortcutTile: null };
+  const damaged = provider.restoreShortcutsFromServerSave({ ...backup, shortcuts: ["{"], overwriteShortcuts: true });
+  await expect(damaged).rejects.toThrow("None of the shortcuts");
   await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: false });
   expect(named(provider.activeShortcuts)).toEqual(["Mine", "Gym", "Mine"]);
   expect([provider.shortcutMenu, provider.shortcutTile]).toEqual(["grid", "both"]);

@@ -98,12 +98,14 @@ export class ShortcutsProvider {
     shortcuts: readonly string[];
   }) {
     const { overwriteShortcuts, shortcutMenu, shortcutTile, shortcuts } = backup;
+    const readable = await readableOf("shortcuts_backup_unreadable", shortcuts, readShortcut);
+    if (readable.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
     // Its end saves what it read.
     await this._loading;
     if (!overwriteShortcuts) {
       this.changeShortcutMenu(shortcutMenu ?? this.shortcutMenu);
       this.changeShortcutTile(shortcutTile ?? this.shortcutTile);
-      shortcuts.forEach(this._merge);
+      readable.forEach(this._merge);
       return;
     }
     if (shortcutTile !== null) await prefs.setShortcutTile(shortcutTile);
@@ -117,8 +119,7 @@ export class ShortcutsProvider {
     unawaited(this._loading, "shortcuts");
   }
 
-  private _merge(text: string) {
-    const stored = readShortcut(text);
+  private _merge(stored: Shortcut) {
     if (!stored.isCustom) {
       this._all.filter((one) => one.originalName === stored.originalName).forEach(this.activateShortcut);
     } else if (!this._active.some(({ name, url }) => name === stored.name && url === stored.url)) {

@@ -18,7 +18,7 @@ export const problemsOf = (password: string): string[] =>
 export class OwnShare {
   isShared = false;
   password = "";
-  groups: readonly BackupPrefs[] = backupGroups;
+  groups: readonly BackupPrefs[] = [];
   private _saved = "";
 
   constructor() {

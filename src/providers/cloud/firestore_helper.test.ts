@@ -119,6 +119,31 @@ test("what this device knew shows until the cloud answers; a list is changed in 
   expect(await stored()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
 });
 
+test("a choice that waits for the cloud's list isn't written over a later one", async () => {
+  await hold({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
+  const read = device.cloud.readDocument;
+  const answer = Promise.withResolvers<void>();
+  device.cloud.readDocument = async (...args) => {
+    const found = await read(...args);
+    await answer.promise;
+    return found;
+  };
+  const taps = [
+    alerts.subscribeToRefillsNotification(true),
+    alerts.setRefillTime(18),
+    alerts.subscribeToForeignRestockNotification(true),
+    alerts.updateActiveRestockAlerts({ "jap-Tea": null }),
+  ];
+  // Whatever could leave without the answer has left.
+  await device.cloud.currentUser();
+  answer.resolve();
+  expect(await Promise.all(taps)).not.toContain(false);
+  const now = (await stored())!;
+  expect(now).toMatchObject({ refillsNotification: true, refillsTime: 18, foreignRestockNotification: true });
+  expect(Object.keys(now.restockActiveAlerts as CloudFields)).toEqual(["uni-Rose"]);
+  expect(alerts.user).toMatchObject({ refillsTime: 18 });
+});
+
 test("where there is no document yet, the first switches make it, in their order", async () => {
   await alerts.refresh();
   expect(alerts.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });

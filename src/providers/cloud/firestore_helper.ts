@@ -118,13 +118,22 @@ export class FirestoreHelper {
   private _changes: readonly Change[] = [];
   private _uid = "";
   private _making: Promise<unknown> | undefined;
+  /** For changes that need what the cloud holds: later ones wait with them, or they would be overtaken. */
+  private _reading: Promise<unknown> | undefined;
   /** Another one for each player: what is still under way for a former one changes nothing here. */
   private _session = {};
 
   constructor() {
-    makeAutoObservable<this, "_known" | "_changes" | "_uid" | "_making" | "_session">(
+    makeAutoObservable<this, "_known" | "_changes" | "_uid" | "_making" | "_reading" | "_session">(
       this,
-      { _known: observableRef, _changes: observableRef, _uid: false, _making: false, _session: false },
+      {
+        _known: observableRef,
+        _changes: observableRef,
+        _uid: false,
+        _making: false,
+        _reading: false,
+        _session: false,
+      },
       { autoBind: true },
     );
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
@@ -153,6 +162,7 @@ export class FirestoreHelper {
   /** Another player, or none. */
   forget() {
     this._session = {};
+    this._reading = undefined;
     this._known = null;
     this._changes = [];
     this.isRead = false;
@@ -301,15 +311,21 @@ export class FirestoreHelper {
 
   /** For what is written whole: made from this device's copy, it would undo what the player chose on another one. */
   private _changeWhole(fields: Change["fields"], how: Change["how"] = "update") {
-    return this._carryOut({ fields, how }, () => this.getUserProfile());
+    if (!this.isRead && !this._reading) {
+      const reading = this._read().finally(() => {
+        if (this._reading === reading) this._reading = undefined;
+      });
+      this._reading = reading;
+    }
+    return this._carryOut({ fields, how });
   }
 
-  private async _carryOut(change: Change, before?: () => Promise<unknown>): Promise<boolean> {
+  private async _carryOut(change: Change): Promise<boolean> {
     const session = this._session;
     this._changes = [...this._changes, change];
     let isDone = false;
     try {
-      if (before && !this.isRead) await before();
+      if (this._reading) await this._reading;
       if (session !== this._session) return false;
       const earlier = this._changes.slice(0, this._changes.indexOf(change));
       const fields = change.fields(earlier.reduce(changed, this._known ?? FirebaseUserModel.empty()));

@@ -149,7 +149,7 @@ test("a card tells at once that it is refreshed, and who has signed in meanwhile
 
 test("an online backup joins or replaces the list, but a damaged one doesn't empty it", async () => {
   const targets = await start(stored(1, { rank: "mine" }));
-  await targets.restoreTargetsFromServerSave(["{damaged"], true);
+  await expect(targets.restoreTargetsFromServerSave(["{damaged"], true)).rejects.toThrow("None of the targets");
   expect(idsOf(targets)).toEqual([1]);
   const backup = [stored(1), stored(2, { noteBackup: "Slow", colorBackup: "red" })];
   await targets.restoreTargetsFromServerSave(backup, false);

@@ -154,6 +154,7 @@ export class TargetsProvider {
   /** The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean) {
     const restored = await this.list.read(texts, "targets_backup_unreadable");
+    if (restored.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restored.length === 0) return;
     await this.loaded;
     const fresh = wipe ? restored : restored.filter(({ playerId }) => !this.targetOf(playerId!));
