@@ -43,6 +43,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
         <Button
           variant="outlined"
           aria-label={`Edit the alerts of ${name}`}
+          disabled={the("FirestoreHelper").fault === "off"}
           startIcon={<Icon path={mdiPencilOutline} />}
           onClick={() => unawaited(edit, "stock alert")}
         >
