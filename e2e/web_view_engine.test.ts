@@ -448,6 +448,20 @@ test("a cookie keeps every property when it is written as it was read", async ()
   await expect(views.setCookie(url, { name: "over", value: "1", expiresMs: Date.now() - 1000 })).rejects.toThrow();
 });
 
+test("the game's session is kept, restored as it was, and ended for good", async () => {
+  const site = platform.config.gameSite;
+  const session: Cookie = { name: "PHPSESSID", value: "kept", path: "/", httpOnly: true, secure: false };
+  const inBrowser = async () => (await views.cookies(site)).map(({ name, value, httpOnly }) => [name, value, httpOnly]);
+  await views.setCookie(site, session);
+  await views.keepSession();
+  await views.setCookie(site, { ...session, value: "later" });
+  await views.restoreSession();
+  expect(await inBrowser()).toEqual([["PHPSESSID", "kept", true]]);
+  await views.endSession();
+  await views.restoreSession();
+  expect(await inBrowser()).toEqual([]);
+});
+
 test("cookies and storage can be read and written", async () => {
   const url = "http://www.game.test/asks";
   const id = await open("/asks");

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
@@ -83,8 +84,8 @@ test.each([
   ["offline", "Please check your Internet connection and try again!"],
   ["silent", "There was an error with the authentication, please try again!"],
 ])("when the game is %s, what was typed stays and the login can be tried again", async (state, text) => {
-  if (state === "offline") app.reachability.isOnline = async () => false;
-  else app.gameLogin.logIn = () => Promise.reject(new Error("silent"));
+  app.reachability.isOnline = async () => state !== "offline";
+  app.gameLogin.logIn = () => Promise.reject(new PlatformError("network", state));
   enter(email, "kuvo");
   await waitFor(() => expect(told).toEqual([text]));
   await waitFor(() => expect(screen.getByRole<HTMLButtonElement>("button", { name: "LOGIN" }).disabled).toBe(false));

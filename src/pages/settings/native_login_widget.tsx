@@ -52,6 +52,23 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
   );
 });
 
+const GoogleButton = observer(({ state }: Props) => {
+  const { isLoggedIn } = the("NativeUserProvider");
+  return (
+    <Button
+      variant="outlined"
+      className={isLoggedIn ? "k-login-on" : ""}
+      startIcon={<Icon path={mdiGoogle} />}
+      loading={state.running === "google"}
+      loadingPosition="start"
+      disabled={isLoggedIn || state.running !== null}
+      onClick={() => unawaited(state.logInWithGoogle(), "login")}
+    >
+      Sign in with Google
+    </Button>
+  );
+});
+
 const LoginForm = observer(({ state }: Props) => {
   const { email, password, passwordVisible, emailProblem, passwordProblem, running } = state;
   return (
@@ -59,16 +76,7 @@ const LoginForm = observer(({ state }: Props) => {
       {platform().config.localGame && (
         <>
           <h3>LOGIN PROVIDERS</h3>
-          <Button
-            variant="outlined"
-            startIcon={<Icon path={mdiGoogle} />}
-            loading={running === "google"}
-            loadingPosition="start"
-            disabled={running !== null}
-            onClick={() => unawaited(state.logInWithGoogle(), "login")}
-          >
-            Sign in with Google
-          </Button>
+          <GoogleButton state={state} />
         </>
       )}
       <h3>ZENDRA USER/PASS</h3>
@@ -125,6 +133,7 @@ const LoggedIn = observer(({ state }: Props) => {
   const { playerEmail, playerLastLoginMethod: method } = the("NativeUserProvider");
   return (
     <>
+      {method === "google" && <GoogleButton state={state} />}
       {method === "password" && <h3>ZENDRA USER/PASS</h3>}
       <b className="k-green k-login-who">Logged in as {playerEmail}</b>
       <div className="k-line">

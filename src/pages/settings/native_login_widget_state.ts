@@ -58,7 +58,6 @@ export class NativeLoginWidgetState {
     if (this.emailProblem || this.passwordProblem || this.running) return;
     this._run("password");
     try {
-      if (!(await platform().reachability.isOnline())) return this._tell(offline);
       const auth = the("NativeAuthProvider");
       // The next page of the game uses it.
       auth.lastAuthRedirect = 0;
@@ -68,7 +67,10 @@ export class NativeLoginWidgetState {
       this.setEmail("");
     } catch (error) {
       report(error);
-      this._tell(failed);
+      const isOnline = await platform()
+        .reachability.isOnline()
+        .catch(() => true);
+      this._tell(isOnline ? failed : offline);
     } finally {
       this._run(null);
     }

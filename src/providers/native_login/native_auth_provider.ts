@@ -1,4 +1,5 @@
 import { the } from "../../config/registry.ts";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { KnownLogin, LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -63,6 +64,7 @@ export class NativeAuthProvider extends holderOf(rows) {
     } catch (error) {
       const { kind, code } = error instanceof PlatformError ? error : { kind: "other", code: undefined };
       log(`The game's login can't be renewed: ${errorText(error)}`);
+      logErrorToCrashlytics("The game's login can't be renewed", error);
       return {
         ...none,
         message: kind,

@@ -39,6 +39,8 @@ export class LoginErrors {
   private readonly _page: ToolPage;
   /** Until a page of the game shows the player logged in. */
   private _hasTried = false;
+  /** Takes back what was said of an attempt that is over. */
+  private _unsay = () => {};
 
   constructor(page: ToolPage) {
     this._page = page;
@@ -52,6 +54,7 @@ export class LoginErrors {
     // The player asked for a new login, which an attack has no time for.
     const isWanted = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
     if (isWanted || !seen.form) this._hasTried = false;
+    if (!seen.form) this._unsay();
     if (seen.refused && !isWanted) showBrowserToast({ text: wrongLogin, color: toastColors.red, seconds: 6, about });
     else if (isWanted || (seen.form && auth.tryAutomaticLogins)) await this._logIn();
   }
@@ -68,7 +71,7 @@ export class LoginErrors {
     const auth = the("NativeAuthProvider");
     auth.lastAuthRedirect = clock.now();
     const text = "Trying to log back into Zendra\n\nPlease wait...!";
-    showBrowserToast({ text, color: toastColors.blue, seconds: 4, about });
+    this._unsay = showBrowserToast({ text, color: toastColors.blue, seconds: 4, about });
     const reply = await auth.requestZendraRecurrentInitData();
     if (reply.success) {
       // Meanwhile the player may have gone elsewhere, or begun to log in by hand.

@@ -1,0 +1,20 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { testPlatform } from "../testing.ts";
+
+test("a session ends while the browser is off: the next one doesn't start with it", async () => {
+  const { folder, config, webViews, end } = await testPlatform();
+  const { hostname } = new URL(config.gameSite);
+  const file = join(folder, "host", "cookies.json");
+  await webViews.endSession();
+  const others = [
+    { name: "theme", domain: hostname },
+    { name: "PHPSESSID", domain: "elsewhere.example" },
+  ];
+  mkdirSync(join(folder, "host"), { recursive: true });
+  writeFileSync(file, JSON.stringify([{ name: "PHPSESSID", domain: hostname }, ...others]));
+  await webViews.endSession();
+  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual(others);
+  await end();
+});
