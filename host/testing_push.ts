@@ -22,10 +22,12 @@ export interface PushServer {
   end(): Promise<void>;
 }
 
+export type Answer = [status: number, headers?: Record<string, string>];
+
 /** Where browsers let hosts push to. `answer` says with which status, and may add headers. */
 export async function startPushServer(
   folder: string,
-  answer: (pushed: Pushed) => [status: number, headers?: Record<string, string>] | Promise<never>,
+  answer: (pushed: Pushed) => Answer | Promise<Answer>,
 ): Promise<PushServer> {
   const certificate = new OwnCertificate(folder);
   const server = createServer(await certificate.pairFor(["127.0.0.1"]), async (request, response) => {

@@ -7,7 +7,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { startBackground } from "../background.ts";
 import { startDesktop, type TestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
-import { type Pushed, type PushServer, Subscribed, startPushServer } from "../testing_push.ts";
+import { type Answer, type Pushed, type PushServer, Subscribed, startPushServer } from "../testing_push.ts";
 import { webPushOf } from "./web_push.ts";
 
 const trusted = getCACertificates();
@@ -18,7 +18,7 @@ let browsers: Map<string, Subscribed>;
 /** What each browser was pushed. */
 let read: { to: string; headers: Pushed["headers"]; notice: BrowserNotice & { takenBack: string[] } }[];
 /** What the push service says next, in place of 201. */
-let answers: ReturnType<Parameters<typeof startPushServer>[1]>[];
+let answers: (Answer | Promise<Answer>)[];
 let desktop: TestDesktop | undefined;
 
 beforeEach(async () => {
@@ -58,8 +58,6 @@ async function subscribe(...ids: string[]) {
 const alert = (title: string, more: Partial<Notification> = {}) =>
   host.notifications.show({ purpose: "test", id: 1, title, body: "", channel, ...more });
 const told = () => read.map(({ to, notice }) => `${to}: ${notice.title}`).sort();
-/** Whatever was to come has come by now. */
-const settle = () => new Promise((done) => setTimeout(done, 300));
 
 const all = ["computer", "phone", "tablet"];
 test.each([
@@ -76,12 +74,18 @@ test.each([
     startBackground(host.context, host, () => undefined);
   }
   await subscribe(...all);
-  if (page) open(page[0], page[1]);
+  const close = page && open(page[0], page[1]);
+  const reached = (title: string) => {
+    const pushed = read.filter(({ notice }) => notice.title === title).map(({ to }) => to);
+    return [...pushed, ...(desktop?.notices ?? []).filter((one) => one.title === title).map(() => "desktop")].sort();
+  };
   await alert("Energy");
-  const reached = () => [...read.map(({ to }) => to), ...(desktop?.notices ?? []).map(() => "desktop")].sort();
-  await vi.waitFor(() => expect(reached()).toEqual([...expected].sort()));
-  await settle();
-  expect(reached()).toEqual([...expected].sort());
+  await vi.waitFor(() => expect(reached("Energy")).toEqual([...expected].sort()));
+  // Each place hears of one after the other: what still was to come is there before the next.
+  close?.();
+  await alert("Nerve", { id: 2 });
+  await vi.waitFor(() => expect(reached("Nerve")).toHaveLength(3));
+  expect(reached("Energy")).toEqual([...expected].sort());
 });
 
 test("browsers at the computer needn't subscribe where its desktop shows alerts, and others learn of it", async () => {
@@ -117,10 +121,12 @@ test("only the browser can read it, and one that was away gets no more than the 
 
 test("what is taken back neither waits to be sent, nor stands there after the next alert", async () => {
   await subscribe("phone");
-  answers.push([429, { "retry-after": "1" }]);
+  const busy = Promise.withResolvers<Answer>();
+  answers.push(busy.promise);
   await alert("Energy");
   await vi.waitFor(() => expect(told()).toEqual(["phone: Energy"]));
   await host.notifications.cancel("test", 1);
+  busy.resolve([429, { "retry-after": "1" }]);
   await alert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(told()).toEqual(["phone: Energy", "phone: Nerve"]));
   expect(read[1]!.notice.takenBack).toEqual(["test 1"]);
@@ -165,6 +171,8 @@ test("a browser that was signed out gets nothing more, also once it is let in ag
   await webPushOf(host.context).forgetSignedOut();
   host.letIn.add("phone");
   await alert("Nerve");
-  await settle();
-  expect(told()).toEqual(["tablet: Energy", "tablet: Nerve"]);
+  await vi.waitFor(() => expect(told()).toEqual(["tablet: Energy", "tablet: Nerve"]));
+  await subscribe("phone");
+  await alert("Life", { id: 2 });
+  await vi.waitFor(() => expect(told()).toEqual(["phone: Life", "tablet: Energy", "tablet: Life", "tablet: Nerve"]));
 });
