@@ -1,5 +1,4 @@
 import type { HostServices } from "../src/platform/platform.ts";
-import { PlatformError } from "../src/platform/platform_error.ts";
 import type { HostContext } from "./context.ts";
 import { createAlarms } from "./services/alarms.ts";
 import { createAwards } from "./services/awards.ts";
@@ -22,20 +21,7 @@ import { webPushOf } from "./services/web_push.ts";
 import { homeScreenOf } from "./services/widgets.ts";
 import { createWebViews } from "./web_view/web_views.ts";
 
-/** Answers for every service that this host doesn't have: each call says so at once. */
-function missing(service: string): object {
-  return new Proxy(
-    {},
-    {
-      get: (_, method) =>
-        typeof method !== "string" || method === "then"
-          ? undefined
-          : () => Promise.reject(new PlatformError("unsupported", `This host has no ${service}`)),
-    },
-  );
-}
-
-const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServices[S] } = {
+const makers: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
   settings: createSettings,
   keyValue: (context) => createKeyValue(context, "key_value"),
   inbox: (context) => createKeyValue(context, "inbox"),
@@ -60,40 +46,15 @@ const makers: { [S in keyof HostServices]?: (context: HostContext) => HostServic
   liveUpdates: createLiveUpdates,
 };
 
-const names = [
-  "settings",
-  "keyValue",
-  "inbox",
-  "storage",
-  "http",
-  "device",
-  "reachability",
-  "files",
-  "notifications",
-  "alarms",
-  "tasks",
-  "widgets",
-  "push",
-  "webPush",
-  "awards",
-  "cloud",
-  "remoteConfig",
-  "telemetry",
-  "chat",
-  "gameLogin",
-  "webViews",
-  "liveUpdates",
-] as const satisfies (keyof HostServices)[];
-
 /** The host's services, each made when it is first used. */
 export function createServices(context: HostContext): HostServices {
   const services = {} as HostServices;
-  for (const name of names) {
+  for (const [name, make] of Object.entries(makers)) {
     Object.defineProperty(services, name, {
       enumerable: true,
       configurable: true,
       get() {
-        const service = makers[name]?.(context) ?? missing(name);
+        const service = make(context);
         Object.defineProperty(services, name, { value: service, enumerable: true });
         return service;
       },

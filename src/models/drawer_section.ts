@@ -26,8 +26,25 @@ export const DrawerSection = {
   fromId: (id: string): DrawerSection | null => drawerSections.find((section) => section === id) ?? null,
 };
 
-/** The launch section as it is stored now: older versions stored its place in the list, without the dividers. */
-export function launchSection(stored: string): string {
-  if (!/^-?\d+$/.test(stored)) return stored;
-  return drawerSections.filter((section) => !section.startsWith("divider"))[Number(stored)] ?? "profile";
-}
+/** Older versions stored the launch section by its place in this list, which stays as it was. */
+const numbered: readonly DrawerSection[] = [
+  "profile",
+  "travel",
+  "chaining",
+  "loot",
+  "friends",
+  "stakeouts",
+  "awards",
+  "items",
+  "rankedWars",
+  "stockMarket",
+  "wiki",
+  "alerts",
+  "settings",
+  "about",
+  "tips",
+];
+
+/** The launch section as it is stored now. */
+export const launchSection = (stored: string): string =>
+  /^-?\d+$/.test(stored) ? (numbered[Number(stored)] ?? "profile") : stored;
