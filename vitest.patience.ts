@@ -1,6 +1,7 @@
 import { configure } from "@testing-library/dom";
 import { inject, vi } from "vitest";
 import { clock, ticker } from "./src/utils/clock.ts";
+import { setToaster } from "./src/utils/toasts.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -14,7 +15,8 @@ const { waitFor } = vi;
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout, ...options });
 configure({ asyncUtilTimeout: timeout });
 
-// Test files share their worker's document and its time.
+// Test files share their worker's document, its time and who shows toasts.
 globalThis.document?.body.replaceChildren();
 clock.reset();
 ticker.forget();
+setToaster(undefined);
