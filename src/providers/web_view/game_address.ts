@@ -7,7 +7,7 @@ export function isOnGameSite(url: string): boolean {
   return `.${new URL(url).hostname}`.endsWith(`.${domain}`);
 }
 
-/** Whoever has this address is logged in by it: nothing may keep it. */
+/** Whoever has this address soon enough is logged in by it: no tab keeps it. */
 export const isLoginAddress = (url: string) => url.includes("/citywatch-auth.php?");
 
 /** The player whom an address attacks. */
