@@ -1,3 +1,4 @@
+import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
@@ -74,6 +75,17 @@ test("the list follows the player's fee, ticket, order and filters at once", asy
   }
   choices.showKind("Plushies", false);
   expect(keys(page)).toBe("mex-5 jap-5");
+});
+
+test("who looks at the market as Tourism Day begins can carry twice as much from then on", async () => {
+  the("SettingsProvider").stockCapacity = 19;
+  clock.stopAt(Date.UTC(2026, 8, 26, 10, 30));
+  const page = await open();
+  const stop = autorun(() => page.capacity);
+  expect(page.capacity).toBe(19);
+  clock.step(1000);
+  expect(page.capacity).toBe(38);
+  stop();
 });
 
 const flying = { status: { state: "Traveling", description: "Traveling to Japan" } };

@@ -65,6 +65,8 @@ export class ForeignStockPageState {
       {
         data: observableRef,
         items: observableRef,
+        // Time changes it, too.
+        capacity: false,
         _opened: observableRef,
         _pasts: observableRef,
         _given: false,

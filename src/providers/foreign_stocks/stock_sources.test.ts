@@ -9,8 +9,11 @@ beforeEach(async () => {
   app = await testApp();
   toasts = [];
   setToaster(({ title = "", text }) => {
-    toasts.push(title.trim() || text);
-    return () => undefined;
+    const said = title.trim() || text;
+    toasts.push(said);
+    return () => {
+      toasts = toasts.filter((one) => one !== said);
+    };
   });
   app.cloud.readRealtime = async () => null;
 });
@@ -68,4 +71,7 @@ test("when no site tells, the app's own copy does and keeps its age; without tha
   const uk = { ...tea, countryCode: "uni", country: "UNITED_KINGDOM", lastUpdated: 400, quantity: 0 };
   expect(await fetchStocks("ovik")).toEqual({ source: "cloud", timestamp: 900, stocks: [tea, uk] });
   expect(toasts).toEqual(["ALL SOURCES UNAVAILABLE", "SHOWING CACHED DATA"]);
+  answer({ ovik: found("jap"), prometheus: 500 });
+  await fetchStocks("ovik");
+  expect(toasts).not.toContain("SHOWING CACHED DATA");
 });

@@ -24,6 +24,8 @@ export interface StockData {
 
 const limitMs = 8000;
 const about = "stock sources";
+/** Takes back what was said of sources that didn't answer. */
+let endNotice: () => void = () => undefined;
 
 /** The sites in the player's order, then the app's own copy. Null: none of them tells; the player knows by then. */
 export async function fetchStocks(preferred: string): Promise<StockData | null> {
@@ -34,15 +36,16 @@ export async function fetchStocks(preferred: string): Promise<StockData | null> 
     const data = await askProvider(provider);
     if (!data) continue;
     const [first] = there;
+    endNotice();
     if (provider !== first) {
       const text = `${first!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API`;
-      showToast({ text, color: toastColors.orange, about });
+      endNotice = showToast({ text, color: toastColors.orange, about });
     }
     return data;
   }
   const copy = await askCloud();
   if (copy) {
-    showToast({
+    endNotice = showToast({
       title: "SHOWING CACHED DATA\n",
       text: `Main providers could not be reached. Showing cached data from Zendra Kuvo Database.
 
@@ -55,7 +58,7 @@ Please refresh to get live data when APIs are available again.`,
       about,
     });
   } else {
-    showToast({
+    endNotice = showToast({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.
 
