@@ -1,4 +1,5 @@
 import { asText, type JsonObject, type JsonValue, Real } from "../../utils/exact_json.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 
 /** One honor or medal, and how far the player is. */
 export interface Award {
@@ -42,8 +43,8 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
   return {
     id,
     group,
-    name: json.text("name", "").trim(),
-    description: json.text("description", ""),
+    name: HtmlParser.fix(json.text("name", "")).trim(),
+    description: HtmlParser.fix(json.text("description", "")),
     category: json.text("category", ""),
     isMedal: type === "Medal",
     achieve: json.number("achieve"),

@@ -1,6 +1,5 @@
 import { mdiInformationOutline, mdiMedal, mdiNumeric2Circle, mdiNumeric3Circle, mdiTrophyOutline } from "@mdi/js";
 import type { Award } from "../../models/awards/award.ts";
-import { HtmlParser } from "../../utils/html_parser.ts";
 import { grouped } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -22,13 +21,13 @@ export function AwardCard({ award }: { award: Award }) {
     <article className={`k-opening aw-card${achieve >= 1 ? " aw-done" : ""}`} aria-label={name}>
       <div className="aw-head">
         {isMedal && <Icon path={mdiMedal} />}
-        <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{HtmlParser.fix(name)}</h3>
+        <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{name}</h3>
         <span className="k-grow" />
         {mark && meaning && <IconButton path={mark} label={`${meaning} ${name}`} onTap={() => tell(meaning)} />}
         {achieve < 1 && <PinButton award={award} />}
       </div>
       <p className="aw-quiet">
-        <i>{HtmlParser.fix(description)}</i>
+        <i>{description}</i>
       </p>
       <AwardProgress award={award} />
       <p className="aw-foot">

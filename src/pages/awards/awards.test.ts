@@ -86,8 +86,8 @@ test.each([
     { daysLeft: Infinity, comment: "", current: 15, merit: "double" },
   ],
   [
-    { left: "12", next: true, triple: true },
-    { daysLeft: 12, merit: "next" },
+    { left: "12", next: true, triple: true, name: " Salt &amp; Pepper ", description: "Win <b>3</b> fights" },
+    { daysLeft: 12, merit: "next", name: "Salt & Pepper", description: "Win 3 fights" },
   ],
 ])("%j is read", (json, award) => expect(awardOf(json)).toMatchObject(award));
 

@@ -7,7 +7,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import type { GraphEntry } from "./awards_state.ts";
 
 const colors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
-const axis = 40;
+const axis = 48;
 const margin = 12;
 
 /** Of a value that has no logarithm there is no bar. */

@@ -6,6 +6,7 @@ import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { asList, asObject, type JsonObject, type JsonValue, Real, readJsonObject } from "../../utils/exact_json.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -38,7 +39,9 @@ function graphEntryOf(value: JsonValue): GraphEntry[] {
   const [name, circulation, achieved, , rarity] = asList(value) ?? [];
   if (typeof name !== "string") return [];
   const isAchieved = numberOf(achieved) !== 0;
-  return [{ name, circulation: numberOf(circulation), isAchieved, rarity: numberOf(rarity) }];
+  return [
+    { name: HtmlParser.fix(name).trim(), circulation: numberOf(circulation), isAchieved, rarity: numberOf(rarity) },
+  ];
 }
 
 /** One award that can't be read costs no other. */
@@ -180,7 +183,7 @@ export class AwardsState {
     const seen = new Set(
       (this._told?.awards ?? []).filter(({ category }) => !this.hidden.includes(category)).map(({ name }) => name),
     );
-    return (this._told?.graph ?? []).filter(({ name }) => seen.has(name.trim()));
+    return (this._told?.graph ?? []).filter(({ name }) => seen.has(name));
   }
 
   sortBy(sort: AwardsSortType) {
