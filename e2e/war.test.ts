@@ -92,7 +92,7 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   const [top = "", second = ""] = await names();
   const { x, y } = (await cards.nth(1).boundingBox())!;
   await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
-  await cards.nth(1).locator("xpath=ancestor::*[contains(@class, 'k-from-left')]").getByText("Pin").tap();
+  await cards.nth(1).locator("xpath=ancestor::*[contains(@class, 'k-swipe')]").getByText("Pin").tap();
   await first(second);
 
   await cards.first().getByText(second, { exact: true }).tap();

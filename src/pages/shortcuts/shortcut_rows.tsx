@@ -5,9 +5,9 @@ import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
+import { type Side, useSwipe } from "../../widgets/common/use_swipe.ts";
 import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
 import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
-import { type Side, useSwipe } from "../../widgets/shortcuts/use_swipe.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
@@ -39,7 +39,8 @@ interface ActiveProps {
 export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => {
   const { row, handle, isDragging } = useSortableRow(idOf(shortcut), shortcut.name);
   const open = state.uncovered?.shortcut === shortcut ? state.uncovered.side : null;
-  const { shift, handlers } = useSwipe({ open, onOpen: (side) => state.uncover(shortcut, side), off: isDragging });
+  const uncover = (side: Side | null) => state.uncover(shortcut, side);
+  const { shift, handlers } = useSwipe({ open, onOpen: uncover, onTap: () => open && uncover(null), off: isDragging });
   const resting = open === null ? "0px" : open === "start" ? "25%" : "-25%";
   const style = { ...row.style, "--dx": shift === null ? resting : `${shift}px` } as CSSProperties;
   const action = (side: Side, label: string, path: string, run: (shortcut: Shortcut) => void) => (

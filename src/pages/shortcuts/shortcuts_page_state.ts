@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { customShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { kuvoIcon, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import type { Side } from "../../widgets/shortcuts/use_swipe.ts";
+import type { Side } from "../../widgets/common/use_swipe.ts";
 
 const orange = 0xffff9800;
 

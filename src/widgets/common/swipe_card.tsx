@@ -1,9 +1,10 @@
 import "./swipe_card.css";
 import { mdiDotsVertical } from "@mdi/js";
-import type { MouseEvent, ReactNode } from "react";
+import { type PointerEvent, type ReactNode, useState, type WheelEvent } from "react";
 import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { MenuButton } from "./menu_button.tsx";
+import { type Side, useSwipe } from "./use_swipe.ts";
 
 export interface CardAction {
   path: string;
@@ -20,46 +21,62 @@ interface Props {
   children: ReactNode;
 }
 
-/** A card that a finger pushes aside. Mouse and keyboard have a `CardMenu` with the same actions. */
-export function SwipeCard({ start = [], end = [], children }: Props) {
-  const card =
-    end.length === 0 ? (
-      <div>{children}</div>
-    ) : (
-      <div className="k-swipe">
-        <div>{children}</div>
-        <Pane actions={end} />
-      </div>
-    );
-  if (start.length === 0) return card;
-  return (
-    <div className="k-swipe k-from-left">
-      {card}
-      <Pane actions={start} />
-    </div>
-  );
-}
+const fromTheLeft: readonly (Side | null)[] = ["start", null, "end"];
+/** A trackpad goes on telling of a push for a while: it moves a card by one side only. */
+const wheelPauseMs = 150;
+let wheeledAt = 0;
 
-function Pane({ actions }: { actions: readonly CardAction[] }) {
-  const act = (run: () => void) => (event: MouseEvent<HTMLButtonElement>) => {
-    event.currentTarget.closest(".k-swipe")?.scrollTo({ left: 0, behavior: "smooth" });
+/** How much of the card gives way to them. */
+const partOf = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
+
+/** A card that is pushed aside by a finger, or two on a trackpad. Mouse and keyboard have a `CardMenu` with the same actions. */
+export function SwipeCard({ start = [], end = [], children }: Props) {
+  const [open, setOpen] = useState<Side | null>(null);
+  const parts = { start: partOf(start), end: partOf(end) };
+  const { shift, handlers } = useSwipe({ open, onOpen: setOpen, ...parts });
+  const resting = open && `${(open === "start" ? 100 : -100) * parts[open]}%`;
+  const to = shift === null ? resting : `${shift}px`;
+  const onPointerDown = (event: PointerEvent) => {
+    // A chart in the card has the finger for itself.
+    const isFree = event.pointerType !== "mouse" && !(event.target as Element).closest("figure");
+    if (isFree) handlers.onPointerDown(event);
+  };
+  const onWheel = ({ deltaX, deltaY, timeStamp }: WheelEvent) => {
+    const isSame = timeStamp - wheeledAt < wheelPauseMs;
+    wheeledAt = timeStamp;
+    if (isSame || Math.abs(deltaX) <= Math.abs(deltaY)) return;
+    const next = fromTheLeft[fromTheLeft.indexOf(open) + Math.sign(deltaX)];
+    if (next === null || (next && parts[next] > 0)) setOpen(next);
+  };
+  const act = (run: () => void) => {
+    setOpen(null);
     run();
   };
+  const pane = (side: Side, actions: readonly CardAction[]) =>
+    actions.length > 0 && (
+      <div className={`k-pane ${side}`} style={{ width: `${parts[side] * 100}%` }}>
+        {actions.map(({ path, label, color, run }) => (
+          <button
+            key={path}
+            type="button"
+            tabIndex={-1}
+            className="k-tap"
+            style={{ background: color }}
+            onClick={() => act(run)}
+          >
+            <Icon path={path} size="l" />
+            {label}
+          </button>
+        ))}
+      </div>
+    );
   return (
-    <div className={actions.length === 1 ? "k-pane k-narrow" : "k-pane"}>
-      {actions.map(({ path, label, color, run }) => (
-        <button
-          key={path}
-          type="button"
-          tabIndex={-1}
-          className="k-tap"
-          style={{ background: color }}
-          onClick={act(run)}
-        >
-          <Icon path={path} size="l" />
-          {label}
-        </button>
-      ))}
+    <div className="k-swipe" {...handlers} onPointerDown={onPointerDown} onWheel={onWheel}>
+      <div className={shift === null ? "still" : ""} style={to ? { transform: `translateX(${to})` } : undefined}>
+        {pane("start", start)}
+        {children}
+        {pane("end", end)}
+      </div>
     </div>
   );
 }

@@ -1,0 +1,78 @@
+import { type PointerEvent, useRef, useState } from "react";
+
+const slop = 10;
+/** Let go while it moves, a card goes on for so long. */
+const glideMs = 120;
+/** A finger that hasn't moved for so long rests. */
+const restMs = 80;
+
+/** Else the browser takes the swipe for a throw of its own, and the next tap anywhere only ends that. */
+let isPushing = false;
+const keepFinger = (event: Event) => isPushing && event.preventDefault();
+
+export type Side = "start" | "end";
+
+interface Options {
+  /** Which side is uncovered while no finger is on the card. */
+  open: Side | null;
+  onOpen(side: Side | null): void;
+  /** The finger has left where it came down. */
+  onTap?(): void;
+  /** The card is doing something else with the finger. */
+  off?: boolean;
+  /** How much there is to uncover, in parts of the card's width. */
+  start?: number;
+  end?: number;
+}
+
+/** A card that is pushed aside to uncover what can be done with it. `shift` is in px, to the right. */
+export function useSwipe({ open, onOpen, onTap, off, start = 0.25, end = 0.25 }: Options) {
+  const [shift, setShift] = useState<number | null>(null);
+  const press = useRef<{ x: number; y: number; from: number; to: number | null; speed: number; at: number }>(null);
+  /** How far it moves at most, to the left and to the right. */
+  const reach = ({ currentTarget: { clientWidth } }: PointerEvent) =>
+    [-end * clientWidth, start * clientWidth] as const;
+  const leave = ({ currentTarget }: PointerEvent) => {
+    currentTarget.removeEventListener("touchmove", keepFinger);
+    isPushing = false;
+    press.current = null;
+    setShift(null);
+  };
+  const handlers = {
+    onPointerDown(event: PointerEvent) {
+      const [left, right] = reach(event);
+      const from = open === null ? 0 : open === "start" ? right : left;
+      press.current = { x: event.clientX, y: event.clientY, from, to: null, speed: 0, at: event.timeStamp };
+      isPushing = false;
+      // React's own listeners may not answer.
+      event.currentTarget.addEventListener("touchmove", keepFinger, { passive: false });
+    },
+    onPointerMove(event: PointerEvent) {
+      const now = press.current;
+      if (!now || off) return;
+      const [dx, dy] = [event.clientX - now.x, event.clientY - now.y];
+      if (now.to === null) {
+        if (Math.abs(dx) < slop || Math.abs(dx) < Math.abs(dy)) return;
+        event.currentTarget.setPointerCapture(event.pointerId);
+        isPushing = true;
+      }
+      const [left, right] = reach(event);
+      const to = Math.max(left, Math.min(right, now.from + dx));
+      now.speed = (to - (now.to ?? now.from)) / Math.max(event.timeStamp - now.at, 1);
+      now.at = event.timeStamp;
+      now.to = to;
+      setShift(to);
+    },
+    onPointerUp(event: PointerEvent) {
+      const now = press.current;
+      if (now && now.to !== null) {
+        const [left, right] = reach(event);
+        const to = now.to + (event.timeStamp - now.at < restMs ? now.speed * glideMs : 0);
+        onOpen(to > right / 2 ? "start" : to < left / 2 ? "end" : null);
+      } else onTap?.();
+      leave(event);
+    },
+    onPointerCancel: leave,
+  };
+  return { shift, handlers };
+}
