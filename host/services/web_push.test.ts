@@ -1,5 +1,8 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BrowserNotice } from "../../src/platform/browser_notice.ts";
 import type { Notification } from "../../src/platform/notifications.ts";
 import type { PageQuestions } from "../../src/platform/platform.ts";
@@ -11,6 +14,9 @@ import { type Answer, type Pushed, type PushServer, Subscribed, startPushServer 
 import { webPushOf } from "./web_push.ts";
 
 const trusted = getCACertificates();
+/** The push service's certificate is made once: a program of its own does it. */
+const certificates = mkdtempSync(join(tmpdir(), "kuvo-push-"));
+afterAll(() => rmSync(certificates, { recursive: true }));
 const channel = { id: "Alerts", name: "Alerts", description: "" };
 let host: TestPlatform;
 let server: PushServer;
@@ -24,7 +30,7 @@ let desktop: TestDesktop | undefined;
 beforeEach(async () => {
   host = await testPlatform();
   [browsers, read, answers, desktop] = [new Map(), [], [], undefined];
-  server = await startPushServer(host.folder, ({ path, headers, body }) => {
+  server = await startPushServer(certificates, ({ path, headers, body }) => {
     const to = path.slice(1);
     read.push({ to, headers, notice: browsers.get(to)!.read(body) });
     return answers.shift() ?? [201];
