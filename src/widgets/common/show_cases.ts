@@ -1,6 +1,6 @@
 import type { DriveStep } from "driver.js";
 import { when } from "mobx";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { topLayer } from "../../utils/back_gesture.ts";
 import { loadFile } from "../../utils/load_file.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -24,6 +24,8 @@ export function startShowCases(cases: readonly ShowCase[]) {
   };
   if (due().length === 0) return;
   unawaited(async () => {
+    // Until then the player's session lies over what the tour points at.
+    await when(() => !find("AuthRecovery")?.view);
     const [{ driver }] = await loadFile(() => Promise.all([import("driver.js"), import("./show_cases.css")]));
     const fresh = due();
     if (fresh.length === 0) return;
