@@ -109,12 +109,15 @@ test("another player's own file takes with it what was told about the last one, 
     ["kuvo_trades", "of the second"],
     ["kuvo_zendraStatsSpies", "of the second"],
   ]);
+  vi.spyOn(device.cloud, "currentUser").mockResolvedValue({ uid: "second" });
+  const deletes = vi.spyOn(device.cloud, "deleteDocument").mockResolvedValue();
   const leaves = vi.spyOn(device.cloud, "signOut").mockResolvedValue();
   for (let time = 0; time < 2; time++) {
     await PrefsBackupService.scheduleImport(backup, "key");
     await PrefsBackupService.importIfScheduled(device);
   }
   expect(leaves).toHaveBeenCalledOnce();
+  expect(deletes.mock.calls).toEqual([["players", "second"]]);
   expect(await now()).toMatchObject({
     kuvo_alternativeKeysPlayer: 1,
     kuvo_trades: "of the first",

@@ -88,8 +88,10 @@ const playerKey = "kuvo_alternativeKeysPlayer";
 async function restore({ settings: taken }: BackupContent, { settings: database, keyValue, cloud, push }: Stores) {
   const last = await database.get(playerKey);
   if (last && taken.has(playerKey) && taken.get(playerKey) !== last) {
-    // The alert server would go on taking this device for the last player's.
+    // The alert server would go on taking this device for the last player's, and asking the game with their key.
     unawaited(push.deleteToken(), "push address");
+    const user = await cloud.currentUser().catch(() => null);
+    if (user) unawaited(cloud.deleteDocument("players", user.uid), "alert document");
     unawaited(cloud.signOut(), "cloud user");
   }
   await database.putAll([...taken]);
