@@ -1,10 +1,13 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
+import { awardFromJson } from "../../models/awards/award.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
 import AwardsPage from "./awards_page.tsx";
+import { PinButton } from "./pin_button.tsx";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -34,4 +37,19 @@ test("the next player sees nobody else's awards, and is asked before their own k
   await screen.findByRole("button", { name: "Show my awards" });
   expect(screen.queryByText("AWARDS LIST")).toBeNull();
   expect(list.mock.calls).toEqual([[app.game.key]]);
+});
+
+test("a pinned award has two buttons, but its pin is taken off once", async () => {
+  const award = awardFromJson("12", "Crimes", readJsonObject('{"awardType":"Honor","achieve":0.5,"name":"Thief"}'))!;
+  the("AwardsProvider").setPinned([award]);
+  const toggled = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
+  render(
+    <>
+      <PinButton award={award} />
+      <PinButton award={award} />
+    </>,
+  );
+  for (const button of screen.getAllByRole("button", { name: "Unpin Thief" })) fireEvent.click(button);
+  expect(await screen.findAllByRole("button", { name: "Pin Thief" })).toHaveLength(2);
+  expect(toggled).toHaveBeenCalledOnce();
 });

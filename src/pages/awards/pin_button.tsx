@@ -1,6 +1,5 @@
 import { mdiPin, mdiPinOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Award } from "../../models/awards/award.ts";
 import { mostPinned } from "../../providers/awards/awards_provider.ts";
@@ -28,15 +27,11 @@ async function toggle(award: Award) {
 
 /** Pins an award at the site, or takes its pin off; it rests while the site is asked. */
 export const PinButton = observer(({ award }: { award: Award }) => {
-  const [isBusy, setIsBusy] = useState(false);
-  const isPinned = the("AwardsProvider").isPinned(award);
+  const awards = the("AwardsProvider");
+  const isPinned = awards.isPinned(award);
+  const isBusy = awards.isAsked(award);
   const run = () => {
-    if (isBusy) return;
-    setIsBusy(true);
-    unawaited(
-      toggle(award).finally(() => setIsBusy(false)),
-      "award's pin",
-    );
+    if (!isBusy) unawaited(toggle(award), "award's pin");
   };
   return (
     <IconButton

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Award } from "../../models/awards/award.ts";
 import { platform } from "../../platform/platform.ts";
@@ -11,13 +11,19 @@ export const mostPinned = 3;
 /** The awards that the player has pinned at the site. */
 export class AwardsProvider {
   pinnedList: readonly Award[] = [];
+  private readonly _asked = observable.set<string>();
 
   constructor() {
-    makeAutoObservable(this, { pinnedList: observableRef }, { autoBind: true });
+    makeAutoObservable<this, "_asked">(this, { pinnedList: observableRef, _asked: false }, { autoBind: true });
   }
 
   isPinned({ name }: Award) {
     return this.pinnedList.some((award) => award.name === name);
+  }
+
+  /** The site is changing its pin: who asks again meanwhile would undo that. */
+  isAsked({ name }: Award) {
+    return this._asked.has(name);
   }
 
   setPinned(awards: readonly Award[]) {
@@ -44,14 +50,17 @@ export class AwardsProvider {
   }
 
   /** What is pinned afterwards. Null: nobody knows, or by now another player is there. */
-  private async _toggle({ id }: Award): Promise<readonly string[] | null> {
+  private async _toggle({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
+    this._asked.add(name);
     try {
       const answer = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
       return playerId === the("UserController").playerId ? answer.list("pinnedAwards").map(String) : null;
     } catch (error) {
       log(`Award's pin: ${errorText(error)}`);
       return null;
+    } finally {
+      runInAction(() => this._asked.delete(name));
     }
   }
 }
