@@ -138,13 +138,20 @@ export default ForeignStockPage;
 const sites = { ovik: "OVIK", prometheus: "Prometheus" };
 
 /** Who told, and how long ago. */
-const Source = observer(({ state: { data, load } }: Props) => {
+const Source = observer(({ state: { data, load, isLoading } }: Props) => {
   const { source, timestamp } = data!;
   const age = useOnClock((now) => ageText(now - timestamp * 1000));
   return (
     <div className="fs-source">
       <span>Last server update: {age === "" ? "seconds ago" : `${age} ago`}</span>
-      <IconButton small size="s" path={mdiRefresh} label="Refresh" onTap={() => unawaited(load, "foreign stocks")} />
+      <IconButton
+        small
+        size="s"
+        path={mdiRefresh}
+        label={isLoading ? "Refreshing" : "Refresh"}
+        className={isLoading ? "fs-busy" : ""}
+        onTap={() => unawaited(load, "foreign stocks")}
+      />
       {source === "cloud" ? (
         <b className="k-red">CACHED DATA</b>
       ) : (

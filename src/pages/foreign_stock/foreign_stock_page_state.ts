@@ -71,7 +71,7 @@ export class ForeignStockPageState {
         _pasts: observableRef,
         _given: false,
         _left: false,
-        _loading: false,
+        _loading: observableRef,
       },
       { autoBind: true },
     );
@@ -85,11 +85,18 @@ export class ForeignStockPageState {
     return this.own?.travel ?? null;
   }
 
+  /** Slow sources may take half a minute. */
+  get isLoading() {
+    return this._loading !== undefined;
+  }
+
   /** Asks everybody anew; who pulls meanwhile shares the answer. */
   load(): Promise<void> {
-    this._loading ??= this._load().finally(() => {
-      this._loading = undefined;
-    });
+    this._loading ??= this._load().finally(() =>
+      runInAction(() => {
+        this._loading = undefined;
+      }),
+    );
     return this._loading;
   }
 

@@ -56,7 +56,7 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
         help="Affects all travel time-based calculations"
         value={settings.travelTicket}
         options={tickets}
-        onChange={settings.changeTravelTicket}
+        onChange={(ticket) => settings.changeTravelTicket(ticket)}
       />
       <SelectRow
         label="Preferred data provider"

@@ -1,0 +1,30 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { the } from "../../config/registry.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+  await the("SettingsProvider").loaded;
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+});
+
+test("what the player chooses here is kept: ticket, source of the data and a fee that can be one", () => {
+  const settings = the("SettingsProvider");
+  render(<StocksOptionsDialog onClose={() => undefined} />);
+  const choose = (list: number, name: string) => {
+    fireEvent.mouseDown(screen.getAllByRole("combobox")[list]!);
+    fireEvent.click(screen.getByRole("option", { name }));
+  };
+  choose(0, "Private");
+  choose(1, "Prometheus");
+  const fee = screen.getByRole("textbox", { name: "Market selling fee (%)" });
+  for (const value of ["10", "150", ""]) fireEvent.change(fee, { target: { value } });
+  const { travelTicket, foreignStocksDataProvider, foreignStockSellingFee } = settings;
+  expect([travelTicket, foreignStocksDataProvider, foreignStockSellingFee]).toEqual(["wlt", "prometheus", 10]);
+});
