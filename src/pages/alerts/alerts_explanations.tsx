@@ -45,7 +45,9 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
         Depending on your API permissions, more detailed information about the attack, location, etc., will be available
         in the Chaining section of the app, as explained below:
       </p>
-      {access === "granted" ? (
+      {access === "checking" ? (
+        <p>{condition}</p>
+      ) : access === "granted" ? (
         <>
           <p className="k-green">
             <b>You HAVE Faction API access</b>

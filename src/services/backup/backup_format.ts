@@ -183,6 +183,20 @@ export function readBackup(text: string, key: string): BackupContent {
   return { settings: taken, isFromElsewhere };
 }
 
+/** They take the place of the player's own, switched off. */
+export const hasOthersScripts = ({ isFromElsewhere, settings: taken }: BackupContent) =>
+  isFromElsewhere && taken.has(scripts);
+
+/** Whether it has the form of a backup: without the key nobody can tell more. */
+export function mayBeBackup(text: string): boolean {
+  if (plainDocument(text)) return true;
+  try {
+    return fromBase64(text).length > 0;
+  } catch {
+    return false;
+  }
+}
+
 /** Whether the app knows anything of what is in there: other programs write such files, too. */
 export const hasKnownSettings = ({ settings: taken }: BackupContent) =>
   [...taken.keys()].some((key) => Object.hasOwn(settings, key));

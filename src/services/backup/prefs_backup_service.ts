@@ -5,7 +5,13 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { mirroredKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
-import { type BackupContent, type BackupExportMode, readBackup, writeBackup } from "./backup_format.ts";
+import {
+  type BackupContent,
+  type BackupExportMode,
+  hasOthersScripts,
+  readBackup,
+  writeBackup,
+} from "./backup_format.ts";
 
 const note = (text: string) => log(text, "Backup");
 
@@ -63,8 +69,7 @@ export const PrefsBackupService = {
       if (typeof text !== "string" || typeof key !== "string") throw new Error("The file is gone");
       const content = readBackup(text, key);
       await restore(content, stores);
-      const hasScripts = content.settings.has("kuvo_userScriptsList");
-      outcome = content.isFromElsewhere && hasScripts ? "restored with others' scripts" : "restored";
+      outcome = hasOthersScripts(content) ? "restored with others' scripts" : "restored";
     } catch (error) {
       note(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }

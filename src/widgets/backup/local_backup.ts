@@ -5,6 +5,7 @@ import {
   backupName,
   decodeBackup,
   hasKnownSettings,
+  hasOthersScripts,
   inspectBackup,
   mostFileBytes,
   readBackup,
@@ -93,7 +94,7 @@ export function openBackup(text: string, key: string, fault: string): OpenedBack
     return {
       count: decodeBackup(text, key).size,
       isShareable: inspectBackup(text).mode === "shareable",
-      hasOthersScripts: content.isFromElsewhere && content.settings.has("kuvo_userScriptsList"),
+      hasOthersScripts: hasOthersScripts(content),
     };
   } catch {
     tellError(fault);

@@ -1,6 +1,12 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
-import { inspectBackup, mostFileBytes } from "../../services/backup/backup_format.ts";
+import {
+  hasOthersScripts,
+  inspectBackup,
+  mayBeBackup,
+  mostFileBytes,
+  readBackup,
+} from "../../services/backup/backup_format.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
@@ -9,15 +15,27 @@ import { OthersScripts } from "./confirm_restore_dialog.tsx";
 import { KeyField } from "./key_field.tsx";
 import { openBackup, restoreBackup, tellError, textOf } from "./local_backup.ts";
 
+/** What a file tells without a key. Null: it is no backup. */
+function lookInto(bytes: Uint8Array) {
+  const text = textOf(bytes);
+  if (text === null || !mayBeBackup(text)) return null;
+  let bringsScripts = false;
+  try {
+    bringsScripts = hasOthersScripts(readBackup(text, ""));
+  } catch {
+    // It has a key, so it is the player's own.
+  }
+  return { text, bringsScripts, ...inspectBackup(text) };
+}
+
 /** A file that the player opened with the app. It may be anything. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = useOpenPage();
-  const [text] = useState(() => textOf(bytes));
-  const [inspected] = useState(() => text !== null && inspectBackup(text));
+  const [file] = useState(() => lookInto(bytes));
   const [key, setKey] = useState("");
   const [isBusy, setIsBusy] = useState(false);
 
-  if (text === null || !inspected) {
+  if (!file) {
     return (
       <KuvoDialog title="Import preferences" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
         {bytes.length > mostFileBytes
@@ -26,7 +44,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
       </KuvoDialog>
     );
   }
-  const { isProtected, mode } = inspected;
+  const { text, isProtected, mode, bringsScripts } = file;
   const restore = () => {
     if (isProtected && key.trim() === "") {
       tellError("No key entered");
@@ -56,13 +74,11 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
       <div className="bk-content">
         <p>A backup file was detected. Importing will overwrite ALL current settings</p>
         {mode === "shareable" && (
-          <>
-            <p>
-              <i>This is a shareable backup, so no password is needed. Sensitive auth-related data was excluded.</i>
-            </p>
-            <OthersScripts />
-          </>
+          <p>
+            <i>This is a shareable backup, so no password is needed. Sensitive auth-related data was excluded.</i>
+          </p>
         )}
+        {bringsScripts && <OthersScripts />}
         {isProtected && <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={restore} autoFocus />}
         <b>The app restarts to apply changes</b>
       </div>
