@@ -52,6 +52,25 @@ test("what the player dismisses stays away, also when the game moves the landing
   expect(await titles()).toEqual([]);
 });
 
+test("a race that waits like the last one, which the player dismissed, is shown; a mere try brings nothing back", async () => {
+  const { liveUpdates, notifications } = device;
+  const waiting = {
+    subject: "waiting",
+    title: "Waiting to race",
+    body: "Start time pending",
+    until: now + 60 * minute,
+  };
+  await liveUpdates.show("racing", waiting);
+  const { purpose, id } = (await notifications.shown())[0]!;
+  await notifications.dismiss(purpose, id);
+  await vi.waitFor(async () => expect(await liveUpdates.shown("racing")).toBeNull());
+  expect(await liveUpdates.show("racing", { ...waiting, isTest: true })).toBe("started");
+  await liveUpdates.end("racing");
+  expect(await liveUpdates.show("racing", waiting)).toBe("over");
+  await liveUpdates.show("racing", { ...waiting, subject: "racing", title: "Currently racing" });
+  expect(await liveUpdates.show("racing", waiting)).toBe("updated");
+});
+
 test("only what reads differently is told anew", async () => {
   const { liveUpdates, notifications } = device;
   const update = trip(now + 30 * minute);

@@ -56,6 +56,7 @@ class LiveSessions implements LiveUpdates {
   async show(kind: LiveUpdateKind, update: LiveUpdate) {
     const { shown, over } = await this._read(kind);
     const isOver =
+      !update.isTest &&
       over?.subject === update.subject &&
       Math.abs((over.to ?? 0) - (update.to ?? 0)) < correctionMs &&
       clock.since(over.at) < rememberedMs;
@@ -82,7 +83,11 @@ class LiveSessions implements LiveUpdates {
 
   private async _put(kind: LiveUpdateKind, update: LiveUpdate, before?: LiveUpdate) {
     const { title, body, from, to, flight } = update;
-    await this._kept.change((all) => void all.set(kind, { ...all.get(kind), shown: update }));
+    await this._kept.change((all) => {
+      // After another one, what reads like the last one is new: most races end alike.
+      const over = update.isTest ? all.get(kind)?.over : undefined;
+      all.set(kind, { shown: update, over });
+    });
     await scheduleOf(this._context).set(purpose, kind, (update.afterwards && to) ?? update.until, kind);
     const live = { from, to, flight };
     const notification = { purpose, ...looks[kind], title, body, channel, ongoing: true, live };
