@@ -445,7 +445,10 @@ test("a cookie keeps every property when it is written as it was read", async ()
   expect(await views.cookies(url)).toEqual([{ ...full, value: "2" }]);
   await views.deleteCookie(url, "full", ".game.test", "/a", full.partition);
   expect(await views.cookies(url)).toEqual([]);
-  await expect(views.setCookie(url, { name: "over", value: "1", expiresMs: Date.now() - 1000 })).rejects.toThrow();
+  await views.setCookie(url, { name: "over", value: "1" });
+  const refused: Partial<Cookie>[] = [{ expiresMs: Date.now() - 1000 }, { value: "1; 2" }, { domain: "other.test" }];
+  for (const one of refused) await expect(views.setCookie(url, { name: "over", value: "1", ...one })).rejects.toThrow();
+  expect(await views.cookies(url)).toMatchObject([{ name: "over", value: "1" }]);
 });
 
 test("the game's session is kept, restored as it was, and ended for good", async () => {

@@ -106,9 +106,17 @@ export async function cookiesOf({ helper, browser }: Chromium, url: string): Pro
 }
 
 export async function setCookie(chromium: Chromium, url: string, { expiresMs, partition, ...cookie }: Cookie) {
+  const { hostname } = new URL(url);
+  // Chromium lets the app set those of any site, and takes one that is over for the wish to delete it.
+  if (cookie.domain && !isWithin(hostname, cookie.domain.toLowerCase()))
+    throw new PlatformError("refused", `${hostname} can't have cookies for ${cookie.domain}`);
+  if (expiresMs !== undefined && expiresMs <= Date.now())
+    throw new PlatformError("refused", "A cookie can't end in the past");
   const expires = expiresMs === undefined ? undefined : expiresMs / 1000;
-  await chromium.helper.send("Network.setCookie", { url, ...cookie, expires, partitionKey: partition });
-  // Chromium is content with whatever it is given, and leaves out what breaks its rules.
+  // Chromium leaves out what breaks its rules, and seldom says so.
+  await chromium.helper
+    .send("Network.setCookie", { url, ...cookie, expires, partitionKey: partition })
+    .catch(() => undefined);
   const { cookies } = await chromium.browser.send("Storage.getCookies");
   if (!cookies.some(({ name, value }) => name === cookie.name && value === cookie.value))
     throw new PlatformError("refused", "The browser doesn't take this cookie");

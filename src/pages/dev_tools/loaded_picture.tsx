@@ -4,6 +4,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 
+const drawingType = "image/svg+xml";
+
 interface Props {
   page: ToolPage;
   url: string;
@@ -22,8 +24,9 @@ export function LoadedPicture({ page, url, type, size }: Props) {
     const load = async () => {
       const bytes = await page.controller?.view.loadedFile(url).catch(() => null);
       if (isGone) return;
-      // As the source of an image not even a drawing runs scripts.
-      if (bytes) made = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type }));
+      // As the source of an image not even a drawing runs scripts. Unlike others, it is known only by its type.
+      const is = bytes?.[0] === "<".charCodeAt(0) ? drawingType : type;
+      if (bytes) made = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: is }));
       setSource(made);
       setIsBroken(!bytes);
     };
