@@ -1,7 +1,7 @@
-import { createHash, randomBytes } from "node:crypto";
+import { createHash } from "node:crypto";
+import bcrypt from "bcryptjs";
 import type { GameLogin, KnownLogin, LoginMethod, LoginRefusal } from "../../src/platform/game_login.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { bcrypt } from "../../src/utils/bcrypt.ts";
 import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
@@ -30,8 +30,9 @@ async function understood<T>(work: () => Promise<T>): Promise<T> {
 
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
+const rounds = 10;
 /** The token by which the game knows the login later; each login makes a new one. */
-const tokenFor = async (hash: string) => base64(await bcrypt(hash, randomBytes(16)));
+const tokenFor = async (hash: string) => base64(await bcrypt.hash(hash, rounds));
 
 export function createGameLogin(context: HostContext): GameLogin {
   const { config } = context;

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { isBcryptOf } from "../../src/utils/bcrypt.ts";
+import bcrypt from "bcryptjs";
 import { asInt, asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import type { Player } from "../state.ts";
 import type { Reply, Subject } from "../subject.ts";
@@ -70,7 +70,8 @@ const steps: Record<string, Step> = {
   async getInitData(world, sent) {
     const player = played(world).find(({ id }) => id === asInt(sent.get("player_id")));
     const token = Buffer.from(asText(sent.get("stoken")) ?? "", "base64").toString();
-    if (!player || !(await isBcryptOf(token, player.login.hash))) return refused("Unknown token");
+    if (!player || !token.startsWith("$2b$10$") || !(await bcrypt.compare(player.login.hash, token)))
+      return refused("Unknown token");
     return granted(world, player);
   },
 };
