@@ -172,7 +172,9 @@ export class AuthRecoveryWidgetState {
     unawaited(this._countDown(finalRecovery, over.signal), "countdown");
     try {
       const isFound = missing === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
-      if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
+      // The page may have ended while a new player signed in, who had no alerts to lose.
+      const tells = missing === "user";
+      if (isFound || (await this._createAnonymousUserAndRecover(trace, tells))) return;
       // Whoever is in the app by now isn't taken out of it again.
       if (this.view === "waiting") this._show("timedOut");
       else showToast({ text: notSignedIn, color: toastColors.orange, seconds: 10 });
