@@ -67,6 +67,9 @@ test("once logged in the player sees the pages that they open, also when the gam
   await expect
     .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: patience })
     .not.toContain("PHPSESSID");
+  await tap("Browser");
+  await sees("Login");
+  await tap("Close browser");
   await app.kill();
   const anew = page.waitForEvent("load");
   await app.start();

@@ -20,6 +20,8 @@ const ours: Tree = {
   custom_handlers: { enabled: false },
   printing: { enabled: false },
   hardware: { screen_capture_enabled: false },
+  // Each tab's history is the app's. Chromium's own would keep who visited what, and addresses that log a player in.
+  history: { saving_disabled: true },
   credentials_enable_service: false,
   profile: {
     password_manager_enabled: false,

@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
+import { endSession } from "../../providers/web_view/session_cookie.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -122,7 +123,7 @@ export class NativeLoginWidgetState {
 
   async logOut() {
     the("NativeAuthProvider").lastAuthRedirect = 0;
-    await Promise.all([the("NativeUserProvider").eraseUserPreferences(), platform().webViews.endSession()]);
+    await Promise.all([the("NativeUserProvider").eraseUserPreferences(), endSession()]);
   }
 
   private _tell(text: string, color: number = toastColors.red) {

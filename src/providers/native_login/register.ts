@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { endSession } from "../web_view/session_cookie.ts";
 import { NativeAuthProvider } from "./native_auth_provider.ts";
 import { NativeUserProvider } from "./native_user_provider.ts";
 
@@ -25,6 +26,6 @@ export const nativeLogin: Feature = {
   },
   async anotherPlayer(id) {
     the("NativeAuthProvider").forgetPlayer();
-    await Promise.all([platform().gameLogin.forget(id), platform().webViews.endSession()]);
+    await Promise.all([platform().gameLogin.forget(id), endSession()]);
   },
 };

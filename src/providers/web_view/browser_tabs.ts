@@ -13,7 +13,7 @@ import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
-import { areUrlsEquivalent } from "./game_address.ts";
+import { areUrlsEquivalent, isOnGameSite } from "./game_address.ts";
 import { newTabOf, savedForm, tabSaveModelFromJson } from "./saved_tabs.ts";
 import { forgetSession, restoreSession } from "./session_cookie.ts";
 import { TabDetails } from "./tab_details.ts";
@@ -245,11 +245,24 @@ export class BrowserTabs {
       const hours = Math.floor((clock.now() - tab.lastUsedTime) / hourMs);
       if (hours < 24) return;
       if (!tab.webView || tab.isChainingBrowser || tab === this._current) continue;
-      const { url, chatRemovalActive } = tab;
-      tab.webView.dispose();
-      tab.webView = null;
-      tab.widget = { ...tab.widget, url, chatRemovalActive, allowDownloads: true, windowId: null };
+      this._sleep(tab);
       log(`Slept tab with ${hours} hours!`);
+    }
+  }
+  private _sleep(tab: TabDetails) {
+    const { url, chatRemovalActive } = tab;
+    tab.webView?.dispose();
+    tab.webView = null;
+    tab.widget = { ...tab.widget, url, chatRemovalActive, allowDownloads: true, windowId: null };
+  }
+
+  /** The tabs stay where they are, but load the game's pages anew: the one on screen at once, others when they are used. */
+  forgetGamePages() {
+    for (const tab of this.tabList) {
+      if (!tab.webView || !isOnGameSite(tab.url)) continue;
+      if (tab === this._current || tab.isChainingBrowser) {
+        this._renewPage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
+      } else this._sleep(tab);
     }
   }
 

@@ -1,3 +1,4 @@
+import { findMade } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -5,6 +6,12 @@ import { errorText, log } from "../../utils/log.ts";
 /** The next start doesn't log in with it. */
 export async function forgetSession() {
   await Promise.all([platform().webViews.forgetSession(), prefs.setWebViewSessionCookie("")]);
+}
+
+/** Logs the browser out of the game's website. What is open there no longer shows whose session it was. */
+export async function endSession() {
+  await platform().webViews.endSession();
+  findMade("WebViewProvider")?.forgetGamePages();
 }
 
 /** Logs the player back in to the game's website with the cookie of the last session. Without it they log in by hand. */

@@ -247,6 +247,18 @@ test("a tab that is shown wakes, and only its page runs", async () => {
   expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
 });
 
+test("once the game's session has ended no open page of the game shows it any more; other sites' stay", async () => {
+  await openTabs("a", "b");
+  browser.addTab({ url: "https://wiki.example/" });
+  browser.activateTab(2);
+  const [main, , shown, wiki] = browser.livePages;
+  browser.forgetGamePages();
+  const states = [main, shown, wiki].map((page) => (page as unknown as FakePage).state);
+  expect(states).toEqual(["gone", "gone", "running"]);
+  expect(browser.tabList.map(({ sleepTab }) => sleepTab)).toEqual([true, true, false, false]);
+  expect([pageOf(2).widget.url, pageOf(2).state]).toEqual([gameUrl("b"), "running"]);
+});
+
 test("hiding the browser puts tabs to sleep that were unused for a day, up to the first that was used", async () => {
   await buildScreen();
   for (const hours of [30, 1, 48]) browser.addTab({ lastUsedTime: start - hours * hour });

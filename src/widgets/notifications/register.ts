@@ -40,7 +40,12 @@ export const notifications: Feature = {
   },
   started: showWhatCame,
   resumed: showWhatCame,
-  anotherPlayer: forgetAlertsOfOthers,
+  async anotherPlayer(id) {
+    const { dismissToasts } = await import("../common/toasts.tsx");
+    // Some stay until they are closed, such as a message that didn't go out.
+    dismissToasts();
+    await forgetAlertsOfOthers(id);
+  },
 };
 
 async function showWhatCame() {

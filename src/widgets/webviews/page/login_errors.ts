@@ -15,6 +15,7 @@ interface Seen {
 }
 
 const readScript = `(() => {
+  if (!document.body) return null;
   const text = document.body.innerHTML;
   const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
   return {
@@ -60,9 +61,9 @@ export class LoginErrors {
   }
 
   /** Only the game itself may ask for its login. */
-  private async _look(): Promise<Seen | undefined> {
+  private async _look(): Promise<Seen | null | undefined> {
     if (!hasNativeLogin() || !this._page.isOnGame) return undefined;
-    return (await this._page.runScript(readScript)) as Seen | undefined;
+    return (await this._page.runScript(readScript)) as Seen | null;
   }
 
   private async _logIn() {
