@@ -64,6 +64,20 @@ test("a pin is the site's, and one player's session serves no other", async () =
   expect(logged.join("\n")).not.toMatch(/guard-|visit-|Basic /);
 });
 
+test("what is pinned while the awards are still on their way stays pinned", async () => {
+  const state = new AwardsState();
+  await state.allow();
+  const awards = the("AwardsProvider");
+  const award = state.shown.find(({ achieve }) => achieve < 1)!;
+  const older = await app.awards.list(app.game.key);
+  vi.spyOn(app.awards, "list").mockImplementationOnce(async () => {
+    await awards.addPinned(award);
+    return older;
+  });
+  await state.load();
+  expect(awards.isPinned(award)).toBe(true);
+});
+
 test("a session that the site has ended is begun anew, once", async () => {
   const { key, port } = app.game;
   await app.awards.list(key);

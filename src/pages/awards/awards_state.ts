@@ -137,6 +137,8 @@ export class AwardsState {
 
   private async _load(): Promise<void> {
     const { playerId, alternativeOvikKey } = the("UserController");
+    const pins = the("AwardsProvider");
+    const before = pins.pinnedList;
     const set = (fault: AwardsState["fault"]) =>
       runInAction(() => {
         this.fault = fault;
@@ -148,7 +150,8 @@ export class AwardsState {
         this._told = told;
         this.fault = null;
       });
-      the("AwardsProvider").setPinned(told.awards.filter(({ id }) => pinned.includes(id)));
+      // What the player has pinned meanwhile is newer.
+      if (pins.pinnedList === before) pins.setPinned(told.awards.filter(({ id }) => pinned.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
       set(isFailure(error, "refused") ? "user" : isFailure(error, "notConfigured") ? "off" : "site");
