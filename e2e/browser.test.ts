@@ -93,7 +93,7 @@ test("a player's fingers do in the game's pages what they do in any page", async
   await expect.poll(() => option.getAttribute("aria-selected")).toBe("true");
   await page.keyboard.press("Escape");
 
-  // To the very end, then its last heading is selected word by word and copied.
+  // To the very end, then the last story's heading is selected word by word and copied.
   await twin.page.evaluate("scrollTo(0, 1e6)");
   expect(await player.looksRight()).toBe(false);
   await expect
@@ -102,7 +102,7 @@ test("a player's fingers do in the game's pages what they do in any page", async
       return player.looksRight();
     })
     .toBe(true);
-  const heading = twin.page.locator("h5").last();
+  const heading = twin.page.locator("article h5").last();
   const line = (await heading.boundingBox())!;
   const top = twin.corner.y + line.y + line.height / 2;
   await fingers.hold({ x: 20, y: top });
