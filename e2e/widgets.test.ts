@@ -61,3 +61,14 @@ test("removed in the settings, it says so and can be placed again", async () => 
   await widget.getByRole("button", { name: "Place it again" }).tap();
   await energy().waitFor();
 });
+
+test("of a long status the time is never cut off", async () => {
+  const player = "MaraQuill";
+  await game(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });
+  await game(app.folder, "clock", { step: 5 });
+  await game(app.folder, "player", { player, hospital: 11_500 });
+  await widget.getByRole("button", { name: /^Refresh/ }).tap();
+  const time = widget.getByText("03h 11m", { exact: true });
+  await time.waitFor();
+  expect(await time.evaluate((element) => element.scrollWidth <= element.clientWidth)).toBe(true);
+});

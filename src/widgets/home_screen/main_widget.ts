@@ -46,7 +46,10 @@ export function mainWidget({ values, gameSite }: WidgetNews, isShort: boolean, d
     const isFlying = ["left", "right"].includes(text("travel")) && (text("status_color") === "blue" || isGoingHome);
     const sign = isFlying ? icon(mdiAirplane) : isAbroad ? icon(mdiCity) : dot();
     const action = isFlying ? "travel:clicked" : "status:clicked";
-    return leading(action, text("status"), "status", sign, draw("span", { class: "k-cut" }, text("status")));
+    // However long the country's name is, the time is there.
+    const [, words = "", time = ""] = /^(.*?)((?:\d+h )?\d+m)?$/.exec(text("status")) ?? [];
+    const left = time && draw("span", { class: "time" }, time);
+    return leading(action, text("status"), "status", sign, draw("span", { class: "k-cut" }, words), left);
   };
   const isGoingHome = text("status").startsWith("Repatriated");
   const isAbroad = text("travel") === "visiting" && text("status_color") === "blue";
