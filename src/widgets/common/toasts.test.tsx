@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { theme } from "./theme.ts";
-import Toasts, { dismissToasts, drawToast } from "./toasts.tsx";
+import Toasts, { dismissPassingToasts, dismissToasts, drawToast } from "./toasts.tsx";
 
 beforeEach(() => {
   clearRegistry();
@@ -35,6 +35,9 @@ test("a few messages at a time, each once; what has a button or waits for its en
   act(() => screen.getByText("Undo").click());
   later(300);
   expect(shown()).toEqual(["Requesting", "A waste"]);
+  act(dismissPassingToasts);
+  later(300);
+  expect(shown()).toEqual(["Requesting"]);
 });
 
 test("what no longer holds goes when its opposite is said", () => {

@@ -49,6 +49,10 @@ class ToastList {
   closeAll() {
     for (const { id } of this.shown) this.close(id);
   }
+  /** But for those that wait for the player. */
+  closePassing() {
+    for (const { id, seconds } of this.shown) if (seconds !== null) this.close(id);
+  }
 
   private _remove(id: number) {
     this.shown = this.shown.filter((one) => one.id !== id);
@@ -69,6 +73,7 @@ const isPassing = ({ seconds, action, content, isLeaving }: Toast) =>
 const toasts = new ToastList();
 export const drawToast = toasts.add;
 export const dismissToasts = toasts.closeAll;
+export const dismissPassingToasts = toasts.closePassing;
 
 /** Beside the app: an open dialog hides the rest of that from screen readers. */
 const Toasts = () =>

@@ -15,7 +15,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
 import { Empty } from "../common/states.tsx";
-import { dismissToasts } from "../common/toasts.tsx";
+import { dismissPassingToasts } from "../common/toasts.tsx";
 import { DeviceNoticesRow } from "./device_notices_row.tsx";
 import { LiveWords } from "./live_words.tsx";
 import { notificationIcon } from "./notification_icons.ts";
@@ -25,9 +25,9 @@ import "./notifications.css";
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
   const { shown, isOpen } = tray;
-  // They would cover what the player came for, and mostly say the same.
+  // They would cover what the player came for, and mostly say the same. A message that wasn't sent stays.
   useEffect(() => {
-    if (isOpen) dismissToasts();
+    if (isOpen) dismissPassingToasts();
   }, [isOpen]);
   return (
     <Sheet open={isOpen} onClose={tray.close} label="Notifications">
