@@ -50,6 +50,8 @@ test("a player hears once of what they switched on, in few letters if they like"
   expect(await later(1)).toEqual([]);
   expect(await later(3550)).toEqual(["Travel: You are about to land in Japan!"]);
   expect(await later(86_400)).toEqual(["Energy: Your energy is full!"]);
+  mara.plight = { flight: { from: "Japan", to: "Zendra", departed: world.now(), arrives: world.now() + 3600 } };
+  expect(await later(7200)).toEqual(["Travel: You have landed in Zendra!"]);
   mara.plight = { hospital: { until: world.now() + 600, place: "Zendra", details: "" } };
   expect(await later(1)).toEqual(["Hospital: You are in hospital!"]);
   await wants({ hospitalNotification: on, discrete: on });

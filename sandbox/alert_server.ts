@@ -118,7 +118,9 @@ export class AlertServer {
         if (wants[field] === true && before[state] !== now[state] && now[state] === begins) await tell(subject, texts);
       }
       if (wants.travelNotification === true && now.landing && before.landing?.arrives !== now.landing.arrives) {
-        await tell("Alerts travel", ["Travel", `You are about to land in ${now.landing.to}!`, "T"]);
+        // The clock may have been stepped over the landing, or the machine have slept through it.
+        const event = now.landing.arrives > this._world.now() ? "are about to land" : "have landed";
+        await tell("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
       }
       const watched = wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
       for (const name of watched.filter((one) => come.has(one))) {
