@@ -19,7 +19,8 @@ async function cancelAllWidgetBackgroundTasks() {
 /** Does what the schedule has for the widgets. False: the task failed. */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
   if (!task.startsWith(taskName)) return true;
-  await fetchAndPersistWidgetData();
+  // After a sleep of the machine all of them are due at once.
+  await fetchAndPersistWidgetData(true);
   // The last one may have been removed or forgotten, also meanwhile.
   if (!(await isAnyPlaced())) {
     await syncBackgroundRefreshWithWidgetInstallation();

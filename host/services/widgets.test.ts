@@ -79,6 +79,16 @@ test("a widget that was opened once is kept up to date until it is removed, also
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
 });
 
+test("tasks that are due together after the machine slept ask the game once", async () => {
+  await openWidget(main);
+  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  await fetchAndPersistWidgetData(true);
+  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  clock.step(60 * minute);
+  for (const after of ["", "_3", "_6"]) await widgetBackgroundTaskDispatcher(`wm_backgroundUpdate${after}`);
+  expect(ask).toHaveBeenCalledTimes(1);
+});
+
 test("a widget that nobody has looked at for a day is no longer kept, and comes back by itself", async () => {
   const page = await openWidget(main);
   await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
