@@ -6,6 +6,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
+import { askForNotices } from "../../providers/notifications/alert_places.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -35,6 +36,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const set = () => {
     // Both say what is wrong with them.
     if (![gain.check(), loss.check()].every((isRight) => isRight)) return;
+    if (gain.alert !== null || loss.alert !== null) askForNotices();
     close();
     unawaited(save(acronym ?? "", gain.alert, loss.alert), "stock alert");
   };

@@ -3,6 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { askForNotices } from "../../providers/notifications/alert_places.ts";
 import { analytics } from "../../services/analytics.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
@@ -100,6 +101,10 @@ const Stocks = observer(({ state, scroller }: { state: StockMarketState; scrolle
 const MainSwitch = observer(() => {
   const alerts = the("FirestoreHelper");
   const isOff = alerts.fault === "off";
+  const turn = (on: boolean) => {
+    if (on) askForNotices();
+    unawaited(alerts.subscribeToStockMarketNotification(on), "stock alerts");
+  };
   return (
     <div className="sm-top">
       <SwitchRow
@@ -111,7 +116,7 @@ const MainSwitch = observer(() => {
         }
         disabled={isOff}
         value={alerts.user?.stockMarketNotification === true}
-        onChange={(on) => unawaited(alerts.subscribeToStockMarketNotification(on), "stock alerts")}
+        onChange={turn}
       />
     </div>
   );

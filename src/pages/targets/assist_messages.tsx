@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
+import { askForNotices } from "../../providers/notifications/alert_places.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
@@ -9,13 +10,17 @@ export const AssistMessages = observer(() => {
   const alerts = the("FirestoreHelper");
   useEffect(() => unawaited(alerts.refresh(), "assist messages"), [alerts]);
   if (!alerts.user || alerts.fault === "off") return null;
+  const turn = (on: boolean) => {
+    if (on) askForNotices();
+    unawaited(alerts.toggleFactionAssistMessage(on), "assist messages");
+  };
   return (
     <FormSection title="Faction assistance">
       <SwitchRow
         label="Faction assist messages"
         help="Receive attack assist messages manually triggered by your faction mates"
         value={alerts.user.factionAssistMessage}
-        onChange={(next) => unawaited(alerts.toggleFactionAssistMessage(next), "assist messages")}
+        onChange={turn}
       />
     </FormSection>
   );

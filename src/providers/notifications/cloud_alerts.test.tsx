@@ -1,0 +1,36 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
+import SharePriceDialog from "../../pages/stock_market/share_price_dialog.tsx";
+import StockMarketAlertsPage from "../../pages/stock_market/stock_market_alerts_page.tsx";
+import { AssistMessages } from "../../pages/targets/assist_messages.tsx";
+import { standIn, testApp } from "../../testing.ts";
+
+const stock = { ...StockMarketStock.empty(), acronym: "FOG", currentPrice: 100, alertGain: 120 };
+
+test.each([
+  ["assist messages", () => <AssistMessages />, "switch", "Faction assist messages"],
+  ["stock alerts", () => <StockMarketAlertsPage />, "switch", "Stock Market notification"],
+  ["a price alert", () => <SharePriceDialog stock={stock} />, "button", "Set"],
+])("who turns on %s outside the alerts page is asked to allow notifications, too", async (_, View, role, name) => {
+  const app = await testApp({ plays: true });
+  onTestFinished(async () => {
+    cleanup();
+    await app.end();
+  });
+  const askOnce = vi.fn(async () => undefined);
+  standIn("DeviceNotices", { askOnce });
+  const done = async () => true;
+  standIn("FirestoreHelper", {
+    user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
+    refresh: async () => undefined,
+    toggleFactionAssistMessage: done,
+    subscribeToStockMarketNotification: done,
+    addStockMarketShare: done,
+  });
+  standIn("UserController", { apiKey: app.game.key, playerId: 1 });
+  standIn("DrawerPageState", { section: "stockMarket" });
+  render(<View />);
+  fireEvent.click(await screen.findByRole(role, { name: new RegExp(name) }));
+  expect(askOnce).toHaveBeenCalledOnce();
+});
