@@ -1,7 +1,6 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
-import { platform } from "../../platform/platform.ts";
-import { showBrowserToast } from "../../utils/toasts.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
@@ -9,10 +8,7 @@ import { LoadedPicture } from "./loaded_picture.tsx";
 import { formatBytes, formatMilliseconds, phasesOf, pictureType, type Resource, timeOf } from "./resources.ts";
 import { useZoom } from "./use_zoom.ts";
 
-async function copy(url: string) {
-  await platform().hand.copy(url);
-  showBrowserToast({ text: "URL copied to clipboard", seconds: 4 });
-}
+const copy = (url: string) => copyText(url, { text: "URL copied to clipboard", seconds: 4, ofBrowser: true });
 
 /** All that is known of a file that the page has loaded. */
 export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: ToolPage; onClose(): void }) {

@@ -2,9 +2,8 @@ import { mdiChevronDown, mdiChevronUp, mdiClose, mdiContentCopy, mdiDeleteOutlin
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type ReactNode, useState } from "react";
-import { platform } from "../../platform/platform.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
-import { showBrowserToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -60,10 +59,7 @@ interface EntryDialogProps {
   onClose(): void;
 }
 
-async function copy(value: string) {
-  await platform().hand.copy(value);
-  showBrowserToast({ text: "Value copied", seconds: 4 });
-}
+const copy = (value: string) => copyText(value, { text: "Value copied", seconds: 4, ofBrowser: true });
 
 /** All of an entry, and what can be done with it. */
 export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: EntryDialogProps) {

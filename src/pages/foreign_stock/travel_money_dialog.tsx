@@ -1,9 +1,9 @@
 import { mdiCash100, mdiContentCopy, mdiDomain, mdiSafeSquareOutline, mdiShieldHomeOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
-import { platform } from "../../platform/platform.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -51,10 +51,8 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
 }
 
 function Amount({ name, amount }: { name: string; amount: number }) {
-  const copy = async () => {
-    await platform().hand.copy(String(amount));
-    showToast({ text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 });
-  };
+  const said = { text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 };
+  const copy = () => copyText(String(amount), said);
   return (
     <button type="button" className="k-tap" onClick={() => unawaited(copy, "amount")}>
       <b>

@@ -5,7 +5,8 @@ import { useEffect, useState } from "react";
 import { encode } from "uqr";
 import type { WidgetName } from "../../platform/home_widgets.ts";
 import { platform } from "../../platform/platform.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { copyText } from "../../services/copy_text.ts";
+import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
@@ -19,14 +20,7 @@ function openHere(path: Path) {
   window.open(path, path, `popup,width=412,height=${sizes[path]}`);
 }
 
-async function copy(address: string) {
-  try {
-    await platform().hand.copy(address);
-    showToast({ text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 });
-  } catch {
-    showToast({ text: "The address can't be copied here.", seconds: 5 });
-  }
-}
+const copied = { text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 };
 
 function QrCode({ text }: { text: string }) {
   const { data, size } = encode(text, { border: 2 });
@@ -96,7 +90,7 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
           </p>
         )}
         {address && (
-          <Button variant="outlined" onClick={() => unawaited(copy(address), "widget's address")}>
+          <Button variant="outlined" onClick={() => unawaited(copyText(address, copied), "widget's address")}>
             Copy address
           </Button>
         )}

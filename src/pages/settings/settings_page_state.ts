@@ -5,11 +5,12 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../../services/notification_channels.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** After this long the player's status may well be another. */
@@ -123,8 +124,7 @@ export class SettingsPageState {
   }
 
   async copyKey() {
-    await platform().hand.copy(this.profile?.userApiKey ?? "");
-    showToast({
+    await copyText(this.profile?.userApiKey ?? "", {
       text: "API key copied to the clipboard, be careful!",
       color: toastColors.blue,
       seconds: 4,

@@ -5,8 +5,8 @@ import { useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
-import { platform } from "../../platform/platform.ts";
 import { seenTotal } from "../../providers/strength/strength.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { attackUrl } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { counted, formatBigNumbers } from "../../utils/numbers.ts";
@@ -65,9 +65,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
     return `${[target, ...chosen, url].join("\n")}\n`;
   };
   const copy = async () => {
-    await platform().hand.copy(message());
-    showToast({ text: "Copied to the clipboard!", color: toastColors.green });
-    close();
+    if (await copyText(message(), { text: "Copied to the clipboard!", color: toastColors.green })) close();
   };
   const { factionId } = the("UserController");
   const chat = find("SendbirdController");

@@ -2,10 +2,10 @@ import "./player_card.css";
 import { mdiContentCopy, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
 import type { FriendModel } from "../../models/friends/friend_model.ts";
-import { platform } from "../../platform/platform.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -13,10 +13,8 @@ import { LifeBar } from "./life_bar.tsx";
 import { PresenceMark, StateMark } from "./marks.tsx";
 
 function copy(text: string, what: string) {
-  unawaited(async () => {
-    await platform().hand.copy(text);
-    showToast({ text: `${what} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 });
-  }, "copy");
+  const said = { text: `${what} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };
+  unawaited(copyText(text, said), "copy");
 }
 
 type Line = readonly [label: string, value: ReactNode];

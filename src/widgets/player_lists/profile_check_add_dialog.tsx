@@ -2,7 +2,7 @@ import { mdiContentCopy, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@md
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { platform } from "../../platform/platform.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -34,10 +34,7 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
 export default ProfileCheckAddDialog;
 
 function CopyButton({ word, text }: { word: string; text: string }) {
-  const copy = async () => {
-    await platform().hand.copy(text);
-    showToast({ text: `${word} copied!`, color: toastColors.blue, seconds: 1 });
-  };
+  const copy = () => copyText(text, { text: `${word} copied!`, color: toastColors.blue, seconds: 1 });
   return (
     <Button
       variant="outlined"

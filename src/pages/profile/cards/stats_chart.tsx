@@ -5,6 +5,7 @@ import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
+import { copyText } from "../../../services/copy_text.ts";
 import { openLink } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { cssColor } from "../../../utils/stored_color.ts";
@@ -91,9 +92,7 @@ function showReport(report: StatsReport) {
 
 function Report({ done, message, onClose }: StatsReport & { onClose(): void }) {
   const copy = async () => {
-    await platform().hand.copy(message);
-    onClose();
-    showToast({ text: "Copied to clipboard!", color: toastColors.green, seconds: 2 });
+    if (await copyText(message, { text: "Copied to clipboard!", color: toastColors.green, seconds: 2 })) onClose();
   };
   const openSite = () => {
     onClose();

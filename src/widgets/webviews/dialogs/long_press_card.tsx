@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
+import { copyText } from "../../../services/copy_text.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -12,14 +13,7 @@ import { downloadImage } from "../page/downloads.ts";
 const closesAfterMs = 5000;
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
-async function copyLink(link: string) {
-  try {
-    await platform().hand.copy(link);
-    showBrowserToast({ text: `Link copied to the clipboard: ${link}` });
-  } catch {
-    showBrowserToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange });
-  }
-}
+const copyLink = (link: string) => copyText(link, { text: `Link copied to the clipboard: ${link}`, ofBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
   void the("WebViewProvider").addTab({ url: secureAddress(url), inFront });

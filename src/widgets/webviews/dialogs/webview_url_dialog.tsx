@@ -21,6 +21,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { copyText } from "../../../services/copy_text.ts";
 import { gamePageOf } from "../../../services/game_page.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { addressFault, typedAddress } from "../../../services/secure_address.ts";
@@ -61,9 +62,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       return;
     }
     const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
-    const tell = () => showBrowserToast({ text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5 });
-    const refuse = () => showBrowserToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange });
-    unawaited(platform().hand.copy(url).then(tell, refuse), "copy address");
+    const said = { text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5, ofBrowser: true };
+    unawaited(copyText(url, said), "copy address");
   });
 
   const { tabTools } = page;

@@ -5,8 +5,8 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
-import { platform } from "../../../platform/platform.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { copyText } from "../../../services/copy_text.ts";
+import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
@@ -14,10 +14,8 @@ import { useOpenPage } from "../../common/open_page.ts";
 import { runCode, withPlainQuotes } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
-async function copy(text: string) {
-  await platform().hand.copy(text);
-  showBrowserToast({ text: "Terminal copied to the clipboard!", color: toastColors.green });
-}
+const copy = (text: string) =>
+  copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, ofBrowser: true });
 
 /** The terminal under a page with all the room there is. */
 const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
