@@ -42,6 +42,14 @@ function ask({ path = "/", method = "GET", body, headers }: Ask): Promise<[numbe
   });
 }
 
+/** A start that ends by itself. */
+const start = (folder: string, ...args: string[]) =>
+  spawnSync(
+    join(root, "node_modules/.bin/node"),
+    [join(root, "host/main.ts"), "--no-open", "--port", "0", "--data", folder, ...args],
+    { encoding: "utf8", timeout: patience },
+  );
+
 /** The status that a socket is turned away with; nothing when it opens. */
 function knock(path: string, headers: Record<string, string>, protocols: string[] = []) {
   return new Promise<unknown>((done) => {
@@ -179,6 +187,11 @@ test("the app comes up although nothing of its own can be read or written", asyn
   await rm(folder, { recursive: true, maxRetries: 20 });
 });
 
+test("a second start for the phone says that the running app lets no other device in", () => {
+  expect(start(app.folder).stdout).not.toContain("--listen");
+  expect(start(app.folder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
+});
+
 test("a start that can't succeed ends with one clear line and damages nothing", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-start-"));
   let count = 0;
@@ -193,12 +206,6 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
   const taken = createServer().listen(0, "127.0.0.1");
   await new Promise((done) => taken.once("listening", done));
   const { port } = taken.address() as AddressInfo;
-  const start = (...args: string[]) =>
-    spawnSync(
-      join(root, "node_modules/.bin/node"),
-      [join(root, "host/main.ts"), "--no-open", "--port", "0", "--data", join(folder, "data"), ...args],
-      { encoding: "utf8", timeout: patience },
-    );
   const mistakes: [string[], RegExp][] = [
     [["--port", String(port)], /Port \d+ is taken; choose another with --port/],
     [["--port", "x"], /There is no port x/],
@@ -215,7 +222,7 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
     [config('{"services":{"ovik":"ftp://a"}}'), /.* has a mistake: services.ovik must be an http or https address/],
   ];
   for (const [args, line] of mistakes) {
-    const { status, stdout, stderr } = start(...args);
+    const { status, stdout, stderr } = start(join(folder, "data"), ...args);
     expect(stderr.trimEnd(), args.join(" ")).toMatch(new RegExp(`^${line.source}$`));
     expect([status, stdout], args.join(" ")).toEqual([1, ""]);
   }

@@ -46,7 +46,11 @@ async function main() {
   const { folder, visit } = options;
   prepareFolder(folder);
   if (!lockFolder(folder)) {
-    show("Zendra Kuvo is running already", await wayIntoRunning(folder, visit), visit);
+    const way = await wayIntoRunning(folder, visit);
+    show("Zendra Kuvo is running already", way, visit);
+    // Whoever asks for their phone's way in would look for the code in vain.
+    if (options.listen !== undefined && way.address.startsWith("http:"))
+      say("It lets no other device in. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
   }
   keepLog(folder);
