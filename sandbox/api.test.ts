@@ -36,6 +36,7 @@ import { TravelModel } from "../src/models/travel/travel_model.ts";
 import { StatsCalculator } from "../src/services/stats_calculator.ts";
 import { clock } from "../src/utils/clock.ts";
 import { type JsonObject, readJsonObject } from "../src/utils/exact_json.ts";
+import { HtmlParser } from "../src/utils/html_parser.ts";
 import { onLog } from "../src/utils/log.ts";
 import { Api } from "./api.ts";
 import { totalOf } from "./subjects/gym.ts";
@@ -153,9 +154,12 @@ test("both forms of a reply say the same", () => {
   const [one, two] = [ask(about), ask(`${about}profile`)].map((reply) => OtherProfileAdapter.fromJson(reply));
   expect(two).toMatchObject({
     ...one,
-    bountyText: expect.stringContaining("$250,000"),
+    bountyText: expect.anything(),
     lastActionRelative: expect.anything(),
   });
+  for (const { bountyText } of [one!, two!]) {
+    expect(HtmlParser.fix(bountyText!)).toContain(`for $250,000 : "Ate Mara's sandwich"`);
+  }
 });
 
 test("what one reply says of a player, every other says too", () => {

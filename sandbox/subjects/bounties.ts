@@ -26,7 +26,7 @@ const { page, answer } = turningList("bounties.php", "Bounties", rows, "bounties
 export const bounties: Subject = {
   player: {
     bounty: named(
-      () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara&#39;s sandwich" } }),
+      () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
         if (key || chance("bounty", id) > 0.25) return null;
         return { amount: between(1, 80, "reward", id) * 25_000, reason: "Sings at night" };

@@ -273,7 +273,7 @@ export const players: Subject = {
         icons: iconsOf(call.world, asked(call), asked(call) === call.me).map(({ id, title, description, until }) => ({
           id,
           title,
-          description: description || null,
+          description: description ? escapeHtml(description) : null,
           until: until || null,
         })),
       }),
