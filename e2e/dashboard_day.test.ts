@@ -83,7 +83,7 @@ test("the dashboard follows a player's day from event to event, and each alert c
   const left = parts.reduce((sum, [, count, unit = ""]) => sum + Number(count) * (unitSeconds[unit] ?? 0), 0);
   await pass(left - 10 * minute);
   await shows("Status", [expect.stringMatching(/^(10|09)m \d\ds$/)]);
-  await alertWithin("rankedWar", 10 * minute);
+  await alertWithin("ranked war", 10 * minute);
   await pass(60 * minute);
   await shows("Status", ["GLOW", "vs", expect.stringMatching(/^[1-9]\d*\/3000$/)]);
 

@@ -10,12 +10,15 @@ interface Props {
   type?: NotificationType;
 }
 
+/** "rankedWar" as a screen reader should say it. */
+const spoken = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+
 /** The alert for one of the dashboard's events. */
 export const AlertButton = observer(({ event, type }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").alerts.reminders}
     subject={profileNotifications[event]}
-    name={event}
+    name={spoken(event)}
     kind={type}
     worded={type !== undefined}
   />
