@@ -65,7 +65,7 @@ test("messages leave the buttons of a dialog free", async () => {
   await page.getByLabel("Insert user ID").fill("2415838");
   await button("Add").click();
   await page.getByText("Added TobiasFenn!").waitFor();
-  const [message, close] = [page.locator(".k-toasts"), button("Close")];
+  const [message, close] = [page.locator(".k-toasts:not(.k-at-top)"), button("Close")];
   const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
   await expect.poll(async () => (await end()) <= (await close.boundingBox())!.y).toBe(true);
 });
