@@ -30,7 +30,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
     </li>
   );
   return (
-    <KuvoDialog onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
+    <KuvoDialog name="What is hidden" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       {hidden.length > 0 && (
         <section className="fs-hidden">
           <h2>Hidden stocks</h2>

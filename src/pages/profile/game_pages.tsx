@@ -37,7 +37,12 @@ export function GamePages({ launch }: { launch: ProfilePageState["launchBrowser"
         word="Pages"
         onTap={(event) => setAnchor(event.currentTarget)}
       />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={close}>
+      <Menu
+        open={anchor !== null}
+        anchorEl={anchor}
+        onClose={close}
+        slotProps={{ list: { "aria-label": "Pages of the game" } }}
+      >
         {places.map(([name, path, icon]) => (
           <Place
             key={name}

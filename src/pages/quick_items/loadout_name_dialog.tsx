@@ -20,6 +20,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
   };
   return (
     <KuvoDialog
+      name="Loadout"
       badge={{ path: mdiBagPersonal }}
       dismissible={false}
       onClose={onClose}

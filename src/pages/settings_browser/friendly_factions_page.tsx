@@ -100,6 +100,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   };
   return (
     <KuvoDialog
+      name="Add a friendly faction"
       badge={{ path: mdiAccountGroup }}
       onClose={onClose}
       actions={

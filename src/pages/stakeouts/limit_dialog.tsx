@@ -24,6 +24,7 @@ export function LimitDialog({ icon, limit, value, onSet, onClose }: Props) {
   });
   return (
     <KuvoDialog
+      name="Set a limit"
       badge={{ path: icon }}
       onClose={onClose}
       actions={

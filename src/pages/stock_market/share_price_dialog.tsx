@@ -42,6 +42,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   };
   return (
     <KuvoDialog
+      name={`Price alerts of ${acronym}`}
       badge={{ path: mdiChartLine }}
       dismissible={false}
       onClose={() => close()}

@@ -136,6 +136,7 @@ const UserScriptsRevertDialog = observer(({ state }: Props) => {
   const [overwriteExisting, setOverwriteExisting] = useState(false);
   return (
     <KuvoDialog
+      name="Restore the example scripts"
       badge={{ path: mdiBackupRestore }}
       onClose={state.closeDialog}
       dismissible={false}

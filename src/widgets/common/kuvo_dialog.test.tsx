@@ -19,10 +19,18 @@ test.each([
 ])("%s (dismissible: %s)", (_, act, dismissible, closed) => {
   const onClose = vi.fn();
   render(
-    <KuvoDialog onClose={onClose} dismissible={dismissible}>
+    <KuvoDialog name="Dialog" onClose={onClose} dismissible={dismissible}>
       Text
     </KuvoDialog>,
   );
   act();
   expect(onClose).toHaveBeenCalledTimes(closed);
 });
+
+test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }])(
+  "who doesn't see it hears what it is: %o",
+  (named) => {
+    render(<KuvoDialog {...named} onClose={vi.fn()} />);
+    expect(screen.getByRole("dialog", { name: "Wipe the list" })).toBeTruthy();
+  },
+);

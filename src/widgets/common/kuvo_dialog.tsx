@@ -5,10 +5,12 @@ import { isValidElement, type ReactElement, type ReactNode, useId } from "react"
 import { Icon } from "./icon.tsx";
 import { useFocusBack } from "./use_focus_back.ts";
 
-interface Props {
+/** Every dialog has a name for those who don't see it: its title or, without one, some words of its own. */
+type Named = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
+
+type Props = Named & {
   open?: boolean;
   onClose(): void;
-  title?: ReactNode;
   /** Sits in a circle half over the top edge. */
   badge?: { path: string; color?: string } | ReactElement;
   /** Buttons, bottom right; what destroys has the colour "error". */
@@ -17,10 +19,10 @@ interface Props {
   dismissible?: boolean;
   maxWidth?: number;
   children?: ReactNode;
-}
+};
 
 export function KuvoDialog(props: Props) {
-  const { open = true, onClose, title, badge, actions, dismissible = true, maxWidth = 400, children } = props;
+  const { open = true, onClose, title, name, badge, actions, dismissible = true, maxWidth = 400, children } = props;
   const titleId = useId();
   useFocusBack(open);
   return (
@@ -29,7 +31,9 @@ export function KuvoDialog(props: Props) {
       disableRestoreFocus
       onClose={(_, reason) => (dismissible || reason !== "backdropClick") && onClose()}
       aria-labelledby={title ? titleId : undefined}
-      slotProps={{ paper: { sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } } }}
+      slotProps={{
+        paper: { "aria-label": name, sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } },
+      }}
     >
       {badge && (
         <span className="k-dialog-badge">

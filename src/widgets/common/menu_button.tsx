@@ -30,7 +30,12 @@ export function MenuButton({ actions, ...button }: Props) {
     <>
       <IconButton {...button} onTap={(event) => setAnchor(event.currentTarget)} />
       {anchor && (
-        <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
+        <Menu
+          open
+          anchorEl={anchor}
+          onClose={() => setAnchor(null)}
+          slotProps={{ list: { "aria-label": button.label } }}
+        >
           {actions.map(({ path, label, more, isChosen, run }) => (
             <MenuItem
               key={label}

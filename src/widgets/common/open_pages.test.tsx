@@ -54,7 +54,7 @@ test("the keyboard goes into a page that opens and back to where it was, unless 
 test("what can't wait lies over an open dialog with all that is opened from it, and gives that back as it was", async () => {
   clearRegistry();
   const dialog = (
-    <KuvoDialog onClose={() => undefined}>
+    <KuvoDialog name="Dialog" onClose={() => undefined}>
       <input />
     </KuvoDialog>
   );

@@ -66,7 +66,9 @@ test("over a dialog they are in reach of screen readers, the app below isn't", (
   render(
     <ThemeProvider theme={theme}>
       <button type="button">Below</button>
-      <KuvoDialog onClose={() => undefined}>Text</KuvoDialog>
+      <KuvoDialog name="Dialog" onClose={() => undefined}>
+        Text
+      </KuvoDialog>
     </ThemeProvider>,
     { container: app },
   );

@@ -24,6 +24,7 @@ export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
   };
   return (
     <KuvoDialog
+      name="Add a player"
       badge={{ path: icon }}
       dismissible={false}
       onClose={onClose}

@@ -60,6 +60,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
 
   return (
     <KuvoDialog
+      name="Custom shortcut"
       onClose={onClose}
       dismissible={false}
       badge={<ShortcutIcon iconUrl={look.iconUrl} color={look.iconColor} size="l" />}

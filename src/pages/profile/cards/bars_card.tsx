@@ -125,6 +125,7 @@ function LifeBarDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: 
   };
   return (
     <KuvoDialog
+      name="Medical items"
       onClose={onClose}
       badge={{ path: mdiHospital, color: "var(--red)" }}
       maxWidth={300}

@@ -15,6 +15,7 @@ export default function PageDialog({ kind, text, initial }: Pages["PageDialog"])
   const accept = () => close({ accept: true, text: answer });
   return (
     <KuvoDialog
+      name="The page says"
       onClose={() => close({ accept: false })}
       actions={
         <>

@@ -44,7 +44,12 @@ function VaultsMenu({ onOpen, onOpenNew }: Props) {
   return (
     <>
       <IconButton path={mdiSafe} label="Vaults" onTap={(event) => setAnchor(event.currentTarget)} />
-      <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)}>
+      <Menu
+        open={anchor !== null}
+        anchorEl={anchor}
+        onClose={() => setAnchor(null)}
+        slotProps={{ list: { "aria-label": "Vaults" } }}
+      >
         {vaults.map(([name, path]) => entry(name, onOpen, path))}
         {the("SettingsProvider").useTabsFullBrowser &&
           vaults.map(([name, path]) => entry(`${name} (new tab)`, onOpenNew, path))}

@@ -32,7 +32,7 @@ export const PageList = observer(({ state }: { state: PictureState }) => {
     </>
   );
   return (
-    <KuvoDialog onClose={() => state.chooseFromList(null)} actions={actions}>
+    <KuvoDialog name="Options" onClose={() => state.chooseFromList(null)} actions={actions}>
       <div
         role="listbox"
         aria-multiselectable={several}
