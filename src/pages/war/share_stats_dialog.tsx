@@ -6,6 +6,7 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
 import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -25,8 +26,7 @@ async function shareText(members: readonly Told[]) {
   const { hand } = platform();
   const text = statsText(members, the("SettingsProvider"));
   if ((await hand.shareText(text)) !== "unavailable") return;
-  await hand.copy(text);
-  showToast({ text: "Stats copied to clipboard!", color: toastColors.green });
+  await copyText(text, { text: "Stats copied to clipboard!", color: toastColors.green });
 }
 
 async function shareTable(members: readonly Told[]) {

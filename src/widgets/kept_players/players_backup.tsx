@@ -15,6 +15,7 @@ import {
   readBackup,
 } from "../../providers/kept_players/players_backup.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import { copyText } from "../../services/copy_text.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -52,8 +53,8 @@ const share = <P extends Noted>(props: Props<P>) =>
 
 const copy = <P extends Noted>(props: Props<P>) =>
   give(props, async (text) => {
-    await platform().hand.copy(text);
-    told(`${props.list.players.length} ${props.list.name} copied to clipboard!`);
+    const said = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
+    await copyText(text, { text: said, color: toastColors.green });
   });
 
 interface Outcome {

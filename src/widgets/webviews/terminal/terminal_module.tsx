@@ -3,7 +3,8 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { copyText } from "../../../services/copy_text.ts";
+import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
@@ -28,8 +29,7 @@ export function terminalModule(page: ToolPage): PageModule {
 async function share(text: string) {
   const { hand } = platform();
   if ((await hand.shareText(text)) !== "unavailable") return;
-  await hand.copy(text);
-  showBrowserToast({ text: "Terminal copied to the clipboard!", color: toastColors.green });
+  await copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, ofBrowser: true });
 }
 
 const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
