@@ -2,6 +2,9 @@ import { type PointerEvent, useRef } from "react";
 
 const far = 40;
 
+/** Else the browser takes the swipe for a throw of its own, and the next tap anywhere only ends that. */
+const keepFinger = (event: Event) => event.preventDefault();
+
 /** Handlers for swipes on a bar: to the left −1, to the right 1; up or down is the other one. */
 export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
   const start = useRef<{ x: number; y: number } | null>(null);
@@ -11,6 +14,8 @@ export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: ((
     onPointerDown(event: PointerEvent) {
       start.current = { x: event.clientX, y: event.clientY };
       swiped.current = false;
+      // React's own listeners may not answer.
+      event.currentTarget.addEventListener("touchmove", keepFinger, { passive: false });
     },
     onPointerUp(event: PointerEvent) {
       if (!start.current) return;
