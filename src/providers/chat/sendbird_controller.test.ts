@@ -57,7 +57,9 @@ async function seenBy(name: string): Promise<string> {
 }
 
 const shown = async () => (await app.notifications.shown()).filter(({ purpose }) => purpose === chatPurpose);
-const texts = async () => (await shown()).map(({ title, body }) => `${title}: ${body}`);
+/** Without the greeting that somebody sends after a few seconds. */
+const texts = async () =>
+  (await shown()).filter(({ body }) => !body.endsWith("are you there?")).map(({ title, body }) => `${title}: ${body}`);
 const settle = () => new Promise((done) => setTimeout(done, 150));
 
 beforeEach(async () => {

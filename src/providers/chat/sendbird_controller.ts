@@ -165,11 +165,15 @@ export class SendbirdController {
   }
   async keyRemoved() {
     const isNobody = the("UserController").playerId === 0;
-    await Promise.all([
+    const { chat, notifications } = platform();
+    await notifications.cancel(chatPurpose);
+    try {
       // Whoever has taken their place signs them out by signing in.
-      this.isConfigured && isNobody && platform().chat.disconnect(),
-      platform().notifications.cancel(chatPurpose),
-    ]);
+      if (this.isConfigured && isNobody) await chat.disconnect();
+    } finally {
+      // A message may have come until then.
+      await notifications.cancel(chatPurpose);
+    }
   }
 
   /** Always as who plays at this moment. Both calls leave at once: the page may end, and the host does them in this order. */
