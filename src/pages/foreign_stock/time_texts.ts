@@ -1,11 +1,9 @@
-import { the } from "../../config/registry.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { clock } from "../../utils/clock.ts";
 
 const hourMs = 3_600_000;
 const textOf = (ms: number) => {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  return new TimeFormatter(new Date(ms), currentTimeFormat, currentTimeZone);
+  return playerTime(ms);
 };
 
 /** "14:05 LT" */

@@ -1,8 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
-import { the } from "../../config/registry.ts";
 import type { Coverage, Item } from "../../models/items/items_model.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { dollars, grouped } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -45,8 +44,7 @@ export const ItemDetails = observer(({ state, entry: { id, item } }: { state: It
 });
 
 const Offers = observer(({ offers: { offers, readAt, fault } }: { offers: ItemOffers }) => {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  const { formatHour } = new TimeFormatter(new Date(readAt), currentTimeFormat, currentTimeZone);
+  const { formatHour } = playerTime(readAt);
   const hasSome = offers !== null && offers.length > 0;
   return (
     <>

@@ -1,10 +1,10 @@
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
 import { type ReminderLook, Reminders } from "../../providers/notifications/reminders.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { levelStart } from "../../services/loot_levels.ts";
 import { channelOf } from "../../services/notification_channels.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { leadOf } from "./lead_times.ts";
 
 interface Known {
@@ -33,8 +33,7 @@ const shared = {
 } satisfies Partial<ReminderLook>;
 
 function attackLook({ next, npcs }: LootSchedule): ReminderLook {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  const time = new TimeFormatter(new Date(next), currentTimeFormat, currentTimeZone).formatHour;
+  const time = playerTime(next).formatHour;
   const names = npcs.map(({ name }) => name);
   return {
     ...shared,

@@ -1,14 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { clock } from "../../utils/clock.ts";
 import { two } from "../../utils/numbers.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 
 /** "14:05 LT" */
 export function clockTimeOf(moment: number): string {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  return new TimeFormatter(new Date(moment), currentTimeFormat, currentTimeZone).formatHour;
+  return playerTime(moment).formatHour;
 }
 
 /** "01:05:09", "100:00:00"; never below zero. */

@@ -1,7 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { the } from "../../config/registry.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { counted } from "../../utils/numbers.ts";
 import { useHostIsLost } from "../../widgets/common/link_notice.tsx";
 import { Stale } from "../../widgets/common/states.tsx";
@@ -41,13 +40,12 @@ export function age(ms: number): string {
 
 /** How old the last figures are, and why there are no newer ones. */
 export const Outage = observer(({ page, reason }: CardProps & { reason: string }) => {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   const { serverTime } = page;
   const old = useOnClock((now) => age(now - serverTime.getTime()));
   useEffect(() => {
     document.body.classList.add("p-tells-outage");
     return () => document.body.classList.remove("p-tells-outage");
   }, []);
-  const { formatHour } = new TimeFormatter(serverTime, currentTimeFormat, currentTimeZone);
+  const { formatHour } = playerTime(serverTime);
   return <Stale text={`As of ${formatHour}, ${old}. ${reason}`} />;
 });

@@ -10,8 +10,8 @@ import type { StatsChartZendraStats } from "../../models/profile/stats_chart_mod
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { openLink } from "../../services/open_link.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -448,8 +448,7 @@ export class ProfilePageState {
 
   /** "14:05 LT tomorrow" */
   timeText(time: Date): string {
-    const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-    return new TimeFormatter(time, currentTimeFormat, currentTimeZone).formatHourWithDaysElapsed();
+    return playerTime(time).formatHourWithDaysElapsed();
   }
 
   private _set(values: Partial<ProfilePageState>) {

@@ -3,9 +3,9 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { type ListedWar, progressOf, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { grouped } from "../../utils/numbers.ts";
@@ -75,9 +75,8 @@ const nearMs = 6 * 86_400_000;
 
 /** A weekday says which day it is for a week only. */
 const Moment = observer(({ at }: { at: number | null | undefined }) => {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   const time = new Date((at ?? 0) * 1000);
-  const { formatDayWeek, formatDayMonth, formatHour } = new TimeFormatter(time, currentTimeFormat, currentTimeZone);
+  const { formatDayWeek, formatDayMonth, formatHour } = playerTime(time);
   const isNear = Math.abs(time.getTime() - clock.now()) < nearMs;
   return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });

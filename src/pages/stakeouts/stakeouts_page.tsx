@@ -6,7 +6,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -89,10 +89,10 @@ const MainSwitch = observer(() => {
 });
 
 const Silence = observer(() => {
-  const { currentTimeFormat, currentTimeZone, stakeoutsSleepTime } = the("SettingsProvider");
+  const { stakeoutsSleepTime } = the("SettingsProvider");
   const isSilent = useOnClock((now) => stakeoutsSleepTime > now);
   if (!isSilent) return null;
-  const { formatHour } = new TimeFormatter(new Date(stakeoutsSleepTime), currentTimeFormat, currentTimeZone);
+  const { formatHour } = playerTime(stakeoutsSleepTime);
   return (
     <div className="st-silence" role="status">
       <Icon path={mdiBellSleep} className="k-orange" />

@@ -15,10 +15,10 @@ import { type ReactNode, useEffect, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import { home } from "../../services/places.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { approachMs, flownFrom, landingOf, travelStage } from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -143,7 +143,6 @@ const Fault = observer(({ state }: Props) => (
 ));
 
 const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   const { statusModel } = the("OwnStatusController");
   const destination = travel.destination ?? "";
   const isHomeward = destination === home;
@@ -155,9 +154,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
       <Picture country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">
-        {new TimeFormatter(new Date(landing), currentTimeFormat, currentTimeZone).formatHour}
-      </b>
+      <b className="tr-landing">{playerTime(landing).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">

@@ -2,7 +2,7 @@ import type { StatusObservable } from "../../models/chaining/status_observable.t
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { type RacingLiveActivityState, raceOf } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
-import { timeText } from "./travel_update.ts";
+import { playerTime } from "../player_time.ts";
 
 /** The game's replies are some seconds old by then. */
 const sameMs = 120_000;
@@ -25,7 +25,7 @@ export function updateOf({ phase, seconds, result }: RacingLiveActivityState, to
   return {
     subject: phase,
     title,
-    body: `Race ${isWaiting ? "starts" : "ends"} at ${timeText(to)}`,
+    body: `Race ${isWaiting ? "starts" : "ends"} at ${playerTime(to).formatHour}`,
     from: isWaiting ? undefined : told,
     to,
     until: to + staleMs.soon,

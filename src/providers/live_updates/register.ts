@@ -13,7 +13,9 @@ declare module "../../config/registry.ts" {
   }
 }
 
-const both = () => [the("LiveActivityTravelController"), the("LiveActivityRacingController")];
+async function endBoth() {
+  await Promise.all([the("LiveActivityTravelController").end(), the("LiveActivityRacingController").end()]);
+}
 
 function follow(isOn: () => boolean, controller: LiveActivityController) {
   const turn = (on: boolean) =>
@@ -32,10 +34,6 @@ export const liveUpdates: Feature = {
     follow(() => settings.androidLiveActivitiesTravelEnabled, the("LiveActivityTravelController"));
     follow(() => settings.androidLiveActivitiesRacingEnabled, the("LiveActivityRacingController"));
   },
-  async playerChanged() {
-    await Promise.all(both().map((one) => one.end()));
-  },
-  async keyRemoved() {
-    await Promise.all(both().map((one) => one.end()));
-  },
+  playerChanged: endBoth,
+  keyRemoved: endBoth,
 };

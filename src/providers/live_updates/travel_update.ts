@@ -1,15 +1,14 @@
-import { the } from "../../config/registry.ts";
 import type { StatusObservable } from "../../models/chaining/status_observable.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { flownFrom, landingOf } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
+import { playerTime } from "../player_time.ts";
 
 /** For so long a landing is news. */
 const newsMs = 900_000;
 
-export const directions = {
+const directions = {
   outbound: ["Traveling to", "Arrived in"],
   returnToZendra: ["Returning to", "Returned to"],
   repatriation: ["Repatriating to", "Repatriated to"],
@@ -26,17 +25,11 @@ interface Trip {
   timestamp: number;
 }
 
-/** "14:05 ZCT", as the player reads clocks. */
-export function timeText(ms: number): string {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  return new TimeFormatter(new Date(ms), currentTimeFormat, currentTimeZone).formatHour;
-}
-
 /** How a trip reads from its departure until a while after its landing. */
 export function updateOf({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
   const [flying, landed] = directions[direction];
   const to = landingOf({ timestamp });
-  const arrived = { title: `${landed} ${destination}`, body: `At ${timeText(to)}` };
+  const arrived = { title: `${landed} ${destination}`, body: `At ${playerTime(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
@@ -47,7 +40,7 @@ export function updateOf({ direction, destination, abroad, departed, timestamp }
   return {
     ...trip,
     title: `${flying} ${destination}`,
-    body: `Landing at ${timeText(to)}`,
+    body: `Landing at ${playerTime(to).formatHour}`,
     from: departed * 1000,
     afterwards: arrived,
   };
@@ -63,14 +56,14 @@ export function travelUpdate(status: StatusObservable, shown: LiveUpdate | null)
   const { travel, status: state } = status.barsAndStatusModel ?? {};
   const { destination, timestamp, departed } = travel ?? {};
   if (!destination || !timestamp || !departed) return null;
+  const country = CountryHelper.fromName(destination);
   const landing = landingOf({ timestamp });
-  const hasLanded = clock.now() >= landing;
-  const isThis = shown?.subject === CountryHelper.fromName(destination) && shown.to === landing;
+  const isThis = shown?.subject === country && shown.to === landing;
   // The host tells of the landing by itself, and takes it away in the end.
-  if (isThis && hasLanded) return shown;
+  if (isThis && clock.now() >= landing) return shown;
   const isPatient = isFlownHome(status);
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landing + newsMs) return null;
-  const isHomeward = CountryHelper.fromName(destination) === "ZENDRA";
+  const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
   const abroad = isHomeward ? flownFrom(state?.description ?? "") : destination;
   const next = updateOf({ direction, destination, abroad, departed, timestamp });

@@ -5,11 +5,11 @@ import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { playerTime } from "../player_time.ts";
 import { askForNotices, tellAlertSet } from "./alert_places.ts";
 
 /** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
@@ -205,8 +205,7 @@ export class Reminders {
     const due = this.due(subject);
     if (due === null) return;
     const at = due - this._ahead(subject, kind);
-    const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-    const time = new TimeFormatter(new Date(at), currentTimeFormat, currentTimeZone).formatHourWithDaysElapsed();
+    const time = playerTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;

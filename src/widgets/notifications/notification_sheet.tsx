@@ -5,8 +5,9 @@ import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { tagOf } from "../../platform/browser_notice.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { latenessOf } from "../../services/late_notice.ts";
-import { partsOf, TimeFormatter } from "../../services/time_formatter.ts";
+import { partsOf } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -130,8 +131,8 @@ function Answer({ one, action }: { one: ShownNotification; action: NotificationA
 }
 
 function timeText(ms: number): string {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  const time = new TimeFormatter(new Date(ms), currentTimeFormat, currentTimeZone);
+  const { currentTimeZone } = the("SettingsProvider");
+  const time = playerTime(ms);
   const dayOf = (date: Date) => partsOf(date, currentTimeZone).calendarDay;
   return dayOf(new Date(ms)) === dayOf(clock.date()) ? time.formatHour : time.formatHourAndDayMonth;
 }

@@ -3,8 +3,8 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
-import { TimeFormatter } from "../../services/time_formatter.ts";
 import { boardingCall, type Departure, validDelays } from "../../services/travel/boarding.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -21,7 +21,6 @@ function delayLabel(delay: number): string {
 /** Reminds the player to leave in time for a restock, as early or late as they trust its forecast. */
 const DelayedTravelDialog = observer((departure: Departure) => {
   const { close } = useOpenPage();
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   const departures = the("Departures");
   const { reminders } = departures;
   const subject = boardingCall(departure);
@@ -32,7 +31,7 @@ const DelayedTravelDialog = observer((departure: Departure) => {
     unawaited(reminders.retrieve(), "planned departures");
     return () => departures.endPlan();
   }, [departures, reminders]);
-  const timeText = (at: number) => new TimeFormatter(new Date(at), currentTimeFormat, currentTimeZone).formatHour;
+  const timeText = (at: number) => playerTime(at).formatHour;
 
   const toggle = async (kind: NotificationType) => {
     departures.plan(departure, delay);

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { UserOrganizedCrimeResponse } from "../../../models/api_v2/user_replies.ts";
 import { guard } from "../../../models/guarded.ts";
-import { TimeFormatter } from "../../../services/time_formatter.ts";
+import { playerTime } from "../../../providers/player_time.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject } from "../../../utils/exact_json.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -51,7 +51,6 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
 });
 
 function Start({ role: { start, openSlots }, plain }: { role: CrimeRole; plain: boolean }) {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   const now = clock.now();
   if (start && start.getTime() < now) return <b className="k-green">ready to start</b>;
   const incomplete = openSlots > 0 && <span className="k-red">incomplete, </span>;
@@ -61,7 +60,7 @@ function Start({ role: { start, openSlots }, plain }: { role: CrimeRole; plain: 
       {incomplete}
       {openSlots > 0 ? "earliest possible start at " : "planned to start at "}
       <span className={plain ? undefined : toneOfStart(start.getTime(), now)}>
-        {new TimeFormatter(start, currentTimeFormat, currentTimeZone).formatHourWithDaysElapsed()}
+        {playerTime(start).formatHourWithDaysElapsed()}
       </span>
     </>
   );

@@ -2,7 +2,7 @@ import { mdiSwordCross } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
-import { TimeFormatter } from "../../../services/time_formatter.ts";
+import { playerTime } from "../../../providers/player_time.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { two } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -46,14 +46,14 @@ export function RankedWarMini({ war, phase, name, tag }: Props) {
 }
 
 const Upcoming = observer(({ start }: { start: number }) => {
-  const { rankedWarsInProfileShowTotalHours, currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  const { rankedWarsInProfileShowTotalHours } = the("SettingsProvider");
   const isNear = useOnClock((now) => start - now < dayMs);
   return (
     <span className={`p-mini ${isNear ? "near" : ""}`}>
       <Icon path={mdiSwordCross} color="#F57C00" />
       <span>
         <Count start={start} totalHours={rankedWarsInProfileShowTotalHours} />
-        <small>{new TimeFormatter(new Date(start), currentTimeFormat, currentTimeZone).formatHourAndDayMonth}</small>
+        <small>{playerTime(start).formatHourAndDayMonth}</small>
       </span>
     </span>
   );

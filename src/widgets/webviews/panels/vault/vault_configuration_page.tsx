@@ -2,8 +2,8 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
+import { playerTime } from "../../../../providers/player_time.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
-import { TimeFormatter } from "../../../../services/time_formatter.ts";
 import { dollars } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { Asks } from "../../../common/asks.tsx";
@@ -101,8 +101,7 @@ const Unknown = observer(() => (
 ));
 
 const Known = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
-  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  const time = new TimeFormatter(new Date(shares.timestamp), currentTimeFormat, currentTimeZone);
+  const time = playerTime(shares.timestamp);
   return (
     <>
       <h2>

@@ -1,0 +1,8 @@
+import { the } from "../config/registry.ts";
+import { TimeFormatter } from "../services/time_formatter.ts";
+
+/** A moment's texts as the player reads clocks. A number counts milliseconds since the epoch. */
+export function playerTime(moment: number | Date): TimeFormatter {
+  const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
+  return new TimeFormatter(new Date(moment), currentTimeFormat, currentTimeZone);
+}
