@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { ofThePlayer, settings } from "../prefs_table.ts";
-import { backupName, decodeBackup, hasKnownSettings, inspectBackup, readBackup, writeBackup } from "./backup_format.ts";
+import { backupName, hasKnownSettings, inspectBackup, readBackup, writeBackup } from "./backup_format.ts";
 
 const script = (name: string) => ({
   name,
@@ -40,9 +40,9 @@ test("anybody with the key can read a private file: Base64 of its JSON, each byt
     _backup_scope: "private",
   });
   expect(inspectBackup(file)).toEqual({ isProtected: true, mode: "private" });
-  const { settings: restored, isFromElsewhere } = readBackup(file, "Schlüssel  ");
+  const { settings: restored, count, isFromElsewhere } = readBackup(file, "Schlüssel  ");
   const kept = new Map<string, unknown>([...Object.entries(settings), ...stored]);
-  expect(decodeBackup(file, "Schlüssel").size).toBe(kept.size + 4);
+  expect(count).toBe(kept.size + 4);
   kept.delete("kuvo_appVersion");
   // A value of another kind than its setting has is no use to anybody.
   for (const [key, start] of Object.entries(ofThePlayer)) if (typeof start !== "string") kept.delete(key);

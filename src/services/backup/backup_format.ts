@@ -140,12 +140,9 @@ export function inspectBackup(text: string): BackupInspection {
   };
 }
 
-/** All that the file holds. Throws for a wrong key and for what is no backup. */
-export function decodeBackup(text: string, key: string): ReadonlyMap<string, JsonValue> {
-  const plain = plainDocument(text);
-  if (plain) return plain.entries;
+function protectedDocument(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
-  return readJsonObject(utf8(xor(fromBase64(text), key.trim()))).entries;
+  return readJsonObject(utf8(xor(fromBase64(text), key.trim())));
 }
 
 /** A known setting keeps its kind; one that the app doesn't know has any that can be stored. */
@@ -161,15 +158,19 @@ function settingOf(key: string, value: JsonValue): SettingValue | undefined {
 export interface BackupContent {
   /** What a restore puts into the settings. */
   settings: Map<string, SettingValue>;
+  /** So many entries the file has, whatever is taken of them. */
+  count: number;
   /** Nobody needed a key for it: it may come from anybody, whatever it says of itself. */
   isFromElsewhere: boolean;
 }
 
-/** What this device takes of a file. Throws as `decodeBackup` does. */
+/** What this device takes of a file. Throws for a wrong key and for what is no backup. */
 export function readBackup(text: string, key: string): BackupContent {
-  const isFromElsewhere = plainDocument(text) !== null;
+  const plain = plainDocument(text);
+  const isFromElsewhere = plain !== null;
+  const { entries } = plain ?? protectedDocument(text, key);
   const taken = new Map<string, SettingValue>();
-  for (const [name, value] of decodeBackup(text, key)) {
+  for (const [name, value] of entries) {
     const setting = settingOf(name, value);
     if (setting !== undefined) taken.set(name, setting);
   }
@@ -180,7 +181,7 @@ export function readBackup(text: string, key: string): BackupContent {
     // Which of the player's own scripts were on says nothing of these, even where the names are the same.
     if (taken.has(scripts)) taken.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: taken, isFromElsewhere };
+  return { settings: taken, count: entries.size, isFromElsewhere };
 }
 
 /** They take the place of the player's own, switched off. */

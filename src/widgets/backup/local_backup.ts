@@ -3,7 +3,6 @@ import { platform } from "../../platform/platform.ts";
 import {
   type BackupExportMode,
   backupName,
-  decodeBackup,
   hasKnownSettings,
   hasOthersScripts,
   inspectBackup,
@@ -92,7 +91,7 @@ export function openBackup(text: string, key: string, fault: string): OpenedBack
       return null;
     }
     return {
-      count: decodeBackup(text, key).size,
+      count: content.count,
       isShareable: inspectBackup(text).mode === "shareable",
       hasOthersScripts: hasOthersScripts(content),
     };
