@@ -1,5 +1,5 @@
 import "./native_login.css";
-import { mdiChevronDown, mdiChevronUp, mdiEyeOffOutline, mdiEyeOutline, mdiGoogle } from "@mdi/js";
+import { mdiChevronDown, mdiChevronUp, mdiGoogle } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
@@ -10,6 +10,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
+import { PasswordField } from "../../widgets/common/password_field.tsx";
 import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
 type Props = { state: NativeLoginWidgetState };
@@ -70,7 +71,7 @@ const GoogleButton = observer(({ state }: Props) => {
 });
 
 const LoginForm = observer(({ state }: Props) => {
-  const { email, password, passwordVisible, emailProblem, passwordProblem, running } = state;
+  const { email, password, emailProblem, passwordProblem, running } = state;
   return (
     <>
       {platform().config.localGame && (
@@ -99,25 +100,12 @@ const LoginForm = observer(({ state }: Props) => {
           onChange={(event) => state.setEmail(event.target.value)}
           slotProps={{ htmlInput: { autoComplete: "email", "data-unsent": email !== "" } }}
         />
-        <TextField
+        <PasswordField
           label="Password"
-          type={passwordVisible ? "text" : "password"}
           value={password}
-          error={passwordProblem !== ""}
-          helperText={passwordProblem}
-          onChange={(event) => state.setPassword(event.target.value)}
-          slotProps={{
-            htmlInput: { autoComplete: "current-password", "data-unsent": password !== "" },
-            input: {
-              endAdornment: (
-                <IconButton
-                  path={passwordVisible ? mdiEyeOffOutline : mdiEyeOutline}
-                  label={passwordVisible ? "Hide the password" : "Show the password"}
-                  onTap={state.togglePassword}
-                />
-              ),
-            },
-          }}
+          fault={passwordProblem}
+          onChange={state.setPassword}
+          input={{ autoComplete: "current-password", "data-unsent": password !== "" }}
         />
         <Button type="submit" variant="contained" loading={running === "password"} disabled={running !== null}>
           LOGIN

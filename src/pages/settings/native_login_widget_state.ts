@@ -19,7 +19,6 @@ export class NativeLoginWidgetState {
   expanded = false;
   email = "";
   password = "";
-  passwordVisible = false;
   /** What is wrong with the fields. */
   emailProblem = "";
   passwordProblem = "";
@@ -33,9 +32,6 @@ export class NativeLoginWidgetState {
 
   toggle() {
     this.expanded = !this.expanded;
-  }
-  togglePassword() {
-    this.passwordVisible = !this.passwordVisible;
   }
   setEmail(text: string) {
     this.email = text;

@@ -1,6 +1,5 @@
-import { mdiEyeOffOutline, mdiEyeOutline, mdiShareVariant } from "@mdi/js";
+import { mdiShareVariant } from "@mdi/js";
 import Button from "@mui/material/Button";
-import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
@@ -11,47 +10,13 @@ import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../common/form.tsx";
-import { IconButton } from "../common/icon_button.tsx";
 import { useOpenPage } from "../common/open_page.ts";
+import { PasswordField } from "../common/password_field.tsx";
 import { SheetTabs } from "../common/sheet.tsx";
 import { BackupImportWidget, BackupRestoreButton, GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
 
-interface PasswordProps {
-  label: string;
-  most: number;
-  value: string;
-  fault: string;
-  onChange(password: string): void;
-}
-
-function PasswordField({ label, most, value, fault, onChange }: PasswordProps) {
-  const [isShown, setIsShown] = useState(false);
-  return (
-    <TextField
-      fullWidth
-      label={label}
-      type={isShown ? "text" : "password"}
-      value={value}
-      error={fault !== ""}
-      helperText={fault}
-      onChange={(event) => onChange(event.target.value)}
-      slotProps={{
-        htmlInput: { maxLength: most, autoComplete: "off", autoCapitalize: "none", spellCheck: false },
-        input: {
-          endAdornment: (
-            <InputAdornment position="end">
-              <IconButton
-                path={isShown ? mdiEyeOffOutline : mdiEyeOutline}
-                label={isShown ? "Hide the password" : "Show the password"}
-                onTap={() => setIsShown(!isShown)}
-              />
-            </InputAdornment>
-          ),
-        },
-      }}
-    />
-  );
-}
+/** Not the player's own, which the browser may keep and fill in. */
+const sharedPassword = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface ConfigureProps {
   share: OwnShare;
@@ -74,7 +39,13 @@ const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
         value={share.isShared}
         onChange={share.setShared}
       />
-      <PasswordField label="Share password" most={15} value={share.password} fault={fault} onChange={onPassword} />
+      <PasswordField
+        label="Share password"
+        value={share.password}
+        fault={fault}
+        onChange={onPassword}
+        input={sharedPassword(15)}
+      />
       <p className="k-help">
         CAUTION: select a password that you will share with other users with whom you want to share your settings.
         Ensure this is NOT your game password or API key.
@@ -127,10 +98,10 @@ const Import = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(co
       />
       <PasswordField
         label="Remote password"
-        most={20}
         value={password}
         fault={faults.password}
         onChange={setPassword}
+        input={sharedPassword(20)}
       />
       <Button type="submit" variant="outlined" loading={backup.isBusy}>
         Fetch
