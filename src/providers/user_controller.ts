@@ -32,6 +32,8 @@ export class UserController {
   refreshed: Promise<void> = Promise.resolve();
   /** Completes once the last player has left whatever knew them: nobody signs in to the cloud before. */
   left: Promise<void> = Promise.resolve();
+  /** Completes once background work knows the present player, too. */
+  saved: Promise<void> = Promise.resolve();
   private _factionId = 0;
   private _companyId = 0;
   /** Whose keys and stored things these are; 0: nobody has ever signed in. */
@@ -40,7 +42,7 @@ export class UserController {
   constructor() {
     makeAutoObservable(
       this,
-      { basic: observableRef, enteredKeys: observableRef, refreshed: false, left: false },
+      { basic: observableRef, enteredKeys: observableRef, refreshed: false, left: false, saved: false },
       { autoBind: true },
     );
   }
@@ -111,14 +113,14 @@ export class UserController {
 
   /** Makes this the user; the caller has set key and validity in the profile. */
   setUserDetails(basic: OwnProfileBasic) {
-    this._change(basic);
     this._save(ownProfileBasicToJson(basic));
+    this._change(basic);
   }
 
   /** Nobody plays, but all waits for the last player: the game no longer takes their key, and they may have a new one. */
   removeUser() {
-    this._change(OwnProfileBasic.empty());
     this._save("");
+    this._change(OwnProfileBasic.empty());
   }
 
   /** The player takes their key out: nothing goes on for them outside this device. */
@@ -187,7 +189,8 @@ export class UserController {
   }
 
   private _save(details: string) {
-    unawaited(prefs.setOwnDetails(details), "own details");
+    this.saved = prefs.setOwnDetails(details);
+    unawaited(this.saved, "own details");
   }
 }
 

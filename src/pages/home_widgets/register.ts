@@ -52,9 +52,7 @@ export const homeWidgets: Feature = {
   },
   resumed: () => platform().widgets.sync(),
   async playerChanged() {
-    // The host reads its own copy of who plays, and that is written last.
-    await platform().widgets.placed();
-    await prefs.setOwnDetails(await prefs.getOwnDetails());
+    await the("UserController").saved;
     await platform().widgets.sync();
   },
 };
