@@ -17,12 +17,6 @@ export interface Backup {
   share: { ownShareEnabled: boolean; ownSharePassword: string; ownSharePrefs: string[] };
 }
 
-/** Until somebody edits it. */
-const firstContent: Record<EditableFile, Record<string, unknown>> = {
-  remote_config: {},
-  realtime: {},
-};
-
 export interface CloudPush {
   data?: Record<string, string>;
   notification?: { title?: string; body?: string };
@@ -90,7 +84,7 @@ export class CloudState {
       const { mtimeMs } = await stat(path);
       return { content: JSON.parse(await readFile(path, "utf8")), version: Math.floor(mtimeMs) };
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return { content: firstContent[name], version: 0 };
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return { content: {}, version: 0 };
       throw error;
     }
   }

@@ -39,14 +39,7 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   const [path, setPath] = useState<Path>(isWar ? "/widgets/war" : "/widgets");
   const [way, setWay] = useState<URL | null>();
   useEffect(() => {
-    const ask = async () =>
-      setWay(
-        new URL(
-          await platform()
-            .device.newWayIn()
-            .catch(() => ""),
-        ),
-      );
+    const ask = async () => setWay(new URL(await platform().device.newWayIn()));
     ask().catch(() => setWay(null));
   }, []);
   const address = way && `${way.origin}${path}${way.hash}`;

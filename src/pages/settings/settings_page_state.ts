@@ -37,7 +37,6 @@ export class SettingsPageState {
   /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
   private _asked = 0;
   private _loadedAt = 0;
-  /** Of the player whose key was removed last. */
 
   constructor() {
     makeAutoObservable<this, "_asked" | "_loadedAt">(
