@@ -46,6 +46,7 @@ import "./alerts.css";
 import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
+import { FlightTapOpens, TapOpens } from "./tap_opens.tsx";
 
 const ask = <N extends keyof Pages>(name: N, props: Pages[N]) =>
   unawaited(the("Navigation").ask(name, props), name as string);
@@ -157,7 +158,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               field="lifeNotification"
               change={alerts.subscribeToLifeNotification}
             >
-              <Opens field="lifeNotificationTapAction" options={[...itemPlaces, ["factionMain", "Faction page"]]} />
+              <TapOpens field="lifeNotificationTapAction" options={[...itemPlaces, ["factionMain", "Faction page"]]} />
             </Alert>
           </FormSection>
           <TravelAlerts />
@@ -178,7 +179,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               field="drugsNotification"
               change={alerts.subscribeToDrugsNotification}
             >
-              <Opens field="drugsNotificationTapAction" options={itemPlaces} />
+              <TapOpens field="drugsNotificationTapAction" options={itemPlaces} />
             </Alert>
             <Alert
               icon={mdiMedicalBag}
@@ -187,7 +188,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               field="medicalNotification"
               change={alerts.subscribeToMedicalNotification}
             >
-              <Opens field="medicalNotificationTapAction" options={itemPlaces} />
+              <TapOpens field="medicalNotificationTapAction" options={itemPlaces} />
             </Alert>
             <Alert
               icon={mdiBottleTonicPlus}
@@ -196,7 +197,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               field="boosterNotification"
               change={alerts.subscribeToBoosterNotification}
             >
-              <Opens field="boosterNotificationTapAction" options={itemPlaces} />
+              <TapOpens field="boosterNotificationTapAction" options={itemPlaces} />
             </Alert>
           </FormSection>
           <LootAlerts />
@@ -253,23 +254,11 @@ const Alert = observer(({ field, change, children, ...row }: AlertProps) => {
   );
 });
 
-type Options = readonly (readonly [string, string])[];
-const itemPlaces: Options = [
+const itemPlaces = [
   ["app", "App"],
   ["itemsOwn", "Own items"],
   ["itemsFaction", "Faction items"],
-];
-
-type TapField = `${"life" | "travel" | "drugs" | "medical" | "booster"}NotificationTapAction`;
-
-/** Where a tap on the notification leads. */
-const Opens = observer(({ field, ...row }: { field: TapField; options: Options; help?: string }) => {
-  const settings = the("SettingsProvider");
-  const choose = (place: string) => {
-    settings[field] = place;
-  };
-  return <SelectRow label="Notification tap opens" value={settings[field]} onChange={choose} {...row} />;
-});
+] as const;
 
 const intervals = [
   [5, "5 min"],
@@ -293,16 +282,7 @@ const TravelAlerts = observer(() => {
         field="travelNotification"
         change={alerts.subscribeToTravelNotification}
       >
-        {hasStocks && (
-          <Opens
-            field="travelNotificationTapAction"
-            options={[
-              ["browser", "Browser"],
-              ["foreignStocks", "Foreign Stocks"],
-            ]}
-            help="If set to Foreign Stocks, this only applies while flying abroad. The page will show all items filtered to your destination country, and trips back to Zendra will still open the browser."
-          />
-        )}
+        {hasStocks && <FlightTapOpens field="travelNotificationTapAction" />}
       </Alert>
       {hasStocks && (
         <Alert

@@ -4,13 +4,9 @@ import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { askForNotices } from "../../providers/notifications/alert_places.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormSection, SelectRow } from "../../widgets/common/form.tsx";
+import { FormSection } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
-
-const places = [
-  ["browser", "Browser"],
-  ["foreignStocks", "Foreign Stocks"],
-] as const;
+import { FlightTapOpens } from "./tap_opens.tsx";
 
 /** Flights and races that the player follows from wherever they are. */
 export const LiveUpdatesSection = observer(() => {
@@ -35,15 +31,7 @@ export const LiveUpdatesSection = observer(() => {
         onChange={turn((on) => settings.androidLiveActivityTravelEnabled(on))}
       >
         {settings.androidLiveActivitiesTravelEnabled && hasPage("ForeignStockPage") && (
-          <SelectRow
-            label="Live Update tap opens"
-            value={settings.travelLiveActivityTapAction}
-            options={places}
-            onChange={(place) => {
-              settings.travelLiveActivityTapAction = place;
-            }}
-            help="If set to Foreign Stocks, this only applies while flying abroad. The page will show all items filtered to your destination country, and trips back to Zendra will still open the browser."
-          />
+          <FlightTapOpens field="travelLiveActivityTapAction" label="Live Update tap opens" />
         )}
       </AlertRow>
       <AlertRow
