@@ -1,5 +1,6 @@
 import { platform } from "../../platform/platform.ts";
 import { type JsonObject, readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { isMap } from "../../utils/is_map.ts";
 import { errorText, log } from "../../utils/log.ts";
 
 /** What a player sends along when asking the faction for help: texts, empty or "unk" for what was not chosen. */
@@ -18,9 +19,6 @@ export type AttackAssist = Record<
   | "fairFight",
   string
 >;
-
-const isMap = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** The backup functions take and give one JSON text. */
 async function backupCall(name: string, sent: Writable): Promise<JsonObject> {

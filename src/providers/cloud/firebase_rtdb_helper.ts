@@ -1,8 +1,6 @@
 import { platform } from "../../platform/platform.ts";
+import { isMap } from "../../utils/is_map.ts";
 import { errorText, log } from "../../utils/log.ts";
-
-const isMap = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** What all players read from the realtime database. */
 export const FirebaseRtdbHelper = {

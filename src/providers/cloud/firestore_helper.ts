@@ -9,6 +9,7 @@ import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlain, writeJson } from "../../utils/exact_json.ts";
+import { isMap } from "../../utils/is_map.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -289,7 +290,7 @@ export class FirestoreHelper {
       recovered.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
     );
     const { restockActiveAlerts: watched } = payload;
-    const names = typeof watched === "object" && watched && !Array.isArray(watched) ? Object.keys(watched) : [];
+    const names = isMap(watched) ? Object.keys(watched) : [];
     if (names.length > 0) fields.restockActiveAlerts = timesNow(names);
     if (Object.keys(fields).length === 0) return false;
     await platform().cloud.writeDocument(players, this._uid, fields, "merge");
