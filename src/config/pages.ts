@@ -11,10 +11,8 @@ export interface Pages {
 }
 
 /** What some of them close with, beside their props. Undefined: the player gave no answer. */
-export interface Answers {
-  /** The player has tapped a flag, to fly there. */
-  ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
-}
+// biome-ignore lint/suspicious/noEmptyInterface: features add to it
+export interface Answers {}
 export type AnswerOf<N> = N extends keyof Answers ? Answers[N] : never;
 
 export type LoadPage<P> = () => Promise<{ default: ComponentType<P> }>;

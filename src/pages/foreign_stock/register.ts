@@ -15,6 +15,8 @@ declare module "../../config/pages.ts" {
     TravelMoneyDialog: { missing: number; total: number };
   }
   interface Answers {
+    /** The player has tapped a flag, to fly there. */
+    ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
     /** The player went there. */
     TravelMoneyDialog: true;
   }
