@@ -15,10 +15,9 @@ export function removePlayer<P extends { name: string | null }>(list: KeptPlayer
     if (note) await notes.put(note);
     await list.putBack(player, place);
   };
-  unawaited(async () => {
-    await list.remove(playerId);
-    if (note) await notes.removePlayerNote(id);
-  }, `remove from ${list.name}`);
+  unawaited(list.remove(playerId), `remove from ${list.name}`);
+  // It doesn't wait until the list is written: by then the player may have brought both back.
+  if (note) unawaited(notes.removePlayerNote(id), "remove note");
   showToast({
     text: `Deleted ${name ?? `[${id}]`}!`,
     color: toastColors.orange,

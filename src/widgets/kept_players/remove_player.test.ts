@@ -1,0 +1,38 @@
+import { expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { prefs } from "../../services/prefs.ts";
+import { testApp } from "../../testing.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { removePlayer } from "./remove_player.ts";
+
+test("who is brought back before their removal is written has their note, also afterwards", async () => {
+  const app = await testApp();
+  const toasts: ToastRequest[] = [];
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => undefined;
+  });
+  try {
+    const store = vi.spyOn(prefs, "setTargetsList");
+    const { list } = the("TargetsProvider");
+    const notes = the("PlayerNotesController");
+    const bob = { ...TargetModel.empty(), playerId: 7, name: "Bob" };
+    await list.putBack(bob);
+    await notes.setPlayerNote("7", "Hits hard", "red");
+    const written = Promise.withResolvers<void>();
+    store.mockClear().mockReturnValue(written.promise);
+    removePlayer(list, bob, true);
+    await vi.waitFor(() => expect(store).toHaveBeenCalled());
+    expect([list.players, notes.getNoteForPlayer("7")]).toEqual([[], undefined]);
+    toasts[0]!.action!.run();
+    await vi.waitFor(() => expect(list.get(7)).toBeDefined());
+    written.resolve();
+    await list.save();
+    expect(notes.getNoteForPlayer("7")).toMatchObject({ note: "Hits hard", color: "red" });
+  } finally {
+    vi.restoreAllMocks();
+    setToaster(undefined);
+    await app.end();
+  }
+});
