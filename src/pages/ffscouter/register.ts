@@ -1,11 +1,11 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { FFScouterFlight } from "../../models/ffscouter/replies.ts";
-import type { KeySetupAsked } from "../../pages/ffscouter/ffscouter_info_page_state.ts";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
+import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {

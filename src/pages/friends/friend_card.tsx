@@ -9,8 +9,8 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
-import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import {
   CompanyMark,
@@ -43,7 +43,10 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
     <SwipeCard start={[remove]}>
       <PlayerCard name={name} mark={mark}>
         <CardRow place="first">
-          <ProfileName name={name} {...leadsTo(`profiles.php?XID=${playerId}`)} />
+          <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
+            <Icon path={mdiEyeOutline} label="Profile of" />
+            <span className="k-cut">{name}</span>
+          </LinkButton>
           <span className="pc-end pc-tight">
             <IconButton
               path={mdiInformationOutline}
@@ -94,19 +97,3 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
     </SwipeCard>
   );
 });
-
-interface ProfileNameProps {
-  name: string;
-  onTap(): void;
-  onLongPress(): void;
-}
-
-function ProfileName({ name, onTap, onLongPress }: ProfileNameProps) {
-  const hold = useLongPress(onLongPress);
-  return (
-    <button type="button" className="k-tap pc-name" onClick={onTap} {...hold}>
-      <Icon path={mdiEyeOutline} label="Profile of" />
-      <span className="k-cut">{name}</span>
-    </button>
-  );
-}

@@ -13,7 +13,6 @@ import { Fragment } from "react";
 import type { LootModel } from "../../models/loot/loot_model.ts";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
 import { levelStart, lootLevelAt, lootLevels } from "../../services/loot_levels.ts";
-import { openLink } from "../../services/open_link.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
@@ -34,8 +33,6 @@ const pictures: Record<string, string> = {
   21: mdiDuck,
 };
 
-const launch = ({ url, shortTap }: { url: string; shortTap: boolean }) => openLink(url, shortTap ? "short" : "long");
-
 interface Props {
   boss: LootModel;
   reminders: Reminders;
@@ -50,11 +47,10 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
   return (
     <article className={`lt-npc ${isGood ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
-        <LinkButton launch={launch} path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
+        <LinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
           <Icon path={pictures[id] ?? mdiAccount} />
         </LinkButton>
         <LinkButton
-          launch={launch}
           path={`page.php?sid=attack&user2ID=${id}`}
           label={`Attack ${name}`}
           className={`lt-attack ${isGood ? "k-red" : ""}`}

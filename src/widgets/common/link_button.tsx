@@ -1,9 +1,15 @@
 import type { ReactNode } from "react";
-import { gameUrl } from "../../services/open_link.ts";
+import { gameUrl, openLink } from "../../services/open_link.ts";
 import { useLongPress } from "./use_long_press.ts";
 
+interface Link {
+  url: string;
+  shortTap: boolean;
+}
+
 interface Props {
-  launch(link: { url: string; shortTap: boolean }): void;
+  /** For who has more to do then than to open it. */
+  launch?(link: Link): void;
   /** Of the game's website. */
   path: string;
   label?: string;
@@ -11,8 +17,10 @@ interface Props {
   children: ReactNode;
 }
 
+const justOpen = ({ url, shortTap }: Link) => openLink(url, shortTap ? "short" : "long");
+
 /** Opens a page of the game: a tap as a short one, a long press as a long one. */
-export function LinkButton({ launch, path, label, className = "", children }: Props) {
+export function LinkButton({ launch = justOpen, path, label, className = "", children }: Props) {
   const open = (shortTap: boolean) => launch({ url: gameUrl(path), shortTap });
   const hold = useLongPress(() => open(false));
   return (
