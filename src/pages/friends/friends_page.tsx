@@ -1,12 +1,4 @@
-import {
-  mdiAccountMultiple,
-  mdiContentSaveOutline,
-  mdiDeleteOutline,
-  mdiMagnify,
-  mdiPlus,
-  mdiSortVariant,
-} from "@mdi/js";
-import Button from "@mui/material/Button";
+import { mdiAccountMultiple, mdiContentSaveOutline, mdiDeleteOutline, mdiMagnify, mdiSortVariant } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -16,12 +8,11 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
-import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
-import { RefreshAll } from "../../widgets/kept_players/refresh_all.tsx";
+import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
 import { FriendCard } from "./friend_card.tsx";
@@ -66,12 +57,7 @@ const FriendsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <div className="pc-two">
-          <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={() => open("add")}>
-            Add
-          </Button>
-          <RefreshAll list={list} done="updated" />
-        </div>
+        <ListDeeds list={list} done="updated" onAdd={() => open("add")} />
         {search.note}
       </div>
       {list.isLoaded && scroller ? <Roster scroller={scroller} /> : <Loading />}

@@ -4,12 +4,10 @@ import {
   mdiContentSaveOutline,
   mdiDeleteForeverOutline,
   mdiFilterVariant,
-  mdiPlus,
   mdiSortVariant,
   mdiSwapHorizontal,
   mdiTargetAccount,
 } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -19,13 +17,12 @@ import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
-import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
-import { RefreshAll } from "../../widgets/kept_players/refresh_all.tsx";
+import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
@@ -81,12 +78,7 @@ const TargetsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <div className="pc-two">
-          <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={() => open("add")}>
-            Add
-          </Button>
-          <RefreshAll list={list} done="updated and sorted" />
-        </div>
+        <ListDeeds list={list} done="updated and sorted" onAdd={() => open("add")} />
         <ChainWidget />
         {search.note}
         {choices.colorFilterOut.length > 0 && (

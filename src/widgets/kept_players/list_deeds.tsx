@@ -1,4 +1,5 @@
-import { mdiRefresh, mdiStop } from "@mdi/js";
+import "../player_card/player_card.css";
+import { mdiPlus, mdiRefresh, mdiStop } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
@@ -7,13 +8,13 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
-interface Props {
+interface RefreshProps {
   list: Pick<KeptPlayers<{ name: string | null }>, "name" | "updatingAll" | "updateAll">;
   /** What it has done with them all: "updated". */
   done: string;
 }
 
-function tell({ updated, failed, total, done, isStopped }: RefreshRun, { list: { name }, done: verb }: Props) {
+function tell({ updated, failed, total, done, isStopped }: RefreshRun, { list: { name }, done: verb }: RefreshProps) {
   const [text, color] =
     total === 0
       ? [`No ${name} to update!`, toastColors.red]
@@ -25,8 +26,18 @@ function tell({ updated, failed, total, done, isStopped }: RefreshRun, { list: {
   showToast({ text, color });
 }
 
-/** Brings a whole list up to date. While it runs it tells how far it is, and a tap ends it. */
-export const RefreshAll = observer((props: Props) => {
+/** What can be done with a whole list: to add somebody, and to bring all up to date. */
+export const ListDeeds = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void }) => (
+  <div className="pc-two">
+    <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={onAdd}>
+      Add
+    </Button>
+    <RefreshAll {...refresh} />
+  </div>
+);
+
+/** While it runs it tells how far it is, and a tap ends it. */
+const RefreshAll = observer((props: RefreshProps) => {
   const { list } = props;
   const run = list.updatingAll;
   if (run) {
