@@ -128,9 +128,9 @@ export class TargetsProvider {
     return this.list.wipe();
   }
 
-  async sortTargets(sort: TargetSortType | null) {
+  async sortTargets(sort: TargetSortType) {
     await this.loaded;
-    this.choices.setCurrentSort(sort ?? "nameAsc");
+    this.choices.setCurrentSort(sort);
     await this.list.arrange();
   }
 
@@ -171,9 +171,8 @@ export class TargetsProvider {
 
   /** Another list's view of the targets, such as the game's own: `merge` gives the new list from the present one. */
   async replaceAll(merge: (targets: readonly TargetModel[]) => TargetModel[]) {
-    await this.list.change(merge);
+    await this.list.change((targets) => this._inOrder(merge(targets)));
     this._askForScores(this.targets.map(({ playerId }) => playerId!));
-    await this.sortTargets(this.choices.currentSort);
   }
 
   private _inOrder(targets: readonly TargetModel[]): TargetModel[] {
@@ -195,7 +194,7 @@ export class TargetsProvider {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const news = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
-      if (news && this._isByFairFight) await this.sortTargets(this.choices.currentSort);
+      if (news && this._isByFairFight) await this.list.arrange();
     }, "battle scores of targets");
   }
   /** Before the first fight that goes by scores, which may come later than the list. */
