@@ -104,7 +104,7 @@ export class ForeignStockPageState {
     const settings = the("SettingsProvider");
     await settings.loaded;
     const [data, items, isOwnKnown] = await Promise.all([
-      fetchStocks(settings.foreignStocksDataProvider),
+      fetchStocks(settings.foreignStocksDataProvider, this._left.signal),
       this._askTwice(() => the("ItemCatalogue").get()),
       this._askTwice(() => this._askOwn()),
       the("ForeignStockChoices").loaded,

@@ -75,3 +75,16 @@ test("when no site tells, the app's own copy does and keeps its age; without tha
   await fetchStocks("ovik");
   expect(toasts).not.toContain("SHOWING CACHED DATA");
 });
+
+test("who leaves while a site is silent hears nothing of it, and nobody else is asked", async () => {
+  answer({ ovik: 500, prometheus: 500 });
+  const left = new AbortController();
+  const { request } = app.http;
+  let asked = 0;
+  app.http.request = (one) => {
+    asked++;
+    left.abort();
+    return request(one);
+  };
+  expect([await fetchStocks("ovik", left.signal), asked, toasts]).toEqual([null, 1, []]);
+});

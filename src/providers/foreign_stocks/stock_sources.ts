@@ -5,7 +5,7 @@ import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 
 /** Sites to which players tell what they see in the shops abroad. */
@@ -26,26 +26,33 @@ const limitMs = 8000;
 const about = "stock sources";
 /** Takes back what was said of sources that didn't answer. */
 let endNotice: () => void = () => undefined;
+const tell = (notice: ToastRequest) => {
+  endNotice = showToast({ ...notice, color: toastColors.orange, about });
+};
 
-/** The sites in the player's order, then the app's own copy. Null: none of them tells; the player knows by then. */
-export async function fetchStocks(preferred: string): Promise<StockData | null> {
+/**
+ * The sites in the player's order, then the app's own copy. Null: none of them tells; the player knows by then. Once they
+ * have `left`, nobody else is asked, and they hear nothing of it.
+ */
+export async function fetchStocks(preferred: string, left?: AbortSignal): Promise<StockData | null> {
   const { services } = platform().config;
   const order: StockProvider[] = preferred === "ovik" ? ["ovik", "prometheus"] : ["prometheus", "ovik"];
   const there = order.filter((provider) => services[provider] !== undefined);
   for (const provider of there) {
     const data = await askProvider(provider);
+    if (left?.aborted) return null;
     if (!data) continue;
     const [first] = there;
     endNotice();
     if (provider !== first) {
-      const text = `${first!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API`;
-      endNotice = showToast({ text, color: toastColors.orange, about });
+      tell({ text: `${first!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API` });
     }
     return data;
   }
   const copy = await askCloud();
+  if (left?.aborted) return null;
   if (copy) {
-    endNotice = showToast({
+    tell({
       title: "SHOWING CACHED DATA\n",
       text: `Main providers could not be reached. Showing cached data from Zendra Kuvo Database.
 
@@ -53,19 +60,15 @@ export async function fetchStocks(preferred: string): Promise<StockData | null> 
 ⚠ Restock information (charts, flight suggestions) may be incorrect
 
 Please refresh to get live data when APIs are available again.`,
-      color: toastColors.orange,
       seconds: 15,
-      about,
     });
   } else {
-    endNotice = showToast({
+    tell({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.
 
 Please try again later.`,
-      color: toastColors.orange,
       seconds: 8,
-      about,
     });
   }
   return copy;
