@@ -15,6 +15,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
+import { providerNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { counted } from "../../utils/numbers.ts";
@@ -37,7 +38,7 @@ import { HiddenStocksDialog } from "./hidden_stocks_dialog.tsx";
 import { StockCard } from "./stock_card.tsx";
 import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
-import { ageText } from "./time_texts.ts";
+import { ageText, agoText } from "./time_texts.ts";
 
 const tourDelayMs = 1000;
 const tour: readonly ShowCase[] = [
@@ -135,15 +136,13 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
 });
 export default ForeignStockPage;
 
-const sites = { ovik: "OVIK", prometheus: "Prometheus" };
-
 /** Who told, and how long ago. */
 const Source = observer(({ state: { data, load, isLoading } }: Props) => {
   const { source, timestamp } = data!;
   const age = useOnClock((now) => ageText(now - timestamp * 1000));
   return (
     <div className="fs-source">
-      <span>Last server update: {age === "" ? "seconds ago" : `${age} ago`}</span>
+      <span>Last server update: {agoText(age)}</span>
       <IconButton
         small
         size="s"
@@ -158,9 +157,11 @@ const Source = observer(({ state: { data, load, isLoading } }: Props) => {
         <button
           type="button"
           className="k-tap"
-          onClick={() => showToast({ text: `Data provided by ${sites[source]}`, color: toastColors.blue, seconds: 4 })}
+          onClick={() =>
+            showToast({ text: `Data provided by ${providerNames[source]}`, color: toastColors.blue, seconds: 4 })
+          }
         >
-          PROVIDER <b>{sites[source]}</b>
+          PROVIDER <b>{providerNames[source]}</b>
         </button>
       )}
     </div>

@@ -10,7 +10,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import { shortNameOf } from "../../providers/foreign_stocks/stock_choices.ts";
-import type { StockData } from "../../providers/foreign_stocks/stock_sources.ts";
+import { providerNames, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Flight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -28,7 +28,7 @@ import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { explain, journeyTo } from "./journey.ts";
 import { isWatched, StockDetails } from "./stock_details.tsx";
-import { ageText, hourText } from "./time_texts.ts";
+import { ageText, agoText, hourText } from "./time_texts.ts";
 
 export interface StockProps {
   state: ForeignStockPageState;
@@ -43,8 +43,8 @@ interface Props extends StockProps {
 export const StockCard = observer(({ state, stock, onFlag }: Props) => {
   const choices = the("ForeignStockChoices");
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
-  const { flight, data } = state;
-  const isCopy = data?.source === "cloud";
+  const { flight } = state;
+  const { source } = state.data!;
   const cash = cashFor(state, stock);
   const title = `${name}, ${countryFullName}`;
   const actions = [
@@ -92,8 +92,8 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
                 )}
                 <button
                   type="button"
-                  className={`k-tap fs-age ${isCopy ? "k-red" : ageTone}`}
-                  onClick={() => tellAge(age, data?.source)}
+                  className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageTone}`}
+                  onClick={() => tellAge(age, source)}
                 >
                   <Icon path={mdiClockOutline} />
                   {age === "" ? "now" : age.replace(/minutes?/, "min")}
@@ -131,11 +131,10 @@ function ageOf(ms: number): string[] {
   const halfHours = ms / halfHourMs;
   return [ageText(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
-function tellAge(age: string, source?: StockData["source"]) {
-  const ago = age === "" ? "seconds ago" : `${age} ago`;
+function tellAge(age: string, source: StockData["source"]) {
+  const ago = agoText(age);
   if (source !== "cloud") {
-    const site = source === "ovik" ? "OVIK" : "Prometheus";
-    showToast({ text: `${site} data recorded ${ago}`, color: toastColors.blue });
+    showToast({ text: `${providerNames[source]} data recorded ${ago}`, color: toastColors.blue });
     return;
   }
   const text = `Main providers cannot be reached!

@@ -1,20 +1,18 @@
 import { playerTime } from "../../providers/player_time.ts";
 import { clock } from "../../utils/clock.ts";
+import { counted } from "../../utils/numbers.ts";
 
 const hourMs = 3_600_000;
-const textOf = (ms: number) => {
-  return playerTime(ms);
-};
 
 /** "14:05 LT" */
-export const hourText = (ms: number): string => textOf(ms).formatHour;
+export const hourText = (ms: number): string => playerTime(ms).formatHour;
 
 /** "14:05 LT on Mar 07" where that isn't within a day. */
 export const hourAndDayText = (ms: number): string =>
-  Math.floor((ms - clock.now()) / hourMs) > 24 ? `${hourText(ms)} on ${textOf(ms).formatMonthDay}` : hourText(ms);
+  Math.floor((ms - clock.now()) / hourMs) > 24 ? `${hourText(ms)} on ${playerTime(ms).formatMonthDay}` : hourText(ms);
 
 /** "14:05 LT today" */
-export const hourAndDaysText = (ms: number): string => textOf(ms).formatHourWithDaysElapsed({ includeToday: true });
+export const hourAndDaysText = (ms: number): string => playerTime(ms).formatHourWithDaysElapsed({ includeToday: true });
 
 const units = [
   [86_400_000, "day"],
@@ -25,7 +23,7 @@ const units = [
 /** "3 hours"; empty below a minute. */
 export function ageText(ms: number): string {
   const [size, name] = units.find(([size]) => ms >= size) ?? [];
-  if (!size) return "";
-  const count = Math.floor(ms / size);
-  return `${count} ${name}${count === 1 ? "" : "s"}`;
+  return size ? counted(Math.floor(ms / size), name) : "";
 }
+/** The same in a sentence. */
+export const agoText = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

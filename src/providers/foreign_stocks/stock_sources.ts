@@ -9,8 +9,9 @@ import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts
 import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 
 /** Sites to which players tell what they see in the shops abroad. */
-export type StockProvider = "ovik" | "prometheus";
-export const stockProviders: Record<StockProvider, string> = {
+type StockProvider = "ovik" | "prometheus";
+export const providerNames: Record<StockProvider, string> = { ovik: "OVIK", prometheus: "Prometheus" };
+const paths: Record<StockProvider, string> = {
   ovik: "/api/v1/travel/export/",
   prometheus: "/api/travel",
 };
@@ -76,7 +77,7 @@ Please try again later.`,
 
 async function askProvider(source: StockProvider): Promise<StockData | null> {
   try {
-    const url = `${platform().config.services[source]}${stockProviders[source]}`;
+    const url = `${platform().config.services[source]}${paths[source]}`;
     const reply = await platform().http.request({ url, totalMs: limitMs });
     if (reply.status !== 200) throw new Error(`Replied with status code ${reply.status}`);
     const { stocks, timestamp } = foreignStockInModelFromJson(replyText(reply));
