@@ -2,7 +2,6 @@ import { mdiDeleteOutline, mdiLock } from "@mdi/js";
 import Button from "@mui/material/Button";
 import Checkbox from "@mui/material/Checkbox";
 import FormControlLabel from "@mui/material/FormControlLabel";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { Cookie } from "../../platform/web_views.ts";
@@ -11,7 +10,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
-import { EditDialog, EntryDialog, EntryRow, Expiry, Fold } from "./storage_parts.tsx";
+import { EditDialog, EntryDialog, EntryRow, Expiry, Fold, NewEntry } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
 const lockText = "HttpOnly cookies cannot be deleted individually";
@@ -102,51 +101,24 @@ const fields = [
 ] as const;
 
 function NewCookie({ state }: { state: StorageState }) {
-  const [texts, setTexts] = useState(blank);
   const [isSecure, setIsSecure] = useState(false);
   const [expiresMs, setExpiresMs] = useState<number>();
-  const [isChecked, setIsChecked] = useState(false);
-  const isMissing = (field: keyof typeof blank) => field !== "domain" && texts[field] === "";
-
-  const add = async () => {
-    setIsChecked(true);
-    if (fields.some(([field]) => isMissing(field))) return;
-    const { domain, ...rest } = texts;
-    if (!(await state.addCookie({ ...rest, domain: domain || undefined, secure: isSecure, expiresMs }))) return;
-    setTexts(blank);
-    setIsSecure(false);
-    setExpiresMs(undefined);
-    setIsChecked(false);
+  const add = async ({ domain, ...texts }: typeof blank) => {
+    const isAdded = await state.addCookie({ ...texts, domain: domain || undefined, secure: isSecure, expiresMs });
+    if (isAdded) {
+      setIsSecure(false);
+      setExpiresMs(undefined);
+    }
+    return isAdded;
   };
   return (
-    <form
-      className="dt-form"
-      noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        unawaited(add, "add cookie");
-      }}
-    >
-      {fields.map(([field, label]) => (
-        <TextField
-          key={field}
-          label={label}
-          value={texts[field]}
-          error={isChecked && isMissing(field)}
-          helperText={isChecked && isMissing(field) && "Required"}
-          onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
-          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
-        />
-      ))}
+    <NewEntry fields={fields} first={blank} optional="domain" label="Add Cookie" onAdd={add}>
       <Expiry label="Expires in:" value={expiresMs} onChange={setExpiresMs} />
       <FormControlLabel
         label="Secure"
         labelPlacement="start"
         control={<Checkbox checked={isSecure} onChange={(_, on) => setIsSecure(on)} />}
       />
-      <Button type="submit" variant="contained">
-        Add Cookie
-      </Button>
-    </form>
+    </NewEntry>
   );
 }

@@ -1,6 +1,4 @@
 import { mdiDeleteOutline } from "@mdi/js";
-import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { StorageItem } from "../../platform/web_views.ts";
@@ -9,7 +7,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { formatBytes } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
-import { EditDialog, EntryDialog, EntryRow, Fold } from "./storage_parts.tsx";
+import { EditDialog, EntryDialog, EntryRow, Fold, NewEntry } from "./storage_parts.tsx";
 import { type StorageState, type StoreKind, sizeOf } from "./storage_state.ts";
 
 interface Props {
@@ -17,6 +15,8 @@ interface Props {
   kind: StoreKind;
   name: string;
 }
+
+const blank = { key: "", value: "" };
 
 /** One of the two stores that pages write into. */
 export const ItemsSection = observer(({ state, kind, name }: Props) => {
@@ -54,7 +54,15 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
               />
             </EntryRow>
           ))}
-          <NewItem state={state} kind={kind} name={name} />
+          <NewEntry
+            fields={[
+              ["key", `${name} Item Key`],
+              ["value", `${name} Item Value`],
+            ]}
+            first={blank}
+            label="Add Item"
+            onAdd={({ key, value }) => state.setItem(kind, key, value)}
+          />
         </div>
       ) : (
         <Loading />
@@ -79,45 +87,3 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
     </Fold>
   );
 });
-
-function NewItem({ state, kind, name }: Props) {
-  const [key, setKey] = useState("");
-  const [value, setValue] = useState("");
-  const [isChecked, setIsChecked] = useState(false);
-  const add = async () => {
-    setIsChecked(true);
-    if (key === "" || value === "" || !(await state.setItem(kind, key, value))) return;
-    setKey("");
-    setValue("");
-    setIsChecked(false);
-  };
-  const fields = [
-    ["Key", key, setKey],
-    ["Value", value, setValue],
-  ] as const;
-  return (
-    <form
-      className="dt-form"
-      noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        unawaited(add, "add item");
-      }}
-    >
-      {fields.map(([label, text, set]) => (
-        <TextField
-          key={label}
-          label={`${name} Item ${label}`}
-          value={text}
-          error={isChecked && text === ""}
-          helperText={isChecked && text === "" && "Required"}
-          onChange={(event) => set(event.target.value)}
-          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
-        />
-      ))}
-      <Button type="submit" variant="contained">
-        Add Item
-      </Button>
-    </form>
-  );
-}

@@ -146,6 +146,57 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
   );
 }
 
+interface NewEntryProps<F extends string> {
+  fields: readonly (readonly [name: F, label: string])[];
+  first: Readonly<Record<F, string>>;
+  /** May stay empty. */
+  optional?: F;
+  /** On its button. */
+  label: string;
+  /** False: what the player wrote stays. */
+  onAdd(texts: Readonly<Record<F, string>>): Promise<boolean>;
+  /** What else belongs to it. */
+  children?: ReactNode;
+}
+
+export function NewEntry<F extends string>({ fields, first, optional, label, onAdd, children }: NewEntryProps<F>) {
+  const [texts, setTexts] = useState(first);
+  const [isChecked, setIsChecked] = useState(false);
+  const isMissing = (field: F) => field !== optional && texts[field] === "";
+  const add = async () => {
+    setIsChecked(true);
+    if (fields.some(([field]) => isMissing(field)) || !(await onAdd(texts))) return;
+    setTexts(first);
+    setIsChecked(false);
+  };
+  return (
+    <form
+      className="dt-form"
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        unawaited(add, "add entry");
+      }}
+    >
+      {fields.map(([field, name]) => (
+        <TextField
+          key={field}
+          label={name}
+          value={texts[field]}
+          error={isChecked && isMissing(field)}
+          helperText={isChecked && isMissing(field) && "Required"}
+          onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
+          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
+        />
+      ))}
+      {children}
+      <Button type="submit" variant="contained">
+        {label}
+      </Button>
+    </form>
+  );
+}
+
 interface ExpiryProps {
   label: string;
   /** Undefined: with the session. */
