@@ -6,9 +6,18 @@ const glideMs = 120;
 /** A finger that hasn't moved for so long rests. */
 const restMs = 80;
 
-/** Else the browser takes the swipe for a throw of its own, and the next tap anywhere only ends that. */
-let isPushing = false;
-const keepFinger = (event: Event) => isPushing && event.preventDefault();
+let isSwipe = false;
+const keepFinger = (event: Event) => isSwipe && event.preventDefault();
+
+/**
+ * Keeps a finger that has come down from the browser while it swipes; `onlySwipes`: there it can do nothing else. Else the
+ * browser takes the swipe for a throw of its own, and the next tap anywhere only ends that.
+ */
+export function holdFinger({ currentTarget }: PointerEvent, onlySwipes: boolean) {
+  isSwipe = onlySwipes;
+  // React's own listeners may not answer.
+  currentTarget.addEventListener("touchmove", keepFinger, { passive: false });
+}
 
 export type Side = "start" | "end";
 
@@ -34,7 +43,7 @@ export function useSwipe({ open, onOpen, onTap, off, start = 0.25, end = 0.25 }:
     [-end * clientWidth, start * clientWidth] as const;
   const leave = ({ currentTarget }: PointerEvent) => {
     currentTarget.removeEventListener("touchmove", keepFinger);
-    isPushing = false;
+    isSwipe = false;
     press.current = null;
     setShift(null);
   };
@@ -43,9 +52,7 @@ export function useSwipe({ open, onOpen, onTap, off, start = 0.25, end = 0.25 }:
       const [left, right] = reach(event);
       const from = open === null ? 0 : open === "start" ? right : left;
       press.current = { x: event.clientX, y: event.clientY, from, to: null, speed: 0, at: event.timeStamp };
-      isPushing = false;
-      // React's own listeners may not answer.
-      event.currentTarget.addEventListener("touchmove", keepFinger, { passive: false });
+      holdFinger(event, false);
     },
     onPointerMove(event: PointerEvent) {
       const now = press.current;
@@ -54,7 +61,7 @@ export function useSwipe({ open, onOpen, onTap, off, start = 0.25, end = 0.25 }:
       if (now.to === null) {
         if (Math.abs(dx) < slop || Math.abs(dx) < Math.abs(dy)) return;
         event.currentTarget.setPointerCapture(event.pointerId);
-        isPushing = true;
+        isSwipe = true;
       }
       const [left, right] = reach(event);
       const to = Math.max(left, Math.min(right, now.from + dx));

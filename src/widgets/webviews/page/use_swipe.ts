@@ -1,9 +1,7 @@
 import { type PointerEvent, useRef } from "react";
+import { holdFinger } from "../../common/use_swipe.ts";
 
 const far = 40;
-
-/** Else the browser takes the swipe for a throw of its own, and the next tap anywhere only ends that. */
-const keepFinger = (event: Event) => event.preventDefault();
 
 /** Handlers for swipes on a bar: to the left −1, to the right 1; up or down is the other one. */
 export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
@@ -14,8 +12,7 @@ export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: ((
     onPointerDown(event: PointerEvent) {
       start.current = { x: event.clientX, y: event.clientY };
       swiped.current = false;
-      // React's own listeners may not answer.
-      event.currentTarget.addEventListener("touchmove", keepFinger, { passive: false });
+      holdFinger(event, true);
     },
     onPointerUp(event: PointerEvent) {
       if (!start.current) return;
