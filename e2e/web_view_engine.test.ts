@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { sizeOf } from "../host/web_view/pictures.ts";
 import { never, Screen, Site } from "../host/web_view/testing.ts";
@@ -463,6 +463,20 @@ test("the game's session is kept, restored as it was, and ended for good", async
   await views.endSession();
   await views.restoreSession();
   expect(await inBrowser()).toEqual([]);
+});
+
+test("a session that the game keeps apart for its own pages ends, too", async () => {
+  const { page } = platform.context.config;
+  const before = page.gameSite;
+  const site = "https://www.game.test";
+  onTestFinished(() => void Object.assign(page, { gameSite: before }));
+  Object.assign(page, { gameSite: site });
+  const partition = { topLevelSite: "https://game.test", hasCrossSiteAncestor: false };
+  await views.setCookie(site, { name: "PHPSESSID", value: "apart", path: "/", secure: true, partition });
+  const names = async () => (await views.cookies(site)).map(({ name }) => name);
+  expect(await names()).toContain("PHPSESSID");
+  await views.endSession();
+  expect(await names()).not.toContain("PHPSESSID");
 });
 
 test("cookies and storage can be read and written", async () => {

@@ -121,3 +121,9 @@ export async function setCookie(chromium: Chromium, url: string, { expiresMs, pa
   if (!cookies.some(({ name, value }) => name === cookie.name && value === cookie.value))
     throw new PlatformError("refused", "The browser doesn't take this cookie");
 }
+
+/** One that a site keeps apart for itself is another cookie. */
+export async function deleteCookie({ helper }: Chromium, url: string, cookie: Omit<Cookie, "value">) {
+  const { name, domain, path, partition } = cookie;
+  await helper.send("Network.deleteCookies", { url, name, domain, path, partitionKey: partition });
+}

@@ -1,6 +1,6 @@
 import { log } from "../../src/utils/log.ts";
 import { createSecure } from "../services/secure_file.ts";
-import { cookiesOf, deleteFromCopy, setCookie } from "./cookies.ts";
+import { cookiesOf, deleteCookie, deleteFromCopy, setCookie } from "./cookies.ts";
 import type { Engine, Running } from "./engine.ts";
 
 // The player's session on the game's website. It lies with the passwords and never reaches the app's page.
@@ -16,9 +16,7 @@ const sessionsIn = async ({ chromium }: Running, site: string) =>
 /** However many places hold one: else an old one would count beside the new. */
 async function logOut(running: Running, site: string) {
   const sessions = await sessionsIn(running, site);
-  for (const { domain, path } of sessions) {
-    await running.chromium.helper.send("Network.deleteCookies", { url: site, name, domain, path });
-  }
+  for (const session of sessions) await deleteCookie(running.chromium, site, session);
   return sessions[0];
 }
 

@@ -1,6 +1,6 @@
 import type { WebViews } from "../../src/platform/web_views.ts";
 import type { HostContext } from "../context.ts";
-import { cookiesOf, setCookie } from "./cookies.ts";
+import { cookiesOf, deleteCookie, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { findChromium, howToInstall } from "./executable.ts";
 import { attachPictures } from "./pictures.ts";
@@ -67,9 +67,8 @@ export function createWebViews(context: HostContext): WebViews {
     clearCache: async () => void (await (await chromium()).helper.send("Network.clearBrowserCache")),
     cookies: async (url) => cookiesOf(await chromium(), url),
     setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
-    async deleteCookie(url, name, domain, path, partitionKey) {
-      await (await chromium()).helper.send("Network.deleteCookies", { url, name, domain, path, partitionKey });
-    },
+    deleteCookie: async (url, name, domain, path, partition) =>
+      deleteCookie(await chromium(), url, { name, domain, path, partition }),
     async deleteAllCookies() {
       const running = await engine.start();
       await running.chromium.browser.send("Storage.clearCookies");
