@@ -204,6 +204,15 @@ test("the app opens where the player is, and leaves a page that they use only wh
   await newPage("phone", { opened: false }).connect();
 });
 
+test("a page that was signed out loads anew once it is let in again: the host knows its browser by another id", async () => {
+  startHost();
+  const page = newPage();
+  await page.connect();
+  host.signOut();
+  lines[0]!.terminate();
+  await reaches(page, "overtaken");
+});
+
 test("a page of an older build doesn't tell whether it is used, so nobody gets the app from it unasked", async () => {
   startHost();
   const old = new WebSocket(url);

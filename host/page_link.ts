@@ -31,7 +31,7 @@ interface Session {
   heardAt: number;
   /** When the player last did something on it: never while it isn't in front, for ever until it tells. */
   usedAt: number;
-  /** It was closed, is just loading again, or isn't let in any more. */
+  /** It was closed, or is just loading again. */
   isClosed: boolean;
   /** Its calls wait for that. */
   ready: Promise<unknown>;
@@ -157,9 +157,9 @@ export class HostPageLink {
     socket.on("error", () => socket.terminate());
   }
 
-  /** Whoever had the app is let in no more: the next page needn't ask for it. */
+  /** Whoever had the app is let in no more. Let in again, they come as another browser, whose page has to load anew. */
   signOut() {
-    if (this._active) this._active.isClosed = true;
+    this._active = undefined;
   }
 
   end() {
