@@ -27,7 +27,7 @@ export class BrowserPush implements Push {
 
   async token() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
-      this._registered ??= inTime(this._register(), registerMs, new Error("There is no push service"));
+      this._registered ??= inTime(this._tryToRegister(), registerMs, new Error("There is no push service"));
       await this._registered.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
     return this._host.token();
@@ -40,6 +40,16 @@ export class BrowserPush implements Push {
   async deleteToken() {
     this._registered = undefined;
     await Promise.all([this._host.deleteToken(), registrationOfCloud().then((worker) => worker?.unregister())]);
+  }
+
+  /** What fails, unlike what never answers, may work when the address is next asked for. */
+  private async _tryToRegister() {
+    try {
+      await this._register();
+    } catch (error) {
+      this._registered = undefined;
+      throw error;
+    }
   }
 
   private async _register() {

@@ -1,0 +1,16 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { Push } from "./background.ts";
+import { BrowserPush } from "./browser_push.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("a browser that couldn't get its address for pushes tries again the next time", async () => {
+  const register = vi.fn(() => Promise.reject(new Error("offline")));
+  vi.stubGlobal("Notification", { permission: "granted" });
+  vi.stubGlobal("navigator", { serviceWorker: { register } });
+  const host: Push = { token: async () => "another browser's", register: async () => {}, deleteToken: async () => {} };
+  const push = new BrowserPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
+  expect(await push.token()).toBe("another browser's");
+  await push.token();
+  expect(register).toHaveBeenCalledTimes(2);
+});
