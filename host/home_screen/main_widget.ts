@@ -49,7 +49,7 @@ function whereabouts({ status, travel }: AppWidgetApiModel): WidgetValues {
   const description = given(status.description, "status");
   const country = countryCheck(description, status.state);
   const landsIn = shortSpan(landingOf({ timestamp: given(travel.timestamp, "landing") }) - clock.now());
-  const lasts = timeLeft(given(status.until, "end of the status") * 1000 - clock.now());
+  const lasts = given(status.until, "end of the status") * 1000 - clock.now();
   const direction = getTravelDirection(description);
   const common = { country, status_color: given(status.color, "status colour") };
   const tell = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
@@ -58,9 +58,9 @@ function whereabouts({ status, travel }: AppWidgetApiModel): WidgetValues {
     if (status.color !== "red") return tell(description, "no");
     if ((travel.timeLeft ?? 0) >= 1) return tell(`Repatriated in ${landsIn}`, "left");
     const isHeld = status.state === "Hospital" || status.state === "Jail";
-    return tell(isHeld ? `${status.state} for ${lasts}` : description, "no");
+    return tell(isHeld ? `${status.state} for ${timeLeft(lasts)}` : description, "no");
   }
-  if (status.state === "Hospital") return tell(`Hospital in ${country}: ${lasts.replace(/^00h /, "")}`);
+  if (status.state === "Hospital") return tell(`Hospital in ${country}: ${shortSpan(lasts)}`);
   if (direction === "outbound") return tell(`${shortNames[country] ?? country} in ${landsIn}`, "right");
   return status.state === "Abroad" ? tell(`Visiting ${country}`, "visiting") : tell(description);
 }

@@ -7,8 +7,6 @@ import type { HostContext } from "../context.ts";
 import { createHttp } from "./http.ts";
 
 interface Session {
-  /** Whose it is. */
-  key: string;
   cookie: string;
   guard: string;
 }
@@ -31,6 +29,7 @@ export function createAwards(context: HostContext): Awards {
   const site = context.config.page.services.ovik;
   const { awards: own } = context.config;
   let session: Promise<Session> | undefined;
+  /** Whose it is. */
   let sessionKey = "";
 
   async function signIn(key: string): Promise<Session> {
@@ -43,7 +42,7 @@ export function createAwards(context: HostContext): Awards {
     const pairs = cookies.flatMap((cookie) => ofSession.exec(cookie)?.[1] ?? []);
     for (const pair of pairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
     const guard = pairs.find((pair) => /^csrf/i.test(pair)) ?? pairs[0] ?? "";
-    return { key, cookie: pairs.join("; "), guard: guard.slice(guard.indexOf("=") + 1) };
+    return { cookie: pairs.join("; "), guard: guard.slice(guard.indexOf("=") + 1) };
   }
 
   /** One player's session never serves another one. */
