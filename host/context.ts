@@ -41,3 +41,13 @@ export interface HostContext {
   /** Runs at the host's end, last made first ended; the host waits for them, at most 3 s. */
   atEnd(end: () => unknown): void;
 }
+
+/** What there is one of in each host, whoever asks for it. It is made for the first one. */
+export function oneForEach<T>(make: (context: HostContext) => T): (context: HostContext) => T {
+  const made = new WeakMap<HostContext, T>();
+  return (context) => {
+    const known = made.get(context) ?? make(context);
+    made.set(context, known);
+    return known;
+  };
+}

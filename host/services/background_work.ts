@@ -2,7 +2,7 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { chatPurpose } from "../../src/services/chat_notifications.ts";
 import { pushPurpose } from "../../src/services/push_notifications.ts";
-import type { Browser, HostContext } from "../context.ts";
+import { type Browser, oneForEach } from "../context.ts";
 import type { Desktop } from "../desktop/notice.ts";
 
 /** What the host runs by itself while no page is open. */
@@ -19,14 +19,8 @@ export interface BackgroundWork {
   openApp(): void;
 }
 
-const works = new WeakMap<HostContext, Partial<BackgroundWork>>();
-
 /** Empty until `startBackground` has filled it. */
-export function backgroundWork(context: HostContext): Partial<BackgroundWork> {
-  const work = works.get(context) ?? {};
-  works.set(context, work);
-  return work;
-}
+export const backgroundWork = oneForEach((): Partial<BackgroundWork> => ({}));
 
 /** Whether a push brought it, also one that an open page took. */
 export const isOfPush = ({ purpose }: ShownNotification) => ["push", pushPurpose, chatPurpose].includes(purpose);

@@ -7,7 +7,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { inTime } from "../../src/utils/in_time.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import type { Browser, HostContext } from "../context.ts";
+import { type Browser, type HostContext, oneForEach } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork, isOfPush } from "./background_work.ts";
 import { pushOf, receivePush } from "./receive_push.ts";
@@ -109,11 +109,5 @@ export class BrowserPushes implements Push {
   }
 }
 
-const pushes = new WeakMap<HostContext, BrowserPushes>();
-
 /** The one receiver of this host. */
-export function browserPushesOf(context: HostContext): BrowserPushes {
-  const known = pushes.get(context) ?? new BrowserPushes(context);
-  pushes.set(context, known);
-  return known;
-}
+export const browserPushesOf = oneForEach((context) => new BrowserPushes(context));

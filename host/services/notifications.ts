@@ -13,7 +13,7 @@ import { toldBody } from "../../src/services/late_notice.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { Browser, HostContext } from "../context.ts";
+import { type Browser, type HostContext, oneForEach } from "../context.ts";
 import type { DesktopNotice } from "../desktop/notice.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork, isOfPush } from "./background_work.ts";
@@ -239,11 +239,5 @@ export class Shade implements Notifications {
   }
 }
 
-const shades = new WeakMap<HostContext, Shade>();
-
 /** The one shade of this host: alarms and pushes post there too. */
-export function createNotifications(context: HostContext): Shade {
-  const known = shades.get(context) ?? new Shade(context);
-  shades.set(context, known);
-  return known;
-}
+export const createNotifications = oneForEach((context) => new Shade(context));

@@ -3,7 +3,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { HostContext } from "../context.ts";
+import { type HostContext, oneForEach } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
 interface Planned {
@@ -127,11 +127,5 @@ export class Schedule {
 
 const keyOf = (kind: string, name: string) => `${kind} ${name}`;
 
-const schedules = new WeakMap<HostContext, Schedule>();
-
 /** The one schedule of this host. */
-export function scheduleOf(context: HostContext): Schedule {
-  const known = schedules.get(context) ?? new Schedule(context);
-  schedules.set(context, known);
-  return known;
-}
+export const scheduleOf = oneForEach((context) => new Schedule(context));

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import type { HostContext } from "../context.ts";
+import { type HostContext, oneForEach } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
 /** It answers the host's own services only: no secret reaches the page by its name. */
@@ -12,12 +12,8 @@ interface SecureStore {
   delete(key: string): Promise<void>;
 }
 
-const stores = new WeakMap<HostContext, SecureStore>();
-
 /** Passwords, tokens and cookies, in a file of their own that no backup takes. One store for all who ask. */
-export function createSecure(context: HostContext): SecureStore {
-  const known = stores.get(context);
-  if (known) return known;
+export const createSecure = oneForEach((context: HostContext): SecureStore => {
   const file = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
   const store: SecureStore = {
     async get(key) {
@@ -38,6 +34,5 @@ export function createSecure(context: HostContext): SecureStore {
         }
       }),
   };
-  stores.set(context, store);
   return store;
-}
+});

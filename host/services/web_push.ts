@@ -10,7 +10,7 @@ import { toldBody } from "../../src/services/late_notice.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { Browser, HostContext } from "../context.ts";
+import { type Browser, type HostContext, oneForEach } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork } from "./background_work.ts";
 import { createSecure } from "./secure_file.ts";
@@ -212,11 +212,5 @@ const failed = (error: unknown) => void log(`push: ${errorText(error)}`, "host")
 /** What its push service replaces while the browser is away. Everybody on the way can read it. */
 const topicOf = (tag: string) => createHash("sha256").update(tag).digest("base64url").slice(0, 32);
 
-const pushes = new WeakMap<HostContext, WebPushes>();
-
 /** The one sender of this host. */
-export function webPushOf(context: HostContext): WebPushes {
-  const known = pushes.get(context) ?? new WebPushes(context);
-  pushes.set(context, known);
-  return known;
-}
+export const webPushOf = oneForEach((context) => new WebPushes(context));

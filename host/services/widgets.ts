@@ -12,7 +12,7 @@ import {
 } from "../../src/platform/home_widgets.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { HostContext } from "../context.ts";
+import { type HostContext, oneForEach } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import {
   onWidgetInteractivityCallback,
@@ -126,11 +126,5 @@ export class HomeScreen implements HomeWidgets {
   }
 }
 
-const screens = new WeakMap<HostContext, HomeScreen>();
-
 /** The one home screen of this host. */
-export function homeScreenOf(context: HostContext): HomeScreen {
-  const known = screens.get(context) ?? new HomeScreen(context);
-  screens.set(context, known);
-  return known;
-}
+export const homeScreenOf = oneForEach((context) => new HomeScreen(context));
