@@ -7,7 +7,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { AlertsSettingsState } from "./alerts_settings_state.ts";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { getNpcAlerts } from "./npc_alerts.ts";
@@ -21,18 +21,13 @@ const profile = { ...OwnProfileBasic.empty(), playerId: 7, name: "Otter", userAp
 beforeEach(async () => {
   cloud = await startCloud();
   device = await testApp({ game: cloud.game });
-  said = [];
-  setToaster(({ text }) => {
-    said.push(text);
-    return () => undefined;
-  });
+  said = hearToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await device.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(profile);
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  setToaster(undefined);
   await device.end();
   await cloud.close();
 });

@@ -9,7 +9,8 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
+import type { ToastRequest } from "../../utils/toasts.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PushIntake } from "../notifications/push_intake.ts";
@@ -66,11 +67,7 @@ beforeEach(async () => {
   lines = [];
   stopLog = onLog(({ text }) => lines.push(text));
   app = await testApp({ plays: true });
-  toasts = [];
-  setToaster((request) => {
-    toasts.push(request);
-    return () => undefined;
-  });
+  toasts = hearToasts((toast) => toast);
   await signIn(app.game.key);
   chat = the("SendbirdController");
   await chat.register();
@@ -82,7 +79,6 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  setToaster(undefined);
   clock.reset();
   await app.end();
   stopLog();

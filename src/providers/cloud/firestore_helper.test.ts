@@ -8,7 +8,7 @@ import type { CloudFields } from "../../platform/cloud.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
 import type { FirestoreHelper } from "./firestore_helper.ts";
 
@@ -29,17 +29,12 @@ const profile = (playerId: number): OwnProfileBasic => ({
 beforeEach(async () => {
   cloud = await startCloud();
   device = await testApp({ game: cloud.game });
-  said = [];
-  setToaster(({ text }) => {
-    said.push(text);
-    return () => undefined;
-  });
+  said = hearToasts(({ text }) => text);
   the("UserController").setUserDetails(profile(7));
   ({ uid } = await device.cloud.signInAnonymously());
   alerts = the("FirestoreHelper");
 });
 afterEach(async () => {
-  setToaster(undefined);
   await device.end();
   await cloud.close();
 });

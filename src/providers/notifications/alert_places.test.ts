@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
 import type { DeviceNotices, NoticesState } from "../../platform/device_notices.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
+import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { askForNotices, tellAlertSet } from "./alert_places.ts";
 
@@ -12,14 +13,9 @@ let state: ValueStream<NoticesState>;
 
 beforeEach(async () => {
   platform = await testPlatform();
-  toasts = [];
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => undefined;
-  });
+  toasts = hearToasts((toast) => toast);
 });
 afterEach(async () => {
-  setToaster(undefined);
   await platform.end();
 });
 

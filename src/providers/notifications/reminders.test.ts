@@ -5,7 +5,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { channelOf } from "../../services/notification_channels.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { forgetAlertsOfOthers, Reminders } from "./reminders.ts";
 
@@ -21,11 +21,7 @@ beforeEach(async () => {
   platform = await testPlatform();
   start = Date.UTC(2026, 0, 5, 12);
   clock.stopAt(start);
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   register("SettingsProvider", new SettingsProvider());
   standIn("UserController", { playerId: 7 });
   releases = new Map([[123, start + 30 * minute]]);
@@ -45,7 +41,6 @@ beforeEach(async () => {
   });
 });
 afterEach(async () => {
-  setToaster(undefined);
   await platform.end();
   clock.reset();
 });

@@ -11,7 +11,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
 import { runFlags } from "../../../utils/run_flags.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 
 const apiKey = "KuvoLocalPlayer1";
 const profile = { ...OwnProfileBasic.empty(), playerId: 1, name: "Otter", userApiKey: apiKey, userApiKeyValid: true };
@@ -62,11 +62,7 @@ async function secondsInFront(): Promise<number> {
 }
 
 beforeEach(async () => {
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   cloud = await startCloud();
   await open();
   await app.cloud.signInAnonymously();
@@ -74,7 +70,6 @@ beforeEach(async () => {
   await the("FirestoreHelper").subscribeToEnergyNotification(true);
 });
 afterEach(async () => {
-  setToaster(undefined);
   await app.end();
   await cloud.close();
 });
