@@ -178,6 +178,29 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   await vi.waitFor(async () => expect(await texts()).toEqual(["TobiasFenn (faction): at 08:00 there"]));
 });
 
+test("what one player excludes doesn't go with the next one into the faction that they join", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  chat.excludeFactionMessages = true;
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+
+  await signIn("KuvoLocalPlayer4");
+  await chat.register();
+  await chat.updateFactionAndCompanyPreferences();
+  expect(chat.excludeFactionMessages).toBe(false);
+  await control("player", { player: "PietNovice", faction: 41207 });
+  await signIn("KuvoLocalPlayer4");
+  await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(41207));
+  await settle();
+  expect(await app.chat.getChannelPush("faction-41207")).not.toBe("off");
+
+  // What they choose themselves does.
+  chat.excludeFactionMessages = true;
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  await control("player", { player: "PietNovice", faction: 9533 });
+  await signIn("KuvoLocalPlayer4");
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
+});
+
 test("a session lasts seven days, serves its player only, and stays with the chat's token in the host's secret store", async () => {
   clock.step(6.9 * 86_400_000);
   await chat.register();

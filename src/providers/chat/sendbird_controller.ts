@@ -41,8 +41,8 @@ export class SendbirdController {
   /** What the player changes counts more than what was asked before. */
   private readonly _changes: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   private _initialised: Promise<void> | undefined;
-  /** What is excluded is another player's choice until the service has told that of this one. */
-  private _isOthers = false;
+  /** Of these chats nobody knows yet what the player wants: they have taken another one's place. */
+  private readonly _unknown = new Set<Kind>();
   /** Where messages are sent to this device, as the chat service knows it. */
   private _token: string | null = null;
   private _last: Promise<unknown> = Promise.resolve();
@@ -50,16 +50,13 @@ export class SendbirdController {
   private _takeBack: () => void = () => undefined;
 
   constructor() {
-    makeAutoObservable<
-      this,
-      "_excluded" | "_changes" | "_initialised" | "_isOthers" | "_token" | "_last" | "_takeBack"
-    >(
+    makeAutoObservable<this, "_excluded" | "_changes" | "_initialised" | "_unknown" | "_token" | "_last" | "_takeBack">(
       this,
       {
         _excluded: observableRef,
         _changes: false,
         _initialised: false,
-        _isOthers: false,
+        _unknown: false,
         _token: false,
         _last: false,
         _takeBack: false,
@@ -160,8 +157,12 @@ export class SendbirdController {
     for (const kind of kinds) this._changes[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
-  anotherPlayer() {
-    this._isOthers = true;
+  async anotherPlayer() {
+    for (const kind of kinds) this._unknown.add(kind);
+    await this.init();
+    runInAction(() => {
+      for (const kind of this._unknown) this._excluded = { ...this._excluded, [kind]: false };
+    });
   }
   async keyRemoved() {
     const isNobody = the("UserController").playerId === 0;
@@ -261,6 +262,7 @@ export class SendbirdController {
       return;
     }
     const change = ++this._changes[kind];
+    this._unknown.delete(kind);
     this._keepExcluded(kind, exclude);
     const tell = async () => {
       try {
@@ -311,12 +313,13 @@ export class SendbirdController {
         const channel = await this._channelOf(kind);
         if (!channel) continue;
         const isOff = (await this._ask((chat) => chat.getChannelPush(channel))) === "off";
-        if (change === this._changes[kind] && isOff !== this._excluded[kind]) this._keepExcluded(kind, isOff);
+        if (change !== this._changes[kind]) continue;
+        if (isOff !== this._excluded[kind]) this._keepExcluded(kind, isOff);
+        this._unknown.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
       }
     }
-    this._isOthers = false;
   }
 
   updatePushPreferencesAfterFactionChange() {
@@ -325,10 +328,10 @@ export class SendbirdController {
   updatePushPreferencesAfterCompanyChange() {
     return this._tellNewChat("Company");
   }
-  /** The player's choice goes with them. Another player has their own. */
+  /** The player's choice goes with them, once it is known. */
   private async _tellNewChat(kind: "Faction" | "Company") {
     await this.init();
-    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._isOthers) return;
+    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._unknown.has(kind)) return;
     this._changes[kind]++;
     await this._setPush(kind, this._excluded[kind]);
   }
