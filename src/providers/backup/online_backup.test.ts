@@ -103,6 +103,8 @@ test("what can't be read doesn't take the good copy's place, and a failed restor
   expect(told).toEqual(["Error: Your user scripts can't be read", "Error: broken", expect.stringMatching(/^Error: /)]);
   call.mockRejectedValue(new Error("down"));
   expect((await fetched()).problem).toBe("Could not connect to server");
+  call.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
+  expect(await fetched()).toMatchObject({ isFetched: true, problem: "Could not connect to server" });
 });
 
 test("whoever closes the dialog while the cloud is slow gets nothing restored", async () => {

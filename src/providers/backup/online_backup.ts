@@ -18,6 +18,15 @@ function tellReply(reply: JsonObject, seconds: number): boolean {
   return success;
 }
 
+const noAnswer = "Could not connect to server";
+
+async function lookUp(key: string, id: number) {
+  const reply = await firebaseFunctions.getUserPrefs(key, id);
+  if (reply.get("success") !== true) return { problem: asText(reply.get("message")) || noAnswer };
+  const nothing = new JsonObject();
+  return { copy: reply.object("prefs", nothing), configuration: reply.object("configuration", nothing) };
+}
+
 /** Groups that the player ticks, in the order in which they do. */
 export class ChosenGroups {
   groups: readonly BackupPrefs[];
@@ -70,14 +79,8 @@ export class OnlineBackup {
   }
 
   async fetch() {
-    const reply = await firebaseFunctions.getUserPrefs(this._key, this._id).catch(() => null);
-    runInAction(() => {
-      if (reply?.get("success") === true) {
-        this.copy = reply.object("prefs", this.copy);
-        this.configuration = reply.object("configuration", this.configuration);
-      } else this.problem = (reply && asText(reply.get("message"))) || "Could not connect to server";
-      this.isFetched = true;
-    });
+    const found = await lookUp(this._key, this._id).catch(() => ({ problem: noAnswer }));
+    runInAction(() => Object.assign(this, found, { isFetched: true }));
   }
 
   upload(groups: readonly BackupPrefs[]) {
