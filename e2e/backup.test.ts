@@ -6,8 +6,8 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import type { HostContext } from "../host/context.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
+import { encodeScripts } from "../src/services/encoded_scripts.ts";
 import { settings } from "../src/services/prefs_table.ts";
-import { toBase64 } from "../src/utils/base64.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { phone, startApp } from "./app.ts";
 
@@ -32,7 +32,7 @@ test("a player saves a backup, loses everything and has it back from the file", 
     kuvo_highlightChatWordsList: ["Mara", "ünï"],
     kuvo_quickItemsHideInventoryCount: true,
     kuvo_travelTicket: "business",
-    kuvo_userScriptsList: `KUVO_B64:${toBase64(new TextEncoder().encode(writeJson([script])))}`,
+    kuvo_userScriptsList: encodeScripts(writeJson([script])),
   };
   const first = await startAtSettings(chosen);
   await button(first.page, "Use the local game's key").click();

@@ -1,5 +1,6 @@
 import { platform } from "../../platform/platform.ts";
 import { writeJson } from "../../utils/exact_json.ts";
+import { fromUtf8 } from "../../utils/utf8.ts";
 import type { UserScriptModel } from "./user_script_model.ts";
 
 const exportName = "userscripts_export.json";
@@ -19,5 +20,5 @@ export async function shareScripts(scripts: readonly UserScriptModel[]) {
 /** The text of a file that the player picks, for `readScripts`; null when none was. */
 export async function pickScriptFile(): Promise<string | null> {
   const [file] = await platform().hand.pickFiles(".json");
-  return file ? new TextDecoder("utf-8", { fatal: true }).decode(file.bytes) : null;
+  return file ? fromUtf8(file.bytes) : null;
 }

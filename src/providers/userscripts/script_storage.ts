@@ -1,11 +1,11 @@
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
+import { decodeScripts, encodeScripts, isEncoded } from "../../services/encoded_scripts.ts";
 import { prefs } from "../../services/prefs.ts";
-import { fromBase64, toBase64 } from "../../utils/base64.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
+import { fromUtf8 } from "../../utils/utf8.ts";
 
-const encodedMark = "KUVO_B64:";
 const backupName = "backup/userscripts_backup.json";
 
 export const note = (text: string) => log(text, "UserScriptsProvider");
@@ -16,19 +16,17 @@ export function reportError(text: string, error: unknown) {
   logToUser(text);
 }
 
-const utf8 = (bytes: Uint8Array) => new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-
 /** The list of scripts as JSON text: in the settings, and once more as a file that heals them. */
 export const scriptStorage = {
   /** Null: nothing is stored, or nothing that can be decoded. */
   async read(): Promise<string | null> {
     const stored = await prefs.getUserScriptsList();
-    if (!stored?.startsWith(encodedMark)) {
+    if (stored === null || !isEncoded(stored)) {
       if (stored !== null) note("📜 UserScripts loaded from legacy format");
       return stored;
     }
     try {
-      const text = utf8(fromBase64(stored.slice(encodedMark.length)));
+      const text = decodeScripts(stored);
       note("📜 UserScripts loaded from new Base64 format");
       return text;
     } catch (error) {
@@ -39,12 +37,12 @@ export const scriptStorage = {
     }
   },
 
-  write: (text: string) => prefs.setUserScriptsList(encodedMark + toBase64(new TextEncoder().encode(text))),
+  write: (text: string) => prefs.setUserScriptsList(encodeScripts(text)),
 
   async readBackup(): Promise<string | null> {
     try {
       const bytes = await platform().files.read("documents", backupName);
-      return bytes && utf8(bytes);
+      return bytes && fromUtf8(bytes);
     } catch (error) {
       note(`📜❌ Error reading backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`Kuvo error reading backup file. Error: ${errorText(error)}`, error);

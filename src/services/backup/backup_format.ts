@@ -1,6 +1,8 @@
 import type { SettingValue } from "../../platform/stores.ts";
 import { fromBase64, toBase64 } from "../../utils/base64.ts";
 import { JsonObject, type JsonValue, readJson, readJsonObject, toPlain, writeJson } from "../../utils/exact_json.ts";
+import { fromUtf8 } from "../../utils/utf8.ts";
+import { decodeScripts, encodeScripts, isEncoded } from "../encoded_scripts.ts";
 import { ofThePlayer, type SettingKey, settings } from "../prefs_table.ts";
 
 /** Private: all settings, behind a key of the player's. Shareable: a plain text that tells nobody who made it. */
@@ -54,17 +56,14 @@ const ofTheInstallation = ["kuvo_appVersion"];
 
 // Scripts
 
-const encodedMark = "KUVO_B64:";
-const utf8 = (bytes: Uint8Array) => new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-
 /**
  * The stored list of scripts without their game keys, in the form that it had; "off": none of them runs before the player
  * has switched it on. Null: it can't be read, so nobody knows what it holds.
  */
 export function sanitizeUserScripts(text: string, off?: "off"): string | null {
-  const isEncoded = text.startsWith(encodedMark);
+  const wasEncoded = isEncoded(text);
   try {
-    const list = readJson(isEncoded ? utf8(fromBase64(text.slice(encodedMark.length))) : text);
+    const list = readJson(wasEncoded ? decodeScripts(text) : text);
     if (!Array.isArray(list)) return null;
     for (const script of list) {
       if (!(script instanceof JsonObject)) return null;
@@ -72,7 +71,7 @@ export function sanitizeUserScripts(text: string, off?: "off"): string | null {
       if (off) script.set("enabled", false);
     }
     const clean = writeJson(list);
-    return isEncoded ? encodedMark + toBase64(new TextEncoder().encode(clean)) : clean;
+    return wasEncoded ? encodeScripts(clean) : clean;
   } catch {
     return null;
   }
@@ -142,7 +141,7 @@ export function inspectBackup(text: string): BackupInspection {
 
 function protectedDocument(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
-  return readJsonObject(utf8(xor(fromBase64(text), key.trim())));
+  return readJsonObject(fromUtf8(xor(fromBase64(text), key.trim())));
 }
 
 /** A known setting keeps its kind; one that the app doesn't know has any that can be stored. */

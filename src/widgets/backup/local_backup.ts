@@ -15,6 +15,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { fromUtf8 } from "../../utils/utf8.ts";
 
 const tell = (text: string, color: number) => void showToast({ text, color, seconds: 4, about: "backup" });
 export const tellSuccess = (text: string) => tell(text, toastColors.green);
@@ -69,7 +70,7 @@ export async function saveBackup() {
 export function textOf(bytes: Uint8Array): string | null {
   if (bytes.length > mostFileBytes) return null;
   try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+    return fromUtf8(bytes);
   } catch {
     return null;
   }
