@@ -62,15 +62,9 @@ export const PageFrame = observer((props: Props) => {
         )}
       </header>
       {fixed}
-      {scrolls ? (
-        <main className="k-scroll" ref={scrollRef}>
-          {children}
-        </main>
-      ) : (
-        <main className="k-scroll" style={{ overflow: "hidden" }}>
-          {children}
-        </main>
-      )}
+      <main className="k-scroll" ref={scrollRef} style={scrolls ? undefined : { overflow: "hidden" }}>
+        {children}
+      </main>
       {foot && <footer className="k-foot">{foot}</footer>}
     </div>
   );
