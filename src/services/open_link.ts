@@ -14,3 +14,11 @@ export function openLink(url: string, tap: BrowserTapType = "short") {
   if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");
   else platform().hand.openOutside(url);
 }
+
+/** A link and how the player tapped on it. */
+export interface TappedLink {
+  url: string;
+  shortTap: boolean;
+}
+
+export const openTapped = ({ url, shortTap }: TappedLink) => openLink(url, shortTap ? "short" : "long");

@@ -1,7 +1,7 @@
 import { mdiCash100, mdiContentCopy, mdiDomain, mdiSafeSquareOutline, mdiShieldHomeOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { copyText } from "../../services/copy_text.ts";
-import { openLink } from "../../services/open_link.ts";
+import { openTapped, type TappedLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -24,9 +24,9 @@ interface Props {
 /** Leads to where the player keeps money, with the amount to take along ready to paste. */
 export default function TravelMoneyDialog({ missing, total }: Props) {
   const { close } = useOpenPage<"TravelMoneyDialog">();
-  const open = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
+  const open = (link: TappedLink) => {
     close(true);
-    openLink(url, shortTap ? "short" : "long");
+    openTapped(link);
   };
   return (
     <KuvoDialog

@@ -11,7 +11,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { openLink } from "../../services/open_link.ts";
+import { openTapped, type TappedLink } from "../../services/open_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -442,8 +442,8 @@ export class ProfilePageState {
   }
 
   /** Opens an address where the player likes pages to open, by the kind of tap. */
-  launchBrowser({ url, shortTap }: { url: string; shortTap: boolean }) {
-    openLink(url, shortTap ? "short" : "long");
+  launchBrowser(link: TappedLink) {
+    openTapped(link);
   }
 
   /** "14:05 LT tomorrow" */

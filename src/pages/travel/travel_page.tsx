@@ -18,6 +18,7 @@ import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
+import { openTapped } from "../../services/open_link.ts";
 import { home } from "../../services/places.ts";
 import { approachMs, flownFrom, landingOf, travelStage } from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -114,7 +115,7 @@ const Stage = observer(({ state }: Props) => {
         {isThere ? "Arrived in" : "Approaching"} {travel.destination}!
       </b>
       <TravelReturnWidget flight={travel} />
-      <GameButton state={state} icon={isThere ? mdiMapMarker : mdiAirport} isMain>
+      <GameButton icon={isThere ? mdiMapMarker : mdiAirport} isMain>
         {isThere ? "Go visit!" : "Open Zendra"}
       </GameButton>
       <StocksButton state={state} />
@@ -128,7 +129,7 @@ const AtHome = ({ state }: Props) => (
     <b className="tr-lead">NO TRAVEL DETECTED</b>
     <i className="k-quiet k-t12">(auto refreshing)</i>
     <StocksButton state={state} isMain />
-    <AgencyButton state={state} />
+    <AgencyButton />
   </>
 );
 
@@ -138,7 +139,7 @@ const Fault = observer(({ state }: Props) => (
     <b className="tr-lead k-red">ERROR CONTACTING ZENDRA</b>
     <p>Error: {state.error?.zendraErrorDetails}</p>
     <p className="k-quiet tr-hint">You can still try to visit the website:</p>
-    <AgencyButton state={state} />
+    <AgencyButton />
   </>
 ));
 
@@ -160,7 +161,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
         <span className="tr-home">
           <Icon path={mdiHome} />
         </span>
-        <FlightBar flight={travel} launch={state.launchBrowser} />
+        <FlightBar flight={travel} />
         <Flag ball={32} country={country} />
       </div>
       {hasTime && (
@@ -202,7 +203,7 @@ const Picture = ({ country }: { country: string }) =>
     </span>
   );
 
-interface ButtonProps extends Props {
+interface ButtonProps {
   icon: string;
   /** What the player most likely does next. */
   isMain?: boolean;
@@ -210,15 +211,15 @@ interface ButtonProps extends Props {
   children: ReactNode;
 }
 
-const GameButton = ({ state, icon, isMain, path = "", children }: ButtonProps) => (
-  <LinkButton launch={state.launchBrowser} path={path} className={`tr-button ${isMain ? "main" : ""}`}>
+const GameButton = ({ icon, isMain, path = "", children }: ButtonProps) => (
+  <LinkButton path={path} className={`tr-button ${isMain ? "main" : ""}`}>
     <Icon path={icon} />
     {children}
   </LinkButton>
 );
 
-const AgencyButton = ({ state }: Props) => (
-  <GameButton state={state} icon={mdiAirplaneTakeoff} path="travelagency.php">
+const AgencyButton = () => (
+  <GameButton icon={mdiAirplaneTakeoff} path="travelagency.php">
     Travel Agency
   </GameButton>
 );
@@ -231,7 +232,7 @@ function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
     <button
       type="button"
       className={`k-tap tr-button ${isMain ? "main" : ""}`}
-      onClick={() => unawaited(openForeignStocks(state.launchBrowser, canFly), "foreign stocks")}
+      onClick={() => unawaited(openForeignStocks(openTapped, canFly), "foreign stocks")}
     >
       <Icon path={mdiPackageVariantClosed} />
       Foreign Stock

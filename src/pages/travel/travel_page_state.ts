@@ -1,7 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
-import { openLink } from "../../services/open_link.ts";
 import { approachMs, landingOf } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 
@@ -42,10 +41,5 @@ export class TravelPageState {
   private _become(error: ApiError | null, failures: number) {
     this.error = error;
     this._failures = failures;
-  }
-
-  /** Opens an address where the player likes pages to open, by the kind of tap. */
-  launchBrowser({ url, shortTap }: { url: string; shortTap: boolean }) {
-    openLink(url, shortTap ? "short" : "long");
   }
 }

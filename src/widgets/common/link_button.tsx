@@ -1,15 +1,10 @@
 import type { ReactNode } from "react";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { gameUrl, openTapped, type TappedLink } from "../../services/open_link.ts";
 import { useLongPress } from "./use_long_press.ts";
-
-interface Link {
-  url: string;
-  shortTap: boolean;
-}
 
 interface Props {
   /** For who has more to do then than to open it. */
-  launch?(link: Link): void;
+  launch?(link: TappedLink): void;
   /** Of the game's website. */
   path: string;
   label?: string;
@@ -17,10 +12,8 @@ interface Props {
   children: ReactNode;
 }
 
-const justOpen = ({ url, shortTap }: Link) => openLink(url, shortTap ? "short" : "long");
-
 /** Opens a page of the game: a tap as a short one, a long press as a long one. */
-export function LinkButton({ launch = justOpen, path, label, className = "", children }: Props) {
+export function LinkButton({ launch = openTapped, path, label, className = "", children }: Props) {
   const open = (shortTap: boolean) => launch({ url: gameUrl(path), shortTap });
   const hold = useLongPress(() => open(false));
   return (

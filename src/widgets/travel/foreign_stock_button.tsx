@@ -1,11 +1,11 @@
 import { mdiPackageVariantClosed } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { gameUrl, type TappedLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
-type Launch = (link: { url: string; shortTap: boolean }) => void;
+type Launch = (link: TappedLink) => void;
 
 /** Who leaves the foreign stocks by a country's flag goes on to the game's travel agency, if they can fly by then. */
 export async function openForeignStocks(launch: Launch, canFly = () => true): Promise<boolean> {
