@@ -74,9 +74,9 @@ async function send({ name, base, path }: ReturnType<typeof sites>[number], body
       body,
       totalMs: limitMs,
     });
-    const answer = `eplied with status code ${reply.status}. Response: ${replyText(reply)}`;
-    log(`${name} r${answer}`);
-    if (reply.status !== 200) throw new Error(`R${answer}`);
+    const answer = `status code ${reply.status}. Response: ${replyText(reply)}`;
+    log(`${name} replied with ${answer}`);
+    if (reply.status !== 200) throw new Error(`Replied with ${answer}`);
   } catch (error) {
     const what = `Error sending Foreign Stocks to ${name}`;
     logErrorToCrashlytics(what, error);
