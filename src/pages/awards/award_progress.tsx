@@ -1,5 +1,6 @@
 import { mdiInfinity, mdiInformationOutline } from "@mdi/js";
 import type { Award } from "../../models/awards/award.ts";
+import { dayOf } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { grouped } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -9,17 +10,11 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 
 export const tell = (text: string) => showToast({ text, seconds: 6 });
 
-const two = (number: number) => String(number).padStart(2, "0");
-function dayOf(seconds: number): string {
-  const date = new Date(seconds * 1000);
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-}
-
 function Deadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
   if (daysLeft === null) return null;
   if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} label="No time limit" />;
   if (daysLeft > 0) return `${grouped(Math.round(daysLeft))} days`;
-  return awardedTime > 0 ? <i>{dayOf(awardedTime)}</i> : null;
+  return awardedTime > 0 ? <i>{dayOf(awardedTime * 1000)}</i> : null;
 }
 
 /** How far the player is, and until when it can be had. */

@@ -4,11 +4,11 @@ import TextField from "@mui/material/TextField";
 import { type ReactNode, useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
+import { dayOf, endOf } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { dayOf, endOf } from "./days.ts";
 
 /** A part of the storage under its title, folded at first. */
 export function Fold({ title, more, children }: { title: string; more?: string; children: ReactNode }) {

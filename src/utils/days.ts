@@ -1,7 +1,8 @@
+import { two } from "./numbers.ts";
+
 /** "2031-05-17", where the player is. */
 export function dayOf(ms: number): string {
   const date = new Date(ms);
-  const two = (number: number) => String(number).padStart(2, "0");
   return `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
 
