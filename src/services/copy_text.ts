@@ -13,3 +13,8 @@ export async function copyText(text: string, said: ToastRequest): Promise<boolea
   showToast(said);
   return true;
 }
+
+/** Gives it to whoever takes it. Most browsers at the desk can't share: there it is copied, and that is said. */
+export async function shareText(text: string, said: ToastRequest) {
+  if ((await platform().hand.shareText(text)) === "unavailable") await copyText(text, said);
+}

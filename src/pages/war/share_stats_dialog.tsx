@@ -6,7 +6,7 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
 import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
-import { copyText } from "../../services/copy_text.ts";
+import { shareText } from "../../services/copy_text.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -22,12 +22,11 @@ const longestMs = 5_000;
 
 const members = () => the("WarController").toShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
-async function shareText(members: readonly Told[]) {
-  const { hand } = platform();
-  const text = statsText(members, the("SettingsProvider"));
-  if ((await hand.shareText(text)) !== "unavailable") return;
-  await copyText(text, { text: "Stats copied to clipboard!", color: toastColors.green });
-}
+const shareStats = (members: readonly Told[]) =>
+  shareText(statsText(members, the("SettingsProvider")), {
+    text: "Stats copied to clipboard!",
+    color: toastColors.green,
+  });
 
 async function shareTable(members: readonly Told[]) {
   const { hand } = platform();
@@ -60,7 +59,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiShareVariant} />}
           loading={isWaiting}
-          onClick={() => unawaited(share(shareText), "share stats")}
+          onClick={() => unawaited(share(shareStats), "share stats")}
         >
           Share
         </Button>

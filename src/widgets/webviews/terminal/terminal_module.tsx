@@ -2,8 +2,7 @@ import { mdiArrowCollapse, mdiArrowExpand, mdiClose, mdiDelete, mdiFullscreen, m
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
-import { platform } from "../../../platform/platform.ts";
-import { copyText } from "../../../services/copy_text.ts";
+import { shareText } from "../../../services/copy_text.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -26,11 +25,8 @@ export function terminalModule(page: ToolPage): PageModule {
   };
 }
 
-async function share(text: string) {
-  const { hand } = platform();
-  if ((await hand.shareText(text)) !== "unavailable") return;
-  await copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, ofBrowser: true });
-}
+const share = (text: string) =>
+  shareText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, ofBrowser: true });
 
 const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
   const [isLarge, setIsLarge] = useState(false);
