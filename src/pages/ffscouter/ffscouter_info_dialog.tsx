@@ -11,8 +11,7 @@ export default function FFScouterInfoDialog(asked: KeySetupAsked) {
       fullScreen
       open
       onClose={() => close()}
-      aria-label="FFScouter"
-      slotProps={{ paper: { sx: { borderRadius: 0 } } }}
+      slotProps={{ paper: { "aria-label": "FFScouter", sx: { borderRadius: 0 } } }}
     >
       <FFScouterInfoPage {...asked} />
     </Dialog>

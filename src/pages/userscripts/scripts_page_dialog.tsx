@@ -75,6 +75,10 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
       return (
         <Asks title="Export Scripts" yes="Continue" no="Cancel" onYes={state.chooseExport} onNo={closeDialog} closes>
           <p>You can export your scripts to a JSON file to share them or save them manually.</p>
+          <p>
+            Note: bear in mind that you can also export through the Share, Cloud backup and Local backup features in
+            Settings.
+          </p>
         </Asks>
       );
     case "aboutImport":
@@ -90,6 +94,10 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           <p>
             You can import scripts from a JSON file (a specific format valid for Zendra Kuvo is required, so it's easier
             if it comes from previous Zendra Kuvo export).
+          </p>
+          <p>
+            Note: bear in mind that you can also restore from the Share, Cloud backup and Local backup features in
+            Settings.
           </p>
         </Asks>
       );

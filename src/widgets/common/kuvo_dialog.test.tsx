@@ -27,7 +27,7 @@ test.each([
   expect(onClose).toHaveBeenCalledTimes(closed);
 });
 
-test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }])(
+test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }, { title: undefined, children: "Wipe the list" }])(
   "who doesn't see it hears what it is: %o",
   (named) => {
     render(<KuvoDialog {...named} onClose={vi.fn()} />);

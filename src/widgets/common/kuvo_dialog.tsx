@@ -5,7 +5,7 @@ import { isValidElement, type ReactElement, type ReactNode, useId } from "react"
 import { Icon } from "./icon.tsx";
 import { useFocusBack } from "./use_focus_back.ts";
 
-/** Every dialog has a name for those who don't see it: its title or, without one, some words of its own. */
+/** Every dialog has a name for those who don't see it: its title, some words of its own or, without either, all that it says. */
 type Named = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
 
 type Props = Named & {
@@ -23,14 +23,14 @@ type Props = Named & {
 
 export function KuvoDialog(props: Props) {
   const { open = true, onClose, title, name, badge, actions, dismissible = true, maxWidth = 400, children } = props;
-  const titleId = useId();
+  const nameId = useId();
   useFocusBack(open);
   return (
     <Dialog
       open={open}
       disableRestoreFocus
       onClose={(_, reason) => (dismissible || reason !== "backdropClick") && onClose()}
-      aria-labelledby={title ? titleId : undefined}
+      aria-labelledby={name ? undefined : nameId}
       slotProps={{
         paper: { "aria-label": name, sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } },
       }}
@@ -40,9 +40,9 @@ export function KuvoDialog(props: Props) {
           {isValidElement(badge) ? badge : <Icon path={badge.path} color={badge.color} size="xl" />}
         </span>
       )}
-      <DialogContent sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
+      <DialogContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
         {title && (
-          <h2 id={titleId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
+          <h2 id={nameId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
             {title}
           </h2>
         )}

@@ -54,9 +54,12 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
     <Dialog
       open
       onClose={() => close()}
-      aria-label={playerName || "Stats"}
       slotProps={{
-        paper: { className: "st-dialog", sx: { m: 0, width: "calc(100% - 32px)", maxWidth: 400, height: 550 } },
+        paper: {
+          "aria-label": playerName || "Stats",
+          className: "st-dialog",
+          sx: { m: 0, width: "calc(100% - 32px)", maxWidth: 400, height: 550 },
+        },
       }}
     >
       <header data-theme="extraDark">

@@ -33,8 +33,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
     <Dialog
       open
       onClose={() => (state.side === "remote" ? state.turnTo("manual") : state.leave())}
-      aria-label={state.script ? "Edit existing script" : "Add new script"}
-      slotProps={{ paper: { sx: paper } }}
+      slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paper } }}
     >
       <ManualSide state={state} />
       {state.side === "remote" && <RemoteSide state={state} />}

@@ -5,11 +5,11 @@ import { useOpenPage } from "../common/open_page.ts";
 const texts = {
   load: {
     title: "Issue Loading Scripts",
-    text: "We encountered a problem loading your user scripts. To protect your data, please restart the app so that we can try again.\n\nIf this happens repeatedly, please open 'Manage scripts' in the settings to reset them. After that you can import them from a copy, if you have one.",
+    text: "We encountered a problem loading your user scripts. To protect your data, please restart the app so that we can try again.\n\nIf this happens repeatedly, please go to 'Settings > Advanced Browser Settings > Manage Scripts' to reset them, or alternatively import a local or cloud backup if you have one.",
   },
   locked: {
     title: "⚠️ Error restoring scripts",
-    text: "There was a problem loading your scripts. To protect your data, changes will not be saved.\n\nIf this problem persists, you can reset your scripts to fix it (warning: this will delete all your scripts). After that you can import them from a copy, if you have one.",
+    text: "There was a problem loading your scripts. To protect your data, changes will not be saved.\n\nIf this problem persists, you can reset your scripts to fix it (warning: this will delete all your scripts) or try importing a backup from Settings.",
   },
 };
 

@@ -149,7 +149,7 @@ export class AttackWalk {
     const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
     if (!update || ids.length === 0) return;
     unawaited(update(ids), "attacked targets");
-    const later = `${ids.length} target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
+    const later = `${ids.length} attacked target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
     const now = series.warMembers ? "Updating member" : "Updating target";
     this._tell({ text: isPassing ? now : later, seconds: isPassing ? 1 : 4 });
   }

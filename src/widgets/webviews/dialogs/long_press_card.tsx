@@ -53,7 +53,10 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
     <Dialog
       open
       onClose={() => close()}
-      slotProps={{ backdrop: { invisible: true }, paper: { className: "w-held", role: "menu" } }}
+      slotProps={{
+        backdrop: { invisible: true },
+        paper: { "aria-label": link === null ? "Image" : "Link", className: "w-held", role: "menu" },
+      }}
     >
       {entries.map(([text, run]) => (
         <button

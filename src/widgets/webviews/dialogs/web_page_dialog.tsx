@@ -19,7 +19,7 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
   useEffect(() => page.dispose, [page]);
   const { controller, problem, progress } = page;
   return (
-    <Dialog open aria-label={title ?? "Web page"} slotProps={{ paper: { className: "w-apart", sx: paper } }}>
+    <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: paper } }}>
       {title && <h2 className="k-cut">{title}</h2>}
       <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
       <div>
