@@ -3,7 +3,10 @@ import { afterEach, expect, test, vi } from "vitest";
 import { standIn } from "../../testing.ts";
 import { startShowCases } from "./show_cases.ts";
 
-afterEach(() => document.body.replaceChildren());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  document.body.replaceChildren();
+});
 
 test("a tour waits until nothing lies over what it points at", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
@@ -19,4 +22,38 @@ test("a tour waits until nothing lies over what it points at", async () => {
   });
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   expect(addShowCase).toHaveBeenCalledWith("bars");
+});
+
+test("a tour goes on where its page is drawn anew, and ends when that goes out of sight", async () => {
+  let resized = (_: { target: Element }[]) => {};
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      constructor(tell: typeof resized) {
+        resized = tell;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const draw = () => {
+    document.querySelector("main")?.remove();
+    document.body.insertAdjacentHTML("afterbegin", "<main><button>Bars</button></main>");
+    return document.querySelector("main button")!;
+  };
+  const hide = (target: Element) => {
+    target.getClientRects = () => [] as unknown as DOMRectList;
+    resized([{ target }]);
+  };
+  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  standIn("Navigation", { dialogs: [] });
+  const former = draw();
+  startShowCases([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
+  const present = draw();
+  hide(former);
+  expect(document.body.textContent).toContain("Did you know?");
+  await vi.waitFor(() => expect(present.classList).toContain("driver-active-element"));
+  hide(present);
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
 });

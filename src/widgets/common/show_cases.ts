@@ -14,13 +14,16 @@ export interface ShowCase {
   text: string;
 }
 
+const isShown = (target: string | Element) =>
+  ((typeof target === "string" ? document.querySelector(target) : target)?.getClientRects().length ?? 0) > 0;
+
 /** Shows the player around what is new to them. Steps whose target isn't on screen wait for another time. */
 export function startShowCases(cases: readonly ShowCase[]) {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const due = () => {
     if (navigation.dialogs.length > 0 || topLayer()) return [];
-    return cases.filter(({ id, target }) => !settings.showCases.includes(id) && document.querySelector(target));
+    return cases.filter(({ id, target }) => !settings.showCases.includes(id) && isShown(target));
   };
   if (due().length === 0) return;
   unawaited(async () => {
@@ -35,7 +38,25 @@ export function startShowCases(cases: readonly ShowCase[]) {
       popover: { title, description: plainText(text) },
     }));
     const look = { showProgress: false, overlayOpacity: 0.6, stagePadding: 4, popoverClass: "k-tour" };
-    const tour = driver({ ...look, steps, onDestroyed: () => stop() });
+    // A phone that is turned may get its page drawn anew, or lose the browser that the tour tells of.
+    const sight = new ResizeObserver(([change]) => {
+      const at = tour.getActiveIndex() ?? 0;
+      if (isShown(change!.target)) return;
+      if (isShown(fresh[at]!.target)) tour.moveTo(at);
+      else tour.destroy();
+    });
+    const tour = driver({
+      ...look,
+      steps,
+      onHighlightStarted: (target) => {
+        sight.disconnect();
+        if (target) sight.observe(target);
+      },
+      onDestroyed: () => {
+        sight.disconnect();
+        stop();
+      },
+    });
     tour.drive();
     // The tour lies over everything, and a dialog such as a ringing alarm must be answered at once.
     const stop = when(
