@@ -132,7 +132,7 @@ const OfflineBanner = observer(() => {
       role="status"
       style={{ background: "#F57C00", color: "#000", textAlign: "center", padding: "4px 12px", fontWeight: 600 }}
     >
-      No internet connection
+      The game can't be reached
     </p>
   );
 });
