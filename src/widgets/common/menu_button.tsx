@@ -1,6 +1,7 @@
 import Menu from "@mui/material/Menu";
 import MenuItem from "@mui/material/MenuItem";
 import { type ReactNode, useState } from "react";
+import { flushSync } from "react-dom";
 import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
 
@@ -44,7 +45,8 @@ export function MenuButton({ actions, ...button }: Props) {
               aria-checked={isChosen}
               sx={{ gap: 2, minHeight: 44 }}
               onClick={() => {
-                setAnchor(null);
+                // The focus is back on the button by then, and comes back there from whatever opens.
+                flushSync(() => setAnchor(null));
                 run();
               }}
             >

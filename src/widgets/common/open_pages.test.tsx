@@ -5,6 +5,7 @@ import { clearRegistry, register } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { standIn } from "../../testing.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
+import { MenuButton } from "./menu_button.tsx";
 import { OpenDialogs, OpenPages, pageComponent } from "./open_pages.tsx";
 
 afterEach(cleanup);
@@ -26,9 +27,10 @@ test("the keyboard goes into a page that opens and back to where it was, unless 
   clearRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
   const navigation = register("Navigation", new Navigation());
+  const run = () => void navigation.open("AlternativeKeysPage", {});
   render(
     <>
-      <button type="button">Opener</button>
+      <MenuButton path="" label="Opener" actions={[{ label: "Keys", run }]} />
       <input />
       <OpenPages />
     </>,
@@ -36,7 +38,8 @@ test("the keyboard goes into a page that opens and back to where it was, unless 
   const opener = screen.getByRole("button");
   const open = async () => {
     opener.focus();
-    act(() => void navigation.open("AlternativeKeysPage", {}));
+    fireEvent.click(opener);
+    fireEvent.click(screen.getByRole("menuitem"));
     const text = await screen.findByText("The page");
     expect(document.activeElement?.contains(text)).toBe(true);
     expect(document.activeElement).not.toBe(document.body);
