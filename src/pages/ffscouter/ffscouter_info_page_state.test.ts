@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -92,6 +93,16 @@ test("who comes because the key in use isn't registered can register just that o
   expect([page.key, page.about.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerKey();
   expect([page.about.registeredNow, asked, await storedKey()]).toEqual([true, ["register"], null]);
+});
+
+test("what the service refused to a key it answers as soon as that is registered", async () => {
+  settings.ffScouterEnabledStatus = 1;
+  const { players } = new FFScouterFlightsController();
+  answers["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
+  expect(await players.fetch(5)).toBeNull();
+  answers["player-flights"] = () => ({ player_id: 5 });
+  await new FFScouterInfoPageState({ isUnregistered: true, close }).registerKey();
+  expect(await players.fetch(5)).toMatchObject({ playerId: 5 });
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
+import { keyIsRegistered } from "../../providers/ffscouter/access.ts";
 import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -88,7 +89,7 @@ export class FFScouterInfoPageState {
     if (about !== this.about) return;
     if (result.success) this._learn({ checking: false, registered: result.data.isRegistered });
     else this._learn({ checking: false, checkError: result.errorMessage });
-    if (about.registered) this._saveDedicated(key);
+    if (about.registered) this._useRegistered(key);
   }
 
   async registerKey() {
@@ -103,7 +104,7 @@ export class FFScouterInfoPageState {
       this._learn({ registerError: refusals[result.errorCode ?? 0] ?? result.errorMessage });
       return;
     }
-    this._saveDedicated(key);
+    this._useRegistered(key);
   }
 
   saveAsAlternativeKey() {
@@ -127,7 +128,7 @@ export class FFScouterInfoPageState {
           toast("Your FFScouter key isn't registered yet. Complete step 2 below to register it first.", "orange");
           return;
         }
-        this._saveDedicated(key);
+        this._useRegistered(key);
       }
     }
     the("SettingsProvider").ffScouterEnabledStatus = 1;
@@ -142,7 +143,8 @@ export class FFScouterInfoPageState {
   }
 
   /** The main key needs no saving: the service gets it anyway while it has none of its own. */
-  private _saveDedicated(key: string) {
+  private _useRegistered(key: string) {
+    keyIsRegistered();
     if (this.isSameAsMainKey) return;
     this._save(key);
     toast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");

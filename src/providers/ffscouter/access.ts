@@ -1,3 +1,4 @@
+import { observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 
@@ -16,3 +17,11 @@ export function mayAskFFScouter(): boolean {
     the("UserController").apiKey !== ""
   );
 }
+
+const registrations = observable.box(0);
+/** The service knows a key that it may have refused before. */
+export const keyIsRegistered = () => runInAction(() => registrations.set(registrations.get() + 1));
+
+/** In whose name the service is asked: what it refused to one, another may hear. Empty: nobody may ask. */
+export const askerOfFFScouter = (): string =>
+  mayAskFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrations.get()}` : "";

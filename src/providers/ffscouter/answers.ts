@@ -1,7 +1,7 @@
 import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
-import { mayAskFFScouter } from "./access.ts";
+import { askerOfFFScouter, mayAskFFScouter } from "./access.ts";
 import { errorCodes, type FFScouterResult } from "./ffscouter_comm.ts";
 
 /** Each card on the screen wants an answer of its own; a long list must not ask for hundreds at once. */
@@ -12,11 +12,12 @@ const refusedMs = 20_000;
 /** Answers of the battle-score service, each about one subject: kept for a while, and asked for once by all who want it. */
 export class Answers<T> {
   private readonly _known = observable.map<number, { atMs: number; answer: T }>([], { deep: false });
-  private readonly _pending = new Map<number, Promise<T | null>>();
+  /** By who is asked about, and in whose name. */
+  private readonly _pending = new Map<string, Promise<T | null>>();
   private readonly _mayAsk = computed(mayAskFFScouter);
   private readonly _keepSeconds: number;
   private readonly _ask: (key: string, id: number) => Promise<FFScouterResult<T>>;
-  private _refused = { key: "", atMs: 0 };
+  private _refused = { asker: "", atMs: 0 };
   private _running = 0;
   private readonly _waiting: (() => void)[] = [];
 
@@ -36,8 +37,9 @@ export class Answers<T> {
   fetch(id: number): Promise<T | null> {
     const known = this.get(id);
     if (known !== null) return Promise.resolve(known);
-    const pending = this._pending.get(id) ?? this._fetch(id).finally(() => this._pending.delete(id));
-    this._pending.set(id, pending);
+    const question = `${id} ${askerOfFFScouter()}`;
+    const pending = this._pending.get(question) ?? this._fetch(id).finally(() => this._pending.delete(question));
+    this._pending.set(question, pending);
     return pending;
   }
 
@@ -46,12 +48,11 @@ export class Answers<T> {
     else await new Promise<void>((go) => this._waiting.push(go));
     try {
       // While it waited, the player may have switched the service off.
-      if (!mayAskFFScouter()) return null;
-      const key = the("UserController").alternativeFFScouterKey;
-      if (key === this._refused.key && clock.since(this._refused.atMs) < refusedMs) return null;
-      const result = await this._ask(key, id);
+      const asker = askerOfFFScouter();
+      if (!asker || (asker === this._refused.asker && clock.since(this._refused.atMs) < refusedMs)) return null;
+      const result = await this._ask(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
-        if (result.errorCode === errorCodes.keyNotRegistered) this._refused = { key, atMs: clock.now() };
+        if (result.errorCode === errorCodes.keyNotRegistered) this._refused = { asker, atMs: clock.now() };
         return null;
       }
       runInAction(() => this._known.set(id, { atMs: clock.now(), answer: result.data }));

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
+import { keyIsRegistered } from "../../providers/ffscouter/access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -120,6 +121,15 @@ test.each([
     settings.ffScouterEnabledStatus = 0;
   });
   expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("a badge that was refused comes once the key is registered", async () => {
+  reply = { status: 401, body: { code: 6, error: "Unknown key" } };
+  render(<FFScouterActivityBadge playerId={5} />);
+  await vi.waitFor(() => expect(asked).toBe(1));
+  reply = day([1]);
+  await act(async () => keyIsRegistered());
+  await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 
 test("who never plays has no badge, who isn't in the air causes no request", async () => {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { askerOfFFScouter } from "../../providers/ffscouter/access.ts";
 import type { Answers } from "../../providers/ffscouter/answers.ts";
 
 interface Answered<T> {
@@ -13,9 +13,9 @@ interface Answered<T> {
  */
 export function useAnswer<T>(answers: Answers<T> | undefined, id: number, isWanted = true): Answered<T> {
   const [known, setKnown] = useState<{ id: number; answer: T | null }>();
-  const mayAsk = isWanted && answers !== undefined && mayAskFFScouter();
+  const asker = isWanted && answers !== undefined && askerOfFFScouter();
   useEffect(() => {
-    if (!mayAsk) return;
+    if (!asker) return;
     let isHere = true;
     answers!.fetch(id).then(
       (answer) => isHere && setKnown({ id, answer }),
@@ -25,8 +25,8 @@ export function useAnswer<T>(answers: Answers<T> | undefined, id: number, isWant
       isHere = false;
       setKnown(undefined);
     };
-  }, [answers, id, mayAsk]);
-  if (!mayAsk) return { loading: false, answer: null };
+  }, [answers, id, asker]);
+  if (!asker) return { loading: false, answer: null };
   if (known?.id === id) return { loading: false, answer: known.answer };
   // Who scrolls back sees it at once.
   const answer = answers.get(id);
