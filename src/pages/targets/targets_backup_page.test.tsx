@@ -26,13 +26,20 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("no second import begins while the first one waits for a slow game", async () => {
+test("no second import begins while the first one waits for a slow game, and who failed stays in the field", async () => {
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   render(<TargetsBackupPage />);
-  const value = writeBackup("target_backup", [{ id: 7, notes: "", notesColor: "" }]);
-  fireEvent.change(screen.getByLabelText("Exported data"), { target: { value } });
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
+  const paste = (ids: number[]) => {
+    const value = writeBackup(
+      "target_backup",
+      ids.map((id) => ({ id, notes: "", notesColor: "" })),
+    );
+    fireEvent.change(field(), { target: { value } });
+  };
+  paste([7]);
   const begin = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
   fireEvent.click(begin());
   fireEvent.click(screen.getByText("Add"));
@@ -40,7 +47,13 @@ test("no second import begins while the first one waits for a slow game", async 
   attacks.resolve({ attacks: null });
   await screen.findByText("Imported 1 new targets to the existing list!");
   expect(begin().disabled).toBe(false);
-  expect(screen.getByLabelText<HTMLTextAreaElement>("Exported data").value).toBe("");
+  expect(field().value).toBe("");
+
+  paste([7, 8]);
+  fireEvent.click(begin());
+  fireEvent.click(screen.getByText("Add"));
+  await screen.findByText(/but 1 targets failed!/);
+  expect(field().value).toContain("8");
 });
 
 test("where the browser can't share, an export becomes a file", async () => {

@@ -93,7 +93,7 @@ async function load<P extends Noted>(
     failed === 0
       ? `${imported}!`
       : `${imported}, but ${failed} ${list.name} failed! Probably repeated or incorrect IDs?`;
-  return { says, isDone: true };
+  return { says, isDone: failed === 0 };
 }
 
 /** A list of players as a text to keep, and back from it. */
