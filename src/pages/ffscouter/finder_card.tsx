@@ -121,7 +121,7 @@ function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; pl
   return (
     <IconButton
       path={note ? mdiNoteText : mdiNoteOutline}
-      label="Notes"
+      label={`Notes on ${name || playerId}`}
       color={color ?? (note ? "var(--text)" : undefined)}
       onTap={() => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName: name }), "note")}
     />

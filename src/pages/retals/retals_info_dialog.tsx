@@ -12,7 +12,7 @@ const RetalsInfoDialog = () => (
       "- Attacked your faction in the last 5 minutes",
       "- Won the attack",
       "- Have not been retaliated yet",
-      "Please note that this section can potentially make an intensive use of the API if there are lots of targets available to retaliate.",
+      "IMPORTANT: Please note that this section can potentially make an intensive use of the API if there are lots of targets available to retaliate.",
       "It will auto-update every few seconds; any attempt to manually update at lower intervals could result in the API limits being reached in this or other sections.",
     ]}
   />

@@ -5,7 +5,6 @@ import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clockText, partsOf } from "../../services/time_formatter.ts";
-import { two } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
@@ -15,10 +14,11 @@ import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 /** What came of the latest one is told by the first, larger dot. */
 const mostDots = 10;
 
-/** "05 Mar 14:07", in the player's own zone. */
+/** "05 March 14:07", in the player's own zone. */
 function dateOf(seconds: number, format: TimeFormatSetting): string {
-  const parts = partsOf(new Date(seconds * 1000), "localTime");
-  return `${two(parts.day)} ${parts.month} ${clockText(parts, format)}`;
+  const time = new Date(seconds * 1000);
+  const day = time.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
+  return `${day} ${clockText(partsOf(time, "localTime"), format)}`;
 }
 
 export const AttackCard = observer(({ attack }: { attack: Attack }) => {

@@ -92,15 +92,19 @@ const Filters = observer(() => {
         onChange={(enabled) => setFilters({ ...filters, enabled })}
       />
       {filters.enabled ? (
-        rangeNames.map((name) => (
-          <RangeRow
-            key={name}
-            label={scales[name].label}
-            scale={scales[name]}
-            range={filters[name]}
-            onChange={(range) => setFilters({ ...filters, [name]: range })}
-          />
-        ))
+        <>
+          <h2>Range Filters</h2>
+          <p className="k-t12 k-quiet ls-hint">Filter targets based on specific ranges.</p>
+          {rangeNames.map((name) => (
+            <RangeRow
+              key={name}
+              label={scales[name].label}
+              scale={scales[name]}
+              range={filters[name]}
+              onChange={(range) => setFilters({ ...filters, [name]: range })}
+            />
+          ))}
+        </>
       ) : (
         <p className="k-quiet ls-off">
           Filters are disabled.
