@@ -432,10 +432,12 @@ test.each<[BrowserTapType, string]>([
 test("with another browser chosen the link goes there", async () => {
   await openTabs();
   await prefs.setDefaultBrowser("external");
-  await browser.openBrowserPreference("short", "https://example.com/");
+  // Full screen would be the app's own, and browsers let one tap do only one of both.
+  await browser.openBrowserPreference("long", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", "strange:thing");
   expect([platform.did.opened, browser.browserShowInForeground]).toEqual([["https://example.com/"], false]);
+  expect(browser.currentUiMode).toBe("window");
 });
 
 test("the first link ever is what the main tab opens", async () => {

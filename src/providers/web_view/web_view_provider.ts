@@ -117,12 +117,12 @@ export class WebViewProvider {
     const now = clock.now();
     if (isWithin(debounceMs, this._lastBrowserOpenRequest)) return;
     this._lastBrowserOpenRequest = now;
-    const settings = the("SettingsProvider");
-    this.setCurrentUiMode(settings[fullScreenSettings[tap]] ? "fullScreen" : "window");
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().hand.canOpen(url)) platform().hand.openOutside(url);
       return;
     }
+    const settings = the("SettingsProvider");
+    this.setCurrentUiMode(settings[fullScreenSettings[tap]] ? "fullScreen" : "window");
     analytics.screen("browser_full");
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
