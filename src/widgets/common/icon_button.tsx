@@ -1,4 +1,4 @@
-import type { MouseEvent, PointerEvent, Ref } from "react";
+import type { MouseEvent, Ref } from "react";
 import { Icon } from "./icon.tsx";
 import { useLongPress } from "./use_long_press.ts";
 
@@ -7,7 +7,7 @@ interface Props {
   /** What it does, in words. */
   label: string;
   onTap(event: MouseEvent<HTMLButtonElement>): void;
-  onLongPress?(event: PointerEvent): void;
+  onLongPress?(): void;
   color?: string;
   size?: "s" | "l";
   disabled?: boolean;

@@ -2,7 +2,7 @@ import { createEvent, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { IconButton } from "./icon_button.tsx";
 
-test("a press is as long as the finger was down, also when the page was too busy to notice", () => {
+test("a press is as long as the finger was down, also when the page was too busy to notice; the menu key is one too", () => {
   const [tap, press] = [vi.fn(), vi.fn()];
   render(<IconButton path="" label="Lock" onTap={tap} onLongPress={press} />);
   const target = screen.getByRole("button");
@@ -17,4 +17,7 @@ test("a press is as long as the finger was down, also when the page was too busy
   expect([press.mock.calls.length, tap.mock.calls.length]).toEqual([1, 0]);
   touch(100);
   expect([press.mock.calls.length, tap.mock.calls.length]).toEqual([1, 1]);
+  for (const key of [{ key: "ContextMenu" }, { key: "F10", shiftKey: true }, { key: "F10" }])
+    fireEvent.keyDown(target, key);
+  expect([press.mock.calls.length, tap.mock.calls.length]).toEqual([3, 1]);
 });

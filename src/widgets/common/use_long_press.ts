@@ -1,4 +1,4 @@
-import { type MouseEvent, type PointerEvent, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, useRef } from "react";
 
 const holdMs = 500;
 const slop = 10;
@@ -35,8 +35,11 @@ export function swallowClickOnRelease(pressed: EventTarget) {
   window.addEventListener("pointercancel", end, true);
 }
 
-/** Handlers for an element that answers a long press of finger or mouse; the click that ends the press is swallowed. */
-export function useLongPress(onLongPress: ((event: PointerEvent) => void) | undefined) {
+/**
+ * Handlers for an element that answers a long press of finger or mouse, whose click is swallowed. A keyboard has its menu
+ * key for that, or Shift and F10.
+ */
+export function useLongPress(onLongPress: (() => void) | undefined) {
   const state = useRef({ timer: 0, x: 0, y: 0, since: 0 });
   if (!onLongPress) return {};
   const stop = () => {
@@ -53,7 +56,7 @@ export function useLongPress(onLongPress: ((event: PointerEvent) => void) | unde
       now.timer = window.setTimeout(() => {
         now.timer = 0;
         swallowClickOnRelease(event.target);
-        onLongPress(event);
+        onLongPress();
       }, holdMs);
     },
     onPointerMove(event: PointerEvent) {
@@ -65,7 +68,12 @@ export function useLongPress(onLongPress: ((event: PointerEvent) => void) | unde
       stop();
       if (!wasHeld) return;
       swallowClick(event.target);
-      onLongPress(event);
+      onLongPress();
+    },
+    onKeyDown(event: KeyboardEvent) {
+      if (event.key !== "ContextMenu" && !(event.shiftKey && event.key === "F10")) return;
+      event.preventDefault();
+      onLongPress();
     },
     onPointerCancel: stop,
     onPointerLeave: stop,

@@ -180,7 +180,14 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
   const named = tab?.customNameInTitle && tab.customName !== "";
   return (
     <div className="k-title-area">
-      <button type="button" className="k-tap k-title" data-tour="title" onClick={page.openUrlDialog} {...hold}>
+      <button
+        type="button"
+        className="k-tap k-title"
+        title="Page options"
+        data-tour="title"
+        onClick={page.openUrlDialog}
+        {...hold}
+      >
         {page.memoryShown ? (
           <MemoryWidgetBrowser />
         ) : named ? (
