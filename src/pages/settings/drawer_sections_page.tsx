@@ -25,6 +25,8 @@ function toggle(section: DrawerSection) {
   else {
     const hidden = settings.drawerSectionHidden.filter((name) => name !== section);
     settings.drawerSectionHidden = visible ? [...hidden, section] : hidden;
+    // With neither order nor hidden entries the next start would take the player for a new one.
+    settings.drawerSectionOrder = orderedSections(settings.drawerSectionOrder);
   }
 }
 

@@ -22,6 +22,7 @@ import { OpenPageContext } from "../../widgets/common/open_page.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
+import DrawerSectionsPage from "./drawer_sections_page.tsx";
 import SettingsPage from "./settings_page.tsx";
 
 const key = "GoodKey123456789";
@@ -273,4 +274,13 @@ test("a service gets its own key back when it is switched on again, and the game
   expect(the("UserController").alternativeOvikKey).toBe(key);
   await waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
   expect(await prefs.getAlternativeFFScouterKey()).toBe("");
+});
+
+test("the drawer's last line stays once the player wants it, also over a restart", async () => {
+  await the("SettingsProvider").loaded;
+  render(<DrawerSectionsPage />);
+  fireEvent.click(button("Show Divider"));
+  await prefs.getDrawerSectionHidden();
+  await the("SettingsProvider").loadPreferences();
+  expect(screen.queryByRole("button", { name: "Show Divider" })).toBeNull();
 });
