@@ -35,23 +35,26 @@ interface RowProps {
 }
 
 export function FormRow({ label, help, onInfo, beside, inner, labelId, controlId, whole, children }: RowProps) {
+  const ownId = useId();
+  // A button that only says "Clear" or "View" is heard with the row's name.
+  const group = children && !labelId && !controlId && !whole ? { role: "group", "aria-labelledby": ownId } : {};
   return (
     <>
-      <div className={`k-opt ${inner ? "k-in" : ""} ${whole ? "k-whole" : ""}`}>
+      <div className={`k-opt ${inner ? "k-in" : ""} ${whole ? "k-whole" : ""}`} {...group}>
         <span>
           {controlId ? (
             <label id={labelId} htmlFor={controlId}>
               {label}
             </label>
           ) : (
-            <span id={labelId}>{label}</span>
+            <span id={labelId ?? ownId}>{label}</span>
           )}
           {onInfo && (
             <IconButton
               small
               size="s"
               path={mdiInformationOutline}
-              label="What is this?"
+              label={typeof label === "string" ? `About "${label}"` : "What is this?"}
               className="k-quiet"
               onTap={onInfo}
             />

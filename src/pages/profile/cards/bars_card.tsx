@@ -106,7 +106,7 @@ function BarButton({ bar, value, full, onOpen }: BarButtonProps) {
       type="button"
       className="k-tap"
       id={bar === "energy" ? "profile-bars" : undefined}
-      aria-label={`${bar} ${current}/${maximum}`}
+      aria-label={`${bar} ${current}/${maximum}${full && `, ${full}`}`}
       onClick={() => onOpen(bar, true)}
       {...hold}
     >

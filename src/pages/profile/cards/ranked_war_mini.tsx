@@ -50,7 +50,7 @@ const Upcoming = observer(({ start }: { start: number }) => {
   const isNear = useOnClock((now) => start - now < dayMs);
   return (
     <span className={`p-mini ${isNear ? "near" : ""}`}>
-      <Icon path={mdiSwordCross} color="#F57C00" />
+      <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
       <span>
         <Count start={start} totalHours={rankedWarsInProfileShowTotalHours} />
         <small>{playerTime(start).formatHourAndDayMonth}</small>
@@ -75,7 +75,7 @@ function Score({ war, name, tag }: Omit<Props, "phase">) {
   const tone = (mine: number, other: number) => (mine < other ? "k-red" : "k-green");
   return (
     <span className="p-mini">
-      <Icon path={mdiSwordCross} color="#F57C00" />
+      <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
       <span>
         <span className="p-score">
           <span>

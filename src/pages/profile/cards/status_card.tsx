@@ -84,7 +84,7 @@ const War = observer(({ page }: CardProps) => {
   if (!rankedWar || phase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
-      <LinkButton launch={launchBrowser} path="factions.php?step=your#/war/rank" label="Open the ranked war">
+      <LinkButton launch={launchBrowser} path="factions.php?step=your#/war/rank">
         <RankedWarMini
           war={rankedWar}
           phase={phase}
