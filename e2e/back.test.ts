@@ -50,5 +50,7 @@ test("back closes what lies on top, and only that", async () => {
   await menu.waitFor();
   await page.evaluate(() => history.back());
   await menu.waitFor({ state: "hidden" });
-  await button("Close browser").waitFor();
+  // Whoever closes the browser goes on where they opened it.
+  await button("Close browser").press("Enter");
+  await page.locator(":focus").and(button("Browser")).waitFor();
 });

@@ -14,6 +14,7 @@ import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pag
 import { useRoomForBoth } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
 import { theme } from "./widgets/common/theme.ts";
+import { useFocusBack } from "./widgets/common/use_focus_back.ts";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
@@ -105,10 +106,13 @@ const Layout = observer(() => {
     }
   }, [loaded, browser, position, wide]);
 
-  if (!loaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
-
   const split = browser?.webViewSplitActive ?? false;
   const inFront = browser?.browserShowInForeground ?? false;
+  // Whoever went to a page of the game from the midst of a list goes on there.
+  useFocusBack(loaded && inFront && !split);
+
+  if (!loaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
+
   // In its dialog style the browser lies over the app, which stays in sight.
   const floats = inFront && !split && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
   // Both halves stay mounted under the same parents in every arrangement, so that neither loses its state.
