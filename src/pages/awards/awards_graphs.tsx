@@ -1,6 +1,6 @@
 import "./awards.css";
 import { mdiCursorDefaultClickOutline } from "@mdi/js";
-import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { grouped } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -48,7 +48,7 @@ function draw(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width
   });
 }
 
-/** How rare awards are, and which of them the player has. A touch names the bar. */
+/** How rare awards are, and which of them the player has. A touch or the arrow keys name a bar. */
 export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry[] }) {
   const box = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -69,18 +69,30 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
     const place = Math.floor(((offsetX - axis) / (width - axis)) * entries.length);
     setTouched(entries[place] ? place : -1);
   };
+  const step = (event: KeyboardEvent) => {
+    const last = entries.length - 1;
+    const to = { ArrowLeft: touched - 1, ArrowRight: touched + 1, Home: 0, End: last }[event.key];
+    if (to === undefined) return;
+    event.preventDefault();
+    const place = Math.min(Math.max(to, 0), last);
+    setTouched(place);
+    const chart = box.current!;
+    const at = axis + ((width - axis) * place) / entries.length;
+    if (at < chart.scrollLeft || at >= chart.scrollLeft + size.width) chart.scrollLeft = at - size.width / 2;
+  };
   const entry = entries[touched];
   const achieved = entries.filter(({ isAchieved }) => isAchieved).length;
+  const figures = entry && `Circulation ${grouped(entry.circulation)}, rarity ${entry.rarity.toFixed(4)}`;
+  const state = entry?.isAchieved ? "ACHIEVED" : "NOT ACHIEVED";
   return (
     <PageFrame
       title="Awards graph"
       scrolls={false}
       fixed={
-        <p className="aw-named" role="status">
+        <p className="aw-named">
           {entry ? (
             <>
-              <b>{entry.name}</b> Circulation {grouped(entry.circulation)}, rarity {entry.rarity.toFixed(4)}{" "}
-              <b className={entry.isAchieved ? "k-green" : "k-red"}>{entry.isAchieved ? "ACHIEVED" : "NOT ACHIEVED"}</b>
+              <b>{entry.name}</b> {figures} <b className={entry.isAchieved ? "k-green" : "k-red"}>{state}</b>
             </>
           ) : (
             <>
@@ -96,7 +108,13 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
           ref={canvas}
           style={{ width, height: size.height }}
           aria-label={`${entries.length} awards by their circulation, ${achieved} of them achieved`}
-          role="img"
+          role="slider"
+          tabIndex={0}
+          aria-valuemin={0}
+          aria-valuemax={entries.length}
+          aria-valuenow={touched + 1}
+          aria-valuetext={entry ? `${entry.name}: ${figures}, ${state}` : "No award chosen"}
+          onKeyDown={step}
           onPointerDown={touch}
           onPointerMove={touch}
         />
