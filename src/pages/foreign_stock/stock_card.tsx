@@ -93,6 +93,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
                 <button
                   type="button"
                   className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageTone}`}
+                  aria-label={`Recorded ${agoText(age)}`}
                   onClick={() => tellAge(age, source)}
                 >
                   <Icon path={mdiClockOutline} />
