@@ -58,7 +58,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
     onFlag(shortTap);
   };
   return (
-    <SwipeCard start={actions}>
+    <SwipeCard name={title} start={actions}>
       <OpeningCard
         name={title}
         isOpen={state.isOpen(key)}

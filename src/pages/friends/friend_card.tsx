@@ -40,7 +40,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
     if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard start={[remove]}>
+    <SwipeCard name={name} start={[remove]}>
       <PlayerCard name={name} mark={mark}>
         <CardRow place="first">
           <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">

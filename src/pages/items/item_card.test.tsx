@@ -105,3 +105,17 @@ test.each([
   await show({ circulation });
   expect(document.querySelector(".it-rarity")?.textContent?.trim() ?? "").toBe(label);
 });
+
+test("without a mouse the keyboard uncovers a card's pin, and then comes to it before the search", async () => {
+  vi.spyOn(window, "matchMedia").mockReturnValue(window.matchMedia("print"));
+  await show();
+  const pin = screen.getByRole("button", { name: "Pin: Cup" });
+  const card = () => screen.getByRole("article", { name: "Cup" });
+  expect(pin.tabIndex).toBe(0);
+  act(() => pin.focus());
+  expect(card().parentElement!.style.transform).toBe("translateX(-25%)");
+  await act(async () => fireEvent.click(pin));
+  expect(card().parentElement!.style.transform).toBe("");
+  const fields = screen.getByRole("textbox").compareDocumentPosition(card());
+  expect(fields & Node.DOCUMENT_POSITION_PRECEDING).toBeTruthy();
+});

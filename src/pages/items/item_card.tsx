@@ -24,7 +24,7 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
     ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpin(id) }
     : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pin(id) };
   return (
-    <SwipeCard end={[pin]}>
+    <SwipeCard name={name} end={[pin]}>
       <OpeningCard
         name={name}
         isOpen={state.isOpen(id)}

@@ -36,7 +36,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
   const isRecent = useOnClock(() => clock.since(stakeout.lastFetch ?? 0) < recentMs);
   const enabled = enabledKinds(stakeout);
   return (
-    <SwipeCard start={[remove]}>
+    <SwipeCard name={name} start={[remove]}>
       <OpeningCard
         name={name}
         isOpen={isOpen}

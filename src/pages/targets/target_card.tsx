@@ -45,7 +45,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
     if (!(await targets.updateTarget(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard start={[remove]} end={panic}>
+    <SwipeCard name={name} start={[remove]} end={panic}>
       <PlayerCard name={name} mark={mark} isPanic={isPanicTarget(playerId)}>
         <CardRow place="first">
           <AttackName

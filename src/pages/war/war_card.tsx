@@ -71,7 +71,7 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
     </>
   );
   return (
-    <SwipeCard start={start} end={end}>
+    <SwipeCard name={name} start={start} end={end}>
       <PlayerCard name={name} mark={mark} isPinned={pinned} isPanic={isPanicTarget(playerId)}>
         <CardRow place="first">
           <AttackName

@@ -107,18 +107,23 @@ export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, chi
     glide(list, former, places, shift);
   });
 
+  const shown = cards.map((index) => (
+    <div key={ids[index]} data-id={ids[index]} style={{ ...places.at(index), width: places.width }}>
+      {children(items[index]!, index)}
+    </div>
+  ));
+  if (apart) {
+    const line = (
+      <div key={lineId} data-id={lineId} style={{ top: places.line! }}>
+        {apart.line}
+      </div>
+    );
+    // Keyboard and screen reader come to it where it stands.
+    shown.splice(cards.filter((index) => index < apart.count).length, 0, line);
+  }
   return (
     <div ref={box} className="k-lanes" style={{ height: places.total }}>
-      {apart && (
-        <div data-id={lineId} style={{ top: places.line! }}>
-          {apart.line}
-        </div>
-      )}
-      {cards.map((index) => (
-        <div key={ids[index]} data-id={ids[index]} style={{ ...places.at(index), width: places.width }}>
-          {children(items[index]!, index)}
-        </div>
-      ))}
+      {shown}
     </div>
   );
 }

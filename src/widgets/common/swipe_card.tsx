@@ -15,6 +15,8 @@ export interface CardAction {
 }
 
 interface Props {
+  /** Whose card it is. */
+  name: string;
   /** They come from the left, the others from the right. */
   start?: readonly CardAction[];
   end?: readonly CardAction[];
@@ -26,11 +28,17 @@ const fromTheLeft: readonly (Side | null)[] = ["start", null, "end"];
 const wheelPauseMs = 150;
 let wheeledAt = 0;
 
+/** Then a `CardMenu` shows what a finger uncovers. */
+const hasMenu = () => window.matchMedia("(any-hover: hover)").matches;
+
 /** How much of the card gives way to them. */
 const partOf = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
 
-/** A card that is pushed aside by a finger, or two on a trackpad. Mouse and keyboard have a `CardMenu` with the same actions. */
-export function SwipeCard({ start = [], end = [], children }: Props) {
+/**
+ * A card that is pushed aside by a finger, or two on a trackpad. Beside a mouse a `CardMenu` has the same actions; without
+ * one a keyboard's Tab uncovers them.
+ */
+export function SwipeCard({ name, start = [], end = [], children }: Props) {
   const [open, setOpen] = useState<Side | null>(null);
   const parts = { start: partOf(start), end: partOf(end) };
   const { shift, handlers } = useSwipe({ open, onOpen: setOpen, ...parts });
@@ -48,18 +56,26 @@ export function SwipeCard({ start = [], end = [], children }: Props) {
     const next = fromTheLeft[fromTheLeft.indexOf(open) + Math.sign(deltaX)];
     if (next === null || (next && parts[next] > 0)) setOpen(next);
   };
+  const isInMenu = hasMenu();
   const act = (run: () => void) => {
     setOpen(null);
     run();
   };
   const pane = (side: Side, actions: readonly CardAction[]) =>
     actions.length > 0 && (
-      <div className={`k-pane ${side}`} style={{ width: `${parts[side] * 100}%` }}>
+      <div
+        className={`k-pane ${side}`}
+        style={{ width: `${parts[side] * 100}%` }}
+        aria-hidden={isInMenu}
+        onFocus={() => setOpen(side)}
+        onBlur={() => setOpen(null)}
+      >
         {actions.map(({ path, label, color, run }) => (
           <button
             key={path}
             type="button"
-            tabIndex={-1}
+            tabIndex={isInMenu ? -1 : undefined}
+            aria-label={`${label}: ${name}`}
             className="k-tap"
             style={{ background: color }}
             onClick={() => act(run)}
@@ -85,7 +101,7 @@ export function SwipeCard({ start = [], end = [], children }: Props) {
 export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
   const [first, ...others] = actions;
   // Long lists are drawn the faster.
-  if (!first || !window.matchMedia("(any-hover: hover)").matches) return null;
+  if (!first || !hasMenu()) return null;
   return (
     <span className="k-card-menu">
       {others.length === 0 ? (

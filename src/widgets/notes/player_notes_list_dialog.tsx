@@ -106,7 +106,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => remove(note) }];
   return (
     <div className="n-slot">
-      <SwipeCard end={actions}>
+      <SwipeCard name={shownName(note)} end={actions}>
         <section className="k-card n-card">
           <button type="button" className="k-tap" onClick={edit}>
             <span className="k-line">
