@@ -111,8 +111,8 @@ test("a new browser gets in although its first request is lost, and all are out 
     await elsewhere(one).getByText("This browser isn't let in").waitFor();
   }
   await context.close();
+  // In the very tab that asks for it.
   await app.page.goto(way);
-  await app.page.reload();
   await app.page.getByRole("button").first().waitFor();
 });
 

@@ -6,6 +6,14 @@ const longestMs = 10_000;
 const codeIn = (way: string) => /(?:^|#code=)([\w-]{32})$/.exec(way.trim())?.[1];
 const codeInAddress = () => codeIn(location.hash);
 
+// Opened in a tab that shows the app already, such an address changes only what is behind "#": the browser loads nothing,
+// and calls it a "back". The question mark makes it another address.
+window.addEventListener("popstate", (event) => {
+  if (!codeInAddress()) return;
+  event.stopImmediatePropagation();
+  location.replace(`${location.pathname}?${location.hash}`);
+});
+
 /** What this browser shows the host. Empty: it has to ask first. */
 export const knownToken = (): string => (codeInAddress() ? "" : (localStorage.getItem(tokenKey) ?? ""));
 
