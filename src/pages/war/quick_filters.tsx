@@ -42,7 +42,7 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
         <Switch path={mdiAirplaneOff} label="Only who is at home" {...away(2)} />
       </span>
       <span>
-        <Switch path={mdiLinkVariant} label="Chain" on={war.showChainWidget} change={war.toggleChainWidget} />
+        <Switch path={mdiLinkVariant} label="Show the chain" on={war.showChainWidget} change={war.toggleChainWidget} />
       </span>
     </div>
   );

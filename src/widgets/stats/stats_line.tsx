@@ -61,7 +61,7 @@ export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<Str
     small
     size="s"
     path={mdiInformationOutline}
-    label="What is known"
+    label={`What is known of ${player.playerName || "this player"}`}
     className={colorOf({ tone })}
     onTap={() => unawaited(the("Navigation").ask("StatsDialog", player), "stats")}
   />
