@@ -65,6 +65,7 @@ test("a spy is shown first, and a service that is switched off has no tab", asyn
   settings.ovikStatsEnabledStatus = 1;
   settings.ffScouterEnabledStatus = 0;
   await open([{ target_id: "7", strength: 5_000_000, speed: -1 }]);
+  expect(screen.getByRole("dialog", { name: "Otter" })).toBeTruthy();
   expect(screen.getByText("5.0M")).toBeTruthy();
   expect(screen.getByText("Speed: unknown")).toBeTruthy();
   expect(tabs()).toEqual(["Spied", "Estimated", "Ovik"]);
