@@ -1,5 +1,5 @@
 import "./quick_items_options.css";
-import { mdiDelete } from "@mdi/js";
+import { mdiDelete, mdiMagnify } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
@@ -15,7 +15,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
-import { CardProblem, Loading } from "../../widgets/common/states.tsx";
+import { CardProblem, Empty, Loading } from "../../widgets/common/states.tsx";
 import { HoldDialog } from "./hold_dialog.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
@@ -124,6 +124,9 @@ const OfferedItems = observer(({ state }: Props) => {
         </ItemRow>
       ))}
       {isLoading && <Loading />}
+      {offered.length === 0 && search !== "" && !isLoading && problem === null && (
+        <Empty icon={mdiMagnify} text="Nothing is called so" />
+      )}
       {problem !== null && (
         <>
           <CardProblem text={`The game's items can't be loaded: ${problem}`} />

@@ -196,6 +196,14 @@ test("the picker adds from the game's list while the page says that it is on", a
   expect(screen.queryByRole("button", { name: "Stop adding" })).not.toBeNull();
   await act(async () => own.module.onLoadStart?.(""));
   expect(screen.queryByRole("button", { name: "Stop adding" })).toBeNull();
+
+  // Where fingers hold the panel instead, a key still does it.
+  act(() => {
+    the("SettingsProvider").quickItemsHoldToAdd = true;
+  });
+  await own.tap("Add quick items");
+  await own.tap("Stop adding");
+  expect(buttons()).toEqual([]);
 });
 
 test("numbers are asked for once as the page opens, and again after the last of several taps", async () => {

@@ -41,8 +41,14 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
           />
         ))}
       </div>
-      {quickItemsHoldToAdd && isOn && (
-        <button type="button" className="k-tap qi-end" aria-label="Stop adding" onClick={() => turn(picker, false)} />
+      {quickItemsHoldToAdd && (
+        // While nothing is picked, fingers reach what lies under it: it is for the keyboard and screen readers.
+        <button
+          type="button"
+          className="k-tap qi-turn"
+          aria-label={isOn ? "Stop adding" : "Add quick items"}
+          onClick={() => turn(picker, !isOn)}
+        />
       )}
     </section>
   );
