@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
@@ -21,7 +21,8 @@ afterEach(async () => {
   stopLog();
 });
 
-test("once the player does without tabs, the main one is the current one", async () => {
+/** The browser with a tab of the last session in front. */
+async function openBrowser() {
   const settings = register("SettingsProvider", new SettingsProvider());
   const browser = register("WebViewProvider", new WebViewProvider());
   register("Navigation", new Navigation());
@@ -31,6 +32,24 @@ test("once the player does without tabs, the main one is the current one", async
   await prefs.setWebViewLastActiveTab(1);
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
   await screen.findByRole("tab", { name: "Mine", selected: true });
+  return { settings, browser };
+}
+
+test("what is chosen in a tab's menu leaves the keyboard at its tile", async () => {
+  const { browser } = await openBrowser();
+  act(() => {
+    browser.verticalMenuCurrentIndex = 1;
+    browser.verticalMenuOpen();
+  });
+  const item = screen.getByRole("menuitem", { name: "Duplicate", hidden: true });
+  item.focus();
+  fireEvent.click(item);
+  expect(screen.queryByRole("menuitem")).toBeNull();
+  expect(document.activeElement).toBe(screen.getByRole("tab", { name: "Mine" }));
+});
+
+test("once the player does without tabs, the main one is the current one", async () => {
+  const { settings, browser } = await openBrowser();
   act(() => settings.changeUseTabsFullBrowser(false));
   await vi.waitFor(() => expect(browser.currentTab).toBe(0));
   expect(screen.queryByRole("tab")).toBeNull();

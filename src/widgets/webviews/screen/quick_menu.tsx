@@ -52,6 +52,15 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
     setPlace(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
   }, [owner]);
 
+  // Its tile gets the focus back, and has it again after a dialog that an item opens.
+  useLayoutEffect(() => {
+    const element = menu.current;
+    return () => {
+      if (!element?.contains(document.activeElement)) return;
+      document.querySelector<HTMLElement>(menuOwner(owner))?.focus({ preventScroll: true });
+    };
+  }, [owner]);
+
   useEffect(() => {
     if (!place) return;
     // The lowest item is the nearest to the finger.
@@ -64,10 +73,8 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
     const at = all.indexOf(document.activeElement as HTMLElement);
     if (event.key === "ArrowUp") all.at(at < 0 ? -1 : at - 1)?.focus();
     else if (event.key === "ArrowDown") all[(at + 1) % all.length]?.focus();
-    else if (event.key === "Escape" || event.key === "Tab") {
-      close();
-      document.querySelector<HTMLElement>(menuOwner(owner))?.focus();
-    } else return;
+    else if (event.key === "Escape" || event.key === "Tab") close();
+    else return;
     event.preventDefault();
     event.stopPropagation();
   };
