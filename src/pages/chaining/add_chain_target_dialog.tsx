@@ -56,6 +56,11 @@ const AddChainTargetDialog = observer(() => {
         onSubmit={() => !isBusy && unawaited(submit, "panic target")}
       />
       <div className="k-grow" style={{ overflowY: "auto" }}>
+        {panicTargets.length === 0 && (
+          <p className="k-quiet" style={{ textAlign: "center" }}>
+            No targets yet: panic mode only sounds its alarm
+          </p>
+        )}
         <SortableList ids={panicTargets.map(({ id }) => String(id))} onMove={reorderPanicTarget}>
           {panicTargets.map((target) => (
             <TargetRow key={target.id} target={target} />

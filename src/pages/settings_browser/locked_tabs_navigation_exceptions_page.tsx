@@ -87,10 +87,10 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
                   </div>
                 ))}
               </dl>
-              <IconButton path={mdiPencilOutline} label="Edit" onTap={() => edit(pair)} />
+              <IconButton path={mdiPencilOutline} label={`Edit exception ${place + 1}`} onTap={() => edit(pair)} />
               <IconButton
                 path={mdiDeleteOutline}
-                label="Delete"
+                label={`Delete exception ${place + 1}`}
                 className="k-red"
                 onTap={() => {
                   if (pair === edited) edit(null);

@@ -69,10 +69,10 @@ test("an exception that is being changed stays the same one while others go", ()
   for (const name of ["a", "b", "c"]) settings.addLockedTabNavigationException(name, name);
   while (settings.lockedTabsNavigationExceptions[0]![0] !== "a") settings.removeLockedTabNavigationException(0);
   render(<LockedTabsNavigationExceptionsPage />);
-  const press = (name: string, place = 0) => fireEvent.click(screen.getAllByRole("button", { name })[place]!);
+  const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
   const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
-  press("Edit", 1);
-  press("Delete", 0);
+  press("Edit exception 2");
+  press("Delete exception 1");
   type("URL 2", "  ");
   press("Update Exception");
   expect(screen.getByRole("alert").textContent).toBe("Both URLs must be provided.");
