@@ -15,7 +15,10 @@ async function inAllThemes(page: Page, name: string) {
 }
 
 /** Else the dashboard's tour may come between the player and the menu. */
-const settings = { kuvo_showCases: ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"] };
+const settings = {
+  kuvo_showCases: ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
+  zendraVesk_syncDeviceTheme: true,
+};
 
 const openMenu = (page: Page) => page.getByRole("button", { name: "Menu", exact: true }).click();
 
@@ -39,6 +42,8 @@ test.each([
   // At the desk the drawer stands beside the page.
   if (name === "phone") await openMenu(page);
   await inAllThemes(page, `drawer-${name}`);
+  await page.emulateMedia({ colorScheme: "dark" });
+  await page.getByRole("button", { name: "Dark theme", exact: true, pressed: true }).waitFor();
 
   // The page would load anew by itself, in the middle of ours.
   await page.goto("about:blank");

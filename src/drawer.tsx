@@ -100,7 +100,13 @@ function startShell(shell: DrawerPageState) {
   unawaited(shell.start(), "shell");
   const follow = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
   document.addEventListener("visibilitychange", follow);
-  return () => document.removeEventListener("visibilitychange", follow);
+  // At the desk the device gets dark in the evening while the app stays in sight.
+  const dark = matchMedia("(prefers-color-scheme: dark)");
+  dark.addEventListener("change", shell.syncThemeWithDevice);
+  return () => {
+    document.removeEventListener("visibilitychange", follow);
+    dark.removeEventListener("change", shell.syncThemeWithDevice);
+  };
 }
 
 function Section({ section, given }: { section: DrawerSection; given?: object }) {
