@@ -61,6 +61,7 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
 
 const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [drawn, setDrawn] = useState(false);
+  const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
   if (page.engine.missing !== null) {
     return (
       <Empty icon={mdiWebOff} text="The browser can't run here yet">
@@ -87,6 +88,8 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
           id={page.engine.id}
           shown={shown}
           pullToRefresh={page.pullToRefresh}
+          // Beside the app they may be meant for that one.
+          takesKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
           onDrawn={() => setDrawn(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onHeld={page.held}

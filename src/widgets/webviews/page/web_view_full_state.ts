@@ -385,7 +385,7 @@ export class WebViewFullState implements ToolPage {
   }
 
   async startOver() {
-    await unlessHung(this.runScript("localStorage.clear(); 123;"));
+    await unlessHung(this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'));
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 

@@ -9,6 +9,7 @@ import {
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { readClipboard } from "../../../services/read_clipboard.ts";
+import { topLayer } from "../../../utils/back_gesture.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
@@ -20,6 +21,8 @@ interface PictureOptions {
   /** The web view's id. */
   id: string;
   pullToRefresh: boolean;
+  /** Keys that nobody else wants are for this page. */
+  takesKeys: boolean;
   onRefresh(): void;
   /** A finger rested on a link or an image. */
   onHeld(hit: HitResult, at: { x: number; y: number }): void;
@@ -128,6 +131,7 @@ export class PictureState {
     listen("mousemove", this._mouseMove);
     listen("wheel", this._wheel);
     listen("contextmenu", this._contextMenu);
+    listen("keydown", this._keyDown, window);
 
     const observer = new ResizeObserver(() => this._sendShow());
     observer.observe(element);
@@ -362,6 +366,13 @@ export class PictureState {
   /** One end of the selection is dragged to a place in the window. */
   dragEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
     this.send({ is: "select", edge, ...this._at(event) });
+  }
+
+  /** Whoever comes to the page by a button scrolls it at once. What leads through the app or away stays the app's. */
+  private _keyDown(event: KeyboardEvent) {
+    const { target, key, altKey, ctrlKey, metaKey } = event;
+    const isFree = target === document.body && !(altKey || ctrlKey || metaKey) && !/^(Tab|Escape|Shift)$/.test(key);
+    if (isFree && this._shown && this.options.takesKeys && !topLayer()) this._typing?.take(event);
   }
 
   // Mouse

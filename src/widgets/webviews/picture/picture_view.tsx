@@ -12,6 +12,7 @@ interface Props {
   id: string;
   shown: boolean;
   pullToRefresh?: boolean;
+  takesKeys?: boolean;
   /** The page's first picture is there. */
   onDrawn?(): void;
   onRefresh(): void;
@@ -20,9 +21,9 @@ interface Props {
 
 /** A web view, as large as the element around it. It takes fingers, mouse and keys as a page does. */
 export const PictureView = observer((props: Props) => {
-  const { id, shown, pullToRefresh = false, onDrawn, onRefresh, onHeld } = props;
+  const { id, shown, pullToRefresh = false, takesKeys = false, onDrawn, onRefresh, onHeld } = props;
   const element = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, onRefresh, onHeld };
+  const options = { id, pullToRefresh, takesKeys, onRefresh, onHeld };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 

@@ -29,6 +29,15 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   ]);
 });
 
+test("a key that nobody else wants is the page's, and so are those after it", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.take(new KeyboardEvent("keydown", { key: "PageDown" }));
+  document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }));
+  expect(sent).toMatchObject([{ key: "PageDown" }, { key: "End" }]);
+});
+
 test("the keyboard finds a way out of the page, which has the Tab key to itself", () => {
   document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
   const sent: PlaceRequest[] = [];

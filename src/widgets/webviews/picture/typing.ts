@@ -107,6 +107,13 @@ export class Typing {
     this._input.focus({ preventScroll: true });
   }
 
+  /** A key that was pressed while nobody had the focus, and those after it. */
+  take(event: KeyboardEvent) {
+    if (this._field) this._input.focus({ preventScroll: true });
+    else this.takeKeys();
+    this._keyDown(event);
+  }
+
   /** Within a tap: the only moment at which phones open their keyboard. The page's focus follows. */
   openFor(field: Field, place: Rect) {
     this._dress(field, place);

@@ -88,6 +88,7 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
         ref={menu}
         className={`k-menu ${place?.right === undefined ? "" : "left"}`}
         role="menu"
+        aria-label={owner < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}
         style={{ bottom, maxHeight: `calc(100% - ${bottom}px)`, ...(place ?? { visibility: "hidden" }) }}
         onKeyDown={onKeyDown}
