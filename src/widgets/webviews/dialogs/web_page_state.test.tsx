@@ -13,6 +13,7 @@ const webViews = {
   create: vi.fn(),
   dispose: vi.fn(async () => undefined),
   html: vi.fn(),
+  load: vi.fn(),
   reload: vi.fn(),
 };
 
@@ -52,6 +53,19 @@ test("a page closed before the engine was asked for it is never made; a missing 
   const last = new WebPageState("https://game.test/");
   await expect.poll(() => last.problem).toBe("Install Chromium");
   expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([next.controller.id]);
+});
+
+test("where the player is led while the page is still being made is where it ends", async () => {
+  const made = Promise.withResolvers<void>();
+  webViews.create.mockReturnValueOnce(made.promise);
+  const page = new WebPageState("https://game.test/first");
+  await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
+  page.load("https://game.test/second");
+  await new Promise((done) => setTimeout(done));
+  expect(webViews.load).not.toHaveBeenCalled();
+  made.resolve();
+  await expect.poll(() => webViews.load.mock.calls).toEqual([[page.controller.id, "https://game.test/second"]]);
+  page.dispose();
 });
 
 test("a page that crashes at each load isn't loaded without end", () => {

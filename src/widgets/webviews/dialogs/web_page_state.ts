@@ -24,14 +24,15 @@ export class WebPageState {
   /** Why there is none, in words for the player. */
   problem: string | null = null;
   private readonly _options: Options;
+  private readonly _created: Promise<void>;
   /** How often a page that broke down is loaded again by itself. */
   private readonly _reloads = new Allowance(2, 150_000);
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
-    makeAutoObservable<WebPageState, "_options" | "_reloads">(
+    makeAutoObservable<WebPageState, "_options" | "_created" | "_reloads">(
       this,
-      { controller: false, _options: false, _reloads: false },
+      { controller: false, _options: false, _created: false, _reloads: false },
       { autoBind: true },
     );
     this.controller.onEvent = this._onEvent;
@@ -44,7 +45,7 @@ export class WebPageState {
         return false;
       },
     };
-    unawaited(this._create(url), "web page");
+    this._created = this._create(url);
     window.addEventListener("pagehide", this.dispose);
   }
 
@@ -64,7 +65,11 @@ export class WebPageState {
   }
 
   load(url: string) {
-    unawaited(this.controller.view.load(secureAddress(url)), "web page");
+    unawaited(async () => {
+      // The engine may still be making it for the first address, which would then stand.
+      await this._created;
+      if (!this.controller.isGone) await this.controller.view.load(secureAddress(url));
+    }, "web page");
   }
 
   private async _create(url: string) {
