@@ -102,7 +102,7 @@ test("whom the player pins stands apart above the others, whom they hide is gone
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
 });
 
-test("a card says only what is known, and has a row more from then on; factions are told where there are several", () => {
+test("a card says only what is known, and has a row more from then on; factions are told where several are seen", async () => {
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   const heights = () => screen.getAllByRole("article").map((card) => card.querySelectorAll(".pc-row").length);
   const card = () => within(screen.getByRole("article", { name: "Ada" }));
@@ -117,6 +117,8 @@ test("a card says only what is known, and has a row more from then on; factions 
   const other = { ...war.factions[0]!, ID: 6, members: new Map() };
   act(() => runInAction(() => Object.assign(war, { factions: [...war.factions, other] })));
   card().getByText("Fox & Thistle");
+  await act(() => war.filterFaction(6));
+  expect(card().queryByText("Fox & Thistle")).toBeNull();
 });
 
 test("a roster that the player watches follows the game each minute", async () => {

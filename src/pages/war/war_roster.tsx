@@ -100,7 +100,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
       </Empty>
     );
   }
-  const hasSeveral = factions.length > 1;
+  const hasSeveral = factions.filter(({ hidden }) => !hidden).length > 1;
   const pinned = shown.filter(({ member }) => member.pinned).length;
   const hasBoth = pinned > 0 && pinned < shown.length;
   return (
