@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
@@ -104,6 +105,24 @@ test("an order by fair fight is the same after a reload, and follows the scores 
   await vi.waitFor(() => expect(ask).toHaveBeenCalledWith("key", [4]));
   answer.resolve({ success: true, data: [score(4, 2.5)] } as never);
   await vi.waitFor(() => expect(idsOf(targets)).toEqual([3, 4, 2, 1]));
+});
+
+test("whoever begins to prefer the service's scores needn't refresh the list for them", async () => {
+  const settings = observable({
+    preferFFScouterOverEstimated: false,
+    ffScouterEnabledStatus: 1,
+    ffScouterEnabledStatusRemoteConfig: true,
+  });
+  standIn("SettingsProvider", settings);
+  standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
+  const ensureFresh = vi.fn(async () => 0);
+  standIn("FFScouterCacheController", { ensureFresh });
+  await start(stored(1), stored(2));
+  expect(ensureFresh).not.toHaveBeenCalled();
+  runInAction(() => {
+    settings.preferFFScouterOverEstimated = true;
+  });
+  expect(ensureFresh).toHaveBeenCalledWith([2, 1]);
 });
 
 test.each<[string, AttackModel | ApiError, string]>([

@@ -1,4 +1,4 @@
-import { makeAutoObservable } from "mobx";
+import { makeAutoObservable, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
@@ -9,6 +9,7 @@ import { pause } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { askerOfFFScouter } from "../ffscouter/access.ts";
 import {
   type Added,
   type AddOptions,
@@ -57,6 +58,11 @@ export class TargetsProvider {
 
   constructor() {
     makeAutoObservable(this, { choices: false, list: false, refresh: false, loaded: false }, { autoBind: true });
+    // The player has just begun to prefer them, or the service to answer.
+    reaction(
+      () => find("SettingsProvider")?.preferFFScouterOverEstimated && askerOfFFScouter(),
+      () => this._askForScores(this.targets.map(({ playerId }) => playerId!)),
+    );
   }
 
   get targets(): readonly TargetModel[] {
