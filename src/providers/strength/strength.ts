@@ -107,6 +107,9 @@ const tierOf = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
 /** Who was spied stands before who is estimated, and of whom nothing is known last. */
 export const strengthTier = ({ from }: Strength): number => tierOf[from];
 
+/** No fight pays for more, though the service estimates it. */
+export const mostFairFight = 3;
+
 /** How fair a fight would be, by the player's own attacks (-1: none) or else by the battle score; -1: unknown. */
 export function fairFightOf(playerId: number, known: number, { prefersScores } = beholder()): number {
   if (known !== -1 || !prefersScores) return known;

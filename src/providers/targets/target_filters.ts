@@ -1,6 +1,7 @@
 import { inRange, Range } from "../../models/chaining/range.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { bool, maybe, or, type RecordOf, record } from "../../models/record.ts";
+import { mostFairFight } from "../strength/strength.ts";
 
 /** Which targets the list shows; a missing range lets everybody through. */
 export const TargetsFilters = record({
@@ -26,7 +27,7 @@ export function passes(target: TargetModel, filters: TargetsFilters, fairFight: 
   return (
     inRange(filters.levelRange, level) &&
     inRange(filters.lifeRange, life?.current) &&
-    inRange(filters.fairFightRange, fairFight) &&
+    inRange(filters.fairFightRange, Math.min(fairFight, mostFairFight)) &&
     inRange(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
   );
 }

@@ -5,6 +5,7 @@ import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import { bountyIn, judgeFights } from "./fights.ts";
+import { passes, TargetsFilters } from "./target_filters.ts";
 import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
 
 // Somebody of an earlier test would be the player.
@@ -35,7 +36,7 @@ test.each([
   ["Bounty", null],
 ])("%s", (text, amount) => expect(bountyIn(text)).toBe(amount));
 
-const hospital = (until: number) => ({ status: { state: "Hospital" }, hospitalSort: until });
+const hospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
 const targets = Object.entries<Record<string, Writable>>({
   ann: { level: 3, fairFight: 2, bountyAmount: null },
   Bob: { level: 9, fairFight: -1, bountyAmount: 5, status: { state: "Okay" } },
@@ -70,4 +71,16 @@ test.each<[TargetSortType, string, Partial<OrderBy>?]>([
   };
   const names = sortTargets(targets, sort, by).map(({ name }) => name);
   expect(names.join(" ")).toBe(order);
+});
+
+test.each<[string, Partial<TargetsFilters>, string]>([
+  ["no range", {}, "ann Bob cid Dot"],
+  ["a level", { levelRange: { start: 5, end: 7 } }, "cid Dot"],
+  ["all known fair fights, also above what the game pays for", { fairFightRange: { start: 1, end: 3 } }, "ann cid Dot"],
+  ["out of hospital within half a minute", { hospitalTimeRange: { start: 0, end: 0.5 } }, "ann Bob Dot"],
+  ["only who is in hospital", { hospitalTimeRange: { start: 0.1, end: 30 } }, "cid Dot"],
+])("filtered by %s", (_, ranges, expected) => {
+  const filters = { ...TargetsFilters.empty(), enabled: true, ...ranges };
+  const shown = targets.filter((one) => passes(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0));
+  expect(shown.map(({ name }) => name).join(" ")).toBe(expected);
 });

@@ -1,7 +1,7 @@
 import { inRange } from "../../models/chaining/range.ts";
 import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
 import { home, isTraveling, lostTo } from "../../services/places.ts";
-import { estimateBands } from "../strength/strength.ts";
+import { estimateBands, mostFairFight } from "../strength/strength.ts";
 import { isOut } from "./releases.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
 
@@ -50,7 +50,7 @@ export function passesRanges(one: Scouted, settings: WarSettings, now: number): 
     inRange(settings.levelRange, member.level) &&
     inRange(settings.lifeRange, known(member.lifeCurrent)) &&
     inRange(settings.respectRange, member.respectGain) &&
-    inRange(settings.fairFightRange, known(fairFight)) &&
+    inRange(settings.fairFightRange, known(Math.min(fairFight, mostFairFight))) &&
     inRange(settings.hospitalTimeRange, hospitalSeconds(member, now) / 60) &&
     inRange(settings.statsRange, total) &&
     inRange(

@@ -100,10 +100,11 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
   ["where the player is", { countryFilterActive: true }, {}, "swiss"],
   ["in hospital for half an hour", {}, { hospitalTimeRange: { start: 29, end: 31 } }, "swiss"],
   ["of known life", {}, { lifeRange: { start: 0, end: 9999 } }, "home"],
+  ["as fair as it gets", {}, { fairFightRange: { start: 2.5, end: 3 } }, "home"],
   ["the weakest bands", {}, { estimatedStatsRange: { start: 0, end: 0.4 } }, "home"],
 ])("%s", (_, filters, ranges, expected) => {
   const members = [
-    { name: "home", lifeCurrent: 5, statsEstimated: "< 2k" },
+    { name: "home", lifeCurrent: 5, fairFight: 4.2, statsEstimated: "< 2k" },
     { name: "abroad", is: "In Mexico", statsEstimated: "2k - 25k" },
     { name: "flying", is: "Traveling to Switzerland" },
     { name: "swiss", is: "Hospital 1800 In a Swiss hospital for 30 minutes" },
