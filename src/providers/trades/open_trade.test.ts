@@ -65,8 +65,11 @@ const exchange = (quantity: number, price: number) =>
 
 test("without the items' values there is no total, also not an old one, until the player tries again", async () => {
   the("SettingsProvider").tradePriceProvider = "none";
-  getItems.mockResolvedValueOnce(new ApiError({ errorId: 9 }));
+  getItems.mockResolvedValueOnce(new ApiError({ errorId: 100 })).mockResolvedValueOnce(new ApiError({ errorId: 9 }));
   const { trade, show } = open(texts("Teapot x2"));
+  await soon(() => expect(trade.problem).not.toBe(""));
+  // A key that comes later is a try, too.
+  runInAction(() => Object.assign(the("UserController"), { apiKey: "Key" }));
   await soon(() => expect(trade.problem).toContain("API disabled"));
   expect(trade.sides).toBeNull();
   // Money needs none.

@@ -117,10 +117,11 @@ export class OpenTrade {
       { autoBind: true },
     );
     this._stops = [
+      // A player without a key may enter one while the page is open.
       reaction(
-        () => this._texts() !== null,
-        (isOpen) => isOpen && this.readValues(),
-        { fireImmediately: true },
+        () => [this.isOpen, the("UserController").apiKey],
+        ([isOpen]) => isOpen && this.readValues(),
+        { equals: compareStructural, fireImmediately: true },
       ),
       reaction(() => this._request, this.askSite, { equals: compareStructural, fireImmediately: true }),
     ];
