@@ -1,4 +1,5 @@
 import { expect, inject, onTestFinished, test } from "vitest";
+import { phone } from "./app.ts";
 import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { Player } from "./player.ts";
@@ -18,6 +19,13 @@ test("a faction becomes friends, outlives a crash and a wipe by its backup, and 
   await tap("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await toFriends();
+  // On the narrowest phone large text leaves the page's title whole.
+  await page.setViewportSize({ width: 360, height: phone.height });
+  const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
+  const title = page.getByRole("heading", { name: "Friends" });
+  expect(await title.evaluate((box) => box.scrollWidth <= box.clientWidth && box.clientHeight < 40)).toBe(true);
+  await largeText.evaluate((sheet) => (sheet as Element).remove());
+  await page.setViewportSize(phone);
 
   await tap("Add");
   await game(app.folder, "fault", { on: "discord", answer: "error", code: 5, times: 1 });

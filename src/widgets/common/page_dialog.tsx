@@ -45,7 +45,7 @@ export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isA
       <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
         <header className="k-bar">
           <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
-          <h1 id={titleId} className="k-grow k-cut">
+          <h1 id={titleId} className="k-grow k-clamp">
             {title}
           </h1>
           {actions}

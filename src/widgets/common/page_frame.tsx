@@ -55,7 +55,7 @@ export const PageFrame = observer((props: Props) => {
             )}
             {id === undefined && <KuvoBrowserIcon />}
             {id === undefined && <SplitScreenButton />}
-            {title === "" ? <span className="k-grow" /> : <h1 className="k-grow k-cut">{title}</h1>}
+            {title === "" ? <span className="k-grow" /> : <h1 className="k-grow k-clamp">{title}</h1>}
             {id === undefined && <NotificationBell onlyNews />}
             {actions}
           </>
