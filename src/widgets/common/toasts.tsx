@@ -75,6 +75,9 @@ export const drawToast = toasts.add;
 export const dismissToasts = toasts.closeAll;
 export const dismissPassingToasts = toasts.closePassing;
 
+/** A screen reader tells what is added to it; of what brings a live region of its own it often tells nothing. */
+const live = { "aria-live": "polite" } as const;
+
 /** Beside the app: an open dialog hides the rest of that from screen readers. */
 const Toasts = () =>
   createPortal(
@@ -102,7 +105,9 @@ const Stacks = observer(() => {
 export default Toasts;
 
 const TopStack = observer(() => (
-  <div className="k-toasts k-at-top">{toasts.shown.filter(({ atTop }) => atTop).map(drawn)}</div>
+  <div {...live} className="k-toasts k-at-top">
+    {toasts.shown.filter(({ atTop }) => atTop).map(drawn)}
+  </div>
 ));
 
 /** The bars of the app's own pages. */
@@ -151,7 +156,7 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
     if (list.length > 0) settle(stack.current!);
   }, [list, hasMenu]);
   return (
-    <div ref={stack} className="k-toasts" style={{ insetInline: side }}>
+    <div {...live} ref={stack} className="k-toasts" style={{ insetInline: side }}>
       {list.map(drawn)}
     </div>
   );
