@@ -15,5 +15,6 @@ test.each([
   render(<AuthenticationLoadingWidget remaining={remaining} isCreating={isCreating} />);
   const active = screen.getAllByRole("listitem").filter(({ className }) => className === "active");
   expect(active.map(({ textContent }) => textContent)).toEqual([phase]);
+  expect(screen.getByRole("status").textContent).toBe(phase);
   expect(screen.getByText(`Please keep the app open (${remaining}s)`)).toBeTruthy();
 });

@@ -27,7 +27,7 @@ interface LoadingProps {
 export default function AuthenticationLoadingWidget({ remaining, isCreating }: LoadingProps) {
   const active = isCreating ? phases.length - 1 : Math.min(4, Math.floor((15 - remaining) / 3));
   return (
-    <section className="k-auth" role="status">
+    <section className="k-auth">
       <h1>Syncing your session...</h1>
       <CircularProgress color="inherit" />
       <div className="k-signal" aria-hidden>
@@ -39,7 +39,13 @@ export default function AuthenticationLoadingWidget({ remaining, isCreating }: L
         </span>
         <img src="/images/icon-192.png" alt="" />
       </div>
-      <p>We're reloading your preferences from the server</p>
+      <p>
+        We're reloading your preferences from the server
+        {/* The whole view would be read out with each second that it counts. */}
+        <span className="k-heard" role="status">
+          {phases[active]}
+        </span>
+      </p>
       <p className="k-quiet">
         <i>Please keep the app open ({remaining}s)</i>
       </p>
@@ -47,7 +53,7 @@ export default function AuthenticationLoadingWidget({ remaining, isCreating }: L
         {phases.map((phase, place) => {
           const status = place === active ? "active" : place < active ? "completed" : "pending";
           return (
-            <li key={phase} className={status}>
+            <li key={phase} className={status} aria-current={status === "active" ? "step" : undefined}>
               {markers[status]}
               {phase}
             </li>
