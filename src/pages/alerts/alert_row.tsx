@@ -70,7 +70,11 @@ export function AlertRow({
           />
         )}
       </label>
-      {children && <div className="al-under">{children}</div>}
+      {children && (
+        <div className="al-under" role="group" aria-labelledby={id}>
+          {children}
+        </div>
+      )}
     </div>
   );
 }

@@ -63,7 +63,12 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
     >
       <div style={{ display: "grid", gap: 12, justifyItems: "center" }}>
         {!isWar && (
-          <ToggleButtonGroup exclusive aria-label="Size" value={path} onChange={(_, chosen) => chosen && setPath(chosen)}>
+          <ToggleButtonGroup
+            exclusive
+            aria-label="Size"
+            value={path}
+            onChange={(_, chosen) => chosen && setPath(chosen)}
+          >
             <ToggleButton value="/widgets">Tall</ToggleButton>
             <ToggleButton value="/widgets/short">Short</ToggleButton>
           </ToggleButtonGroup>
