@@ -253,10 +253,14 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   let line = new ValueStream<LinkState>("open");
   standIn("PageLink", { state: line });
   platform.hand.soundAllowed = () => false;
+  // The player is loaded meanwhile.
+  the("UserController").factionId = 0;
   chain = make();
   await keepWatch();
   expect(chain).toMatchObject({ watcherActive: true, panicModeActive: true });
+  the("UserController").factionId = 8;
   await pass(1);
+  expect(chain.secondsLeft).toBe(249);
   expect(hints).toEqual([expect.stringMatching("silent until you touch the page")]);
   platform.hand.soundAllowed = () => true;
   await pass(1);

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef } from "mobx";
+import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { ChainModel } from "../../models/chaining/chain_model.ts";
@@ -84,6 +84,8 @@ export class ChainStatusController {
 
   onInit() {
     clock.onMoved(this._askAnew);
+    // A watch that goes on after a reload begins before the player is known.
+    reaction(() => the("UserController").factionId, this._askAnew);
   }
 
   get panicTargets(): readonly PanicTargetModel[] {
