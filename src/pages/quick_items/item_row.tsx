@@ -1,7 +1,7 @@
 import { mdiBagPersonal, mdiLightningBoltCircle, mdiMinusCircleOutline, mdiPencil } from "@mdi/js";
 import type { ReactNode } from "react";
 import type { QuickItem } from "../../models/items/quick_item.ts";
-import { isEquipped, isRefill, keyOf } from "../../providers/quick_items/quick_item_lists.ts";
+import { isEquipped, isRefill, keyOf, nameOf } from "../../providers/quick_items/quick_item_lists.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
@@ -54,7 +54,7 @@ interface ActiveProps {
 
 /** One of the player's own. It moves by a long press, by the mouse or from the keyboard. */
 export function ActiveItemRow({ item, onRemove, onName }: ActiveProps) {
-  const name = (item.isLoadout && item.loadoutName) || item.name || "";
+  const name = nameOf(item);
   const { row, handle } = useSortableRow(keyOf(item), name);
   return (
     <div {...row}>

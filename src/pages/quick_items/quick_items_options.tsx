@@ -84,8 +84,8 @@ const OwnOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { list, owner, open } = state;
-  const { active, move, remove } = list;
+  const { list, owner, open, remove } = state;
+  const { active, move } = list;
   return (
     <FormSection title="ACTIVE QUICK ITEMS">
       {active.length === 0 ? (

@@ -2,9 +2,10 @@ import { expect, onTestFinished, test } from "vitest";
 import { testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-test("what is added keeps its place until the page is opened again", async () => {
+test("what is added keeps its place until the page is opened again, and what was removed comes back to its own", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const list = register("QuickItemsProvider", new QuickItemsProvider("own"));
@@ -16,4 +17,12 @@ test("what is added keeps its place until the page is opened again", async () =>
   expect(list.active.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
   expect(state.offered).toEqual(before);
   expect(new QuickItemsOptionsState("own").offered).toEqual(before.slice(2));
+
+  // By mistake.
+  const toasts = hearToasts(({ action }) => action);
+  const chosen = list.active;
+  state.remove(chosen[0]!);
+  expect(list.active).toEqual(chosen.slice(1));
+  toasts[0]!.run();
+  expect(list.active).toEqual(chosen);
 });

@@ -2,7 +2,13 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { QuickItem } from "../../models/items/quick_item.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { entriesOf, keyOf, type QuickItemOwner, quickItemLists } from "../../providers/quick_items/quick_item_lists.ts";
+import {
+  entriesOf,
+  keyOf,
+  nameOf,
+  type QuickItemOwner,
+  quickItemLists,
+} from "../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 
 export class QuickItemsOptionsState {
@@ -57,6 +63,14 @@ export class QuickItemsOptionsState {
   add(item: QuickItem) {
     this._added = [...this._added, keyOf(item)];
     this.list.add(item);
+  }
+
+  remove(item: QuickItem) {
+    const place = this.list.active.findIndex((one) => keyOf(one) === keyOf(item));
+    this.list.remove(item);
+    const text = `${nameOf(item)} removed`;
+    const undo = { text: "Undo", run: () => this.list.add(item, place) };
+    showBrowserToast({ text, seconds: 6, action: undo });
   }
 
   open(dialog: QuickItemsOptionsState["dialog"]) {

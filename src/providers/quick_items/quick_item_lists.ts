@@ -42,6 +42,9 @@ export const isEquipped = (item: QuickItem): boolean => isPiece(item) || item.it
 
 export const isRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean => isEnergyPoints || isNervePoints;
 
+/** As the player calls it. */
+export const nameOf = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
+
 /** Entries with the same one are one: a list never holds both. */
 export function keyOf(item: QuickItem): string {
   if (item.isLoadout) return `loadout ${item.loadoutNumber}`;

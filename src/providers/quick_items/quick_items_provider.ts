@@ -52,8 +52,8 @@ export class QuickItemsProvider {
     return this.active.some((one) => keyOf(one) === keyOf(item));
   }
 
-  add(item: QuickItem) {
-    if (!this.has(item)) this._change([...this.active, { ...item, active: true }]);
+  add(item: QuickItem, place = this.active.length) {
+    if (!this.has(item)) this._change(this.active.toSpliced(place, 0, { ...item, active: true }));
   }
   remove(item: QuickItem) {
     this._change(this.active.filter((one) => keyOf(one) !== keyOf(item)));
