@@ -59,7 +59,11 @@ test.each([
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();
-    await page.getByText(says).waitFor();
+    // The keyboard comes along from a menu that closes, so that it scrolls the section.
+    await page
+      .locator(name === "phone" ? "main:focus" : "main")
+      .getByText(says)
+      .waitFor();
     if (name === "phone") await openMenu(page);
     return page.getByRole("link").allInnerTexts();
   };

@@ -1,7 +1,7 @@
 import Drawer from "@mui/material/Drawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import type { DrawerSection } from "./models/drawer_section.ts";
 import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
@@ -13,6 +13,7 @@ import { Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
 import { Loading } from "./widgets/common/states.tsx";
+import { takeKeyboard } from "./widgets/common/take_keyboard.ts";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
 const NotificationSheet = loadedView(async () => {
@@ -44,6 +45,13 @@ export const DrawerPage = observer(() => {
       else if (by === "menu") setDockOpen((open) => !open);
     });
   }, [settings, shell, docked]);
+
+  const front = useRef<HTMLDivElement>(null);
+  // The menu that closes would bring the keyboard back to a section that is away by now.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the section
+  useEffect(() => {
+    if (!docked) takeKeyboard(front.current);
+  }, [shell.section]);
 
   if (!shell.isLoaded) {
     return (
@@ -82,7 +90,12 @@ export const DrawerPage = observer(() => {
           <OfflineBanner />
           <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
             {shell.opened.map((section) => (
-              <div key={section} style={{ height: "100%", display: section === shell.section ? "block" : "none" }}>
+              <div
+                key={section}
+                ref={section === shell.section ? front : undefined}
+                tabIndex={-1}
+                style={{ height: "100%", display: section === shell.section ? "block" : "none", outline: "none" }}
+              >
                 <Section section={section} given={shell.given[section]} />
               </div>
             ))}

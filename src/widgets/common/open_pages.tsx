@@ -9,6 +9,7 @@ import { FaultDialog, FaultPage } from "./faults.tsx";
 import { Guard } from "./guard.tsx";
 import { loadedView } from "./loaded_view.tsx";
 import { OpenPageContext } from "./open_page.ts";
+import { takeKeyboard } from "./take_keyboard.ts";
 
 type Page = ComponentType<object>;
 
@@ -49,7 +50,7 @@ function Layer({ name, isOnTop, isUrgent, children }: LayerProps) {
   // What lies below loses it as soon as this is there.
   const [opener] = useState(() => document.activeElement);
   useEffect(() => {
-    if (!layer.current?.contains(document.activeElement)) layer.current?.focus({ preventScroll: true });
+    if (!layer.current?.contains(document.activeElement)) takeKeyboard(layer.current);
     return () => {
       if (opener instanceof HTMLElement && document.activeElement === document.body)
         opener.focus({ preventScroll: true });

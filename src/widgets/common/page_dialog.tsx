@@ -51,7 +51,11 @@ export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isA
           {actions}
         </header>
         {fixed}
-        <main className="k-scroll" style={scrolls ? undefined : { overflow: "hidden" }}>
+        <main
+          className="k-scroll"
+          tabIndex={scrolls ? -1 : undefined}
+          style={scrolls ? undefined : { overflow: "hidden" }}
+        >
           {children}
         </main>
       </div>

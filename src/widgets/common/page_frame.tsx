@@ -1,12 +1,13 @@
 import { mdiArrowLeft, mdiMenu } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, type Ref, useEffect } from "react";
+import { type ReactNode, type Ref, useEffect, useId, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
 import { useOpenPage } from "./open_page.ts";
 import { SplitScreenButton } from "./split_screen_button.tsx";
+import { takeKeyboard } from "./take_keyboard.ts";
 
 interface Props {
   title: ReactNode;
@@ -35,6 +36,13 @@ export const PageFrame = observer((props: Props) => {
   const settings = the("SettingsProvider");
   const { id, close } = useOpenPage();
   const back = onBack ?? close;
+  const page = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+
+  useEffect(() => {
+    // Nobody in particular has it, or the page's own place had it before the page came.
+    if (document.activeElement?.contains(page.current)) takeKeyboard(page.current);
+  }, []);
 
   useEffect(() => {
     if (id === undefined) return;
@@ -44,7 +52,7 @@ export const PageFrame = observer((props: Props) => {
   }, [id, back, settings]);
 
   return (
-    <div className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
+    <div ref={page} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
       <header className="k-bar">
         {bar ?? (
           <>
@@ -55,14 +63,26 @@ export const PageFrame = observer((props: Props) => {
             )}
             {id === undefined && <KuvoBrowserIcon />}
             {id === undefined && <SplitScreenButton />}
-            {title === "" ? <span className="k-grow" /> : <h1 className="k-grow k-clamp">{title}</h1>}
+            {title === "" ? (
+              <span className="k-grow" />
+            ) : (
+              <h1 id={titleId} className="k-grow k-clamp">
+                {title}
+              </h1>
+            )}
             {id === undefined && <NotificationBell onlyNews />}
             {actions}
           </>
         )}
       </header>
       {fixed}
-      <main className="k-scroll" ref={scrollRef} style={scrolls ? undefined : { overflow: "hidden" }}>
+      <main
+        className="k-scroll"
+        aria-labelledby={titleId}
+        ref={scrollRef}
+        tabIndex={scrolls ? -1 : undefined}
+        style={scrolls ? undefined : { overflow: "hidden" }}
+      >
         {children}
       </main>
       {foot && <footer className="k-foot">{foot}</footer>}
