@@ -1,10 +1,13 @@
+import Modal from "@mui/material/Modal";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { listenToBack } from "./back_gesture.ts";
 
+const onBack = vi.fn(() => true);
+beforeAll(() => listenToBack(onBack));
+beforeEach(() => onBack.mockClear());
+
 test("Escape belongs to the fields that the player writes into, and to no switch or slider", () => {
-  const onBack = vi.fn(() => true);
-  listenToBack(onBack);
   const fields = { text: 0, search: 0, number: 0, checkbox: 1, radio: 1, range: 1 };
   render(
     <>
@@ -22,4 +25,19 @@ test("Escape belongs to the fields that the player writes into, and to no switch
   const went = Object.fromEntries(["textarea", ...Object.keys(fields)].map((label) => [label, goesBack(label)]));
   cleanup();
   expect(went).toEqual({ textarea: 0, ...fields });
+});
+
+test("Escape closes a sheet also from the list beside it, and nothing else then", () => {
+  const onClose = vi.fn();
+  render(
+    <>
+      <button type="button">In the list</button>
+      <Modal open disableEnforceFocus onClose={onClose} container={() => document.body}>
+        <button type="button">In the sheet</button>
+      </Modal>
+    </>,
+  );
+  for (const name of ["In the list", "In the sheet"]) fireEvent.keyDown(screen.getByText(name), { key: "Escape" });
+  cleanup();
+  expect([onClose.mock.calls.length, onBack.mock.calls.length]).toEqual([2, 0]);
 });

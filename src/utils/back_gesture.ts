@@ -63,7 +63,9 @@ export function listenToBack(onBack: (back: Back) => boolean) {
   });
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTyping(event.target)) return;
-    if (topLayer()) return;
-    onBack({ place, byKey: true });
+    const top = topLayer();
+    if (!top) onBack({ place, byKey: true });
+    // A dialog hears the key itself. A sheet leaves its page in use, and the player may be there.
+    else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopLayer();
   });
 }
