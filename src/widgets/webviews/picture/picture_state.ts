@@ -51,6 +51,7 @@ const copyMs = 3000;
 /** How far a pull goes before letting go refreshes. */
 export const pullTrigger = 100;
 
+const scrolling = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
 const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
 
 /** Shows one web view in an element and hands it the player's fingers, mouse and keys. */
@@ -368,11 +369,15 @@ export class PictureState {
     this.send({ is: "select", edge, ...this._at(event) });
   }
 
-  /** Whoever comes to the page by a button scrolls it at once. What leads through the app or away stays the app's. */
+  /** Whoever comes to the page by a button or its address scrolls it at once. */
   private _keyDown(event: KeyboardEvent) {
-    const { target, key, altKey, ctrlKey, metaKey } = event;
-    const isFree = target === document.body && !(altKey || ctrlKey || metaKey) && !/^(Tab|Escape|Shift)$/.test(key);
-    if (isFree && this._shown && this.options.takesKeys && !topLayer()) this._typing?.take(event);
+    const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
+    if (!this._shown || !this.options.takesKeys || defaultPrevented || altKey || ctrlKey || metaKey || topLayer())
+      return;
+    // Tab and Escape lead through the app. To a button in the bars a key that scrolls means nothing.
+    const isOnBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
+    const isFree = target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBar && scrolling.test(key);
+    if (isFree) this._typing?.take(event);
   }
 
   // Mouse

@@ -29,6 +29,18 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   ]);
 });
 
+test("keys for the page go into a password field only while the page has the focus in one", () => {
+  const typing = new Typing(document.body, () => undefined);
+  onTestFinished(() => typing.dispose());
+  const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+  const inUse = () => (document.activeElement as HTMLInputElement).type;
+  typing.takeKeys();
+  typing.follow({ ...kind, ...place, ...there, type: "password" });
+  expect(inUse()).toBe("password");
+  typing.follow(null);
+  expect(inUse()).toBe("textarea");
+});
+
 test("a key that nobody else wants is the page's, and so are those after it", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

@@ -165,7 +165,8 @@ export class Typing {
       if (this._opening) return;
       this._adopt("", 0, 0);
       if (this.byTouch && this._focused) this._input.blur();
-      else this._input.inputMode = "none";
+      this._use(this._area);
+      this._input.inputMode = "none";
       return;
     }
     if (this._opening) {
@@ -195,14 +196,18 @@ export class Typing {
     }
   }
 
+  /** Only for a password ours is one, too: the player's browser would offer theirs anywhere else. */
+  private _use(next: Input) {
+    if (next === this._input) return;
+    const had = this._focused;
+    this._input = next;
+    if (had) next.focus({ preventScroll: true });
+  }
+
   /** Makes our field like the page's: phones choose their keyboard by it. */
   private _dress(kind: FieldKind, place: Rect) {
     const next: Input = kind.type === "password" ? this._secret : this._area;
-    if (next !== this._input) {
-      const had = this._focused;
-      this._input = next;
-      if (had) next.focus({ preventScroll: true });
-    }
+    this._use(next);
     const modes: Record<string, string> = {
       number: "decimal",
       tel: "tel",
