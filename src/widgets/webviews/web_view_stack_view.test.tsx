@@ -35,12 +35,15 @@ async function openBrowser() {
   return { settings, browser };
 }
 
-test("what is chosen in a tab's menu leaves the keyboard at its tile", async () => {
+test("what is chosen in a tab's menu leaves the keyboard at its tile; a tap beside the tabs closes it, too", async () => {
   const { browser } = await openBrowser();
   act(() => {
     browser.verticalMenuCurrentIndex = 1;
     browser.verticalMenuOpen();
   });
+  fireEvent.click(screen.getByRole("tablist"));
+  expect(browser.verticalMenuIsOpen).toBe(false);
+  act(() => browser.verticalMenuOpen());
   const item = screen.getByRole("menuitem", { name: "Duplicate", hidden: true });
   item.focus();
   fireEvent.click(item);

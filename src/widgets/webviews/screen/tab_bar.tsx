@@ -22,7 +22,14 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   return (
     <>
       {browser.verticalMenuIsOpen && <OpenMenu bottom={bottom + stripHeight} />}
-      <div className="k-strip" data-tour="tabs" style={{ bottom }}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
+      <div
+        className="k-strip"
+        data-tour="tabs"
+        style={{ bottom }}
+        onClick={({ target }) => !(target as Element).closest("button") && browser.verticalMenuClose()}
+      >
         <MainTab tab={main} />
         <TabsList />
         <QuickMenuButton full={full} />
