@@ -227,7 +227,9 @@ test("the search finds rows by their names and explanations, and whole sections 
   expect(screen.getByText(/main theme selector/).closest("[aria-hidden=true]")).not.toBeNull();
   search("material theme ");
   expect(sections()).toEqual([]);
+  button("Clear").focus();
   fireEvent.click(button("Clear"));
+  expect(document.activeElement).toBe(screen.getByLabelText("Search settings"));
   expect(sections()).toEqual(all);
   fireEvent.click(button("End the search"));
   expect(await screen.findByLabelText("API key")).toBeTruthy();

@@ -1,4 +1,4 @@
-import type { RefObject } from "react";
+import type { Ref, RefObject } from "react";
 import { useFocusBack } from "./use_focus_back.ts";
 
 interface Props {
@@ -10,13 +10,15 @@ interface Props {
   onEscape(): void;
   /** The button that opened it, where the field takes its place. */
   opener?: RefObject<HTMLElement | null>;
+  ref?: Ref<HTMLInputElement>;
 }
 
 /** A search in an app bar, which the player has just asked for. */
-export function FindField({ label, placeholder = label, value, onChange, onEscape, opener }: Props) {
+export function FindField({ label, placeholder = label, value, onChange, onEscape, opener, ref }: Props) {
   useFocusBack(true, opener);
   return (
     <input
+      ref={ref}
       // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
       autoFocus
       className="k-find"

@@ -61,14 +61,20 @@ interface SearchProps {
 /** The letter comes first, what it finds right behind: a phone can't draw both before the player's next key. */
 function Search({ hint, search, opener }: SearchProps) {
   const [text, setText] = useState("");
+  const field = useRef<HTMLInputElement>(null);
   const type = (text: string) => {
     setText(text);
     startTransition(() => search(text));
+  };
+  const clear = () => {
+    type("");
+    field.current?.focus();
   };
   return (
     <>
       <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
       <FindField
+        ref={field}
         label={hint}
         placeholder={`${hint}...`}
         value={text}
@@ -76,7 +82,7 @@ function Search({ hint, search, opener }: SearchProps) {
         onEscape={() => search(null)}
         opener={opener}
       />
-      {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={() => type("")} />}
+      {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={clear} />}
     </>
   );
 }
