@@ -269,7 +269,10 @@ test("the start hands remote configuration over and tells the news one by one", 
     );
 
   await shell.start();
-  for (let n = 0; n < 3; n++) await closeNext();
+  await closeNext();
+  // The offer still waits: if the page ended now, the next one would make it.
+  expect(await prefs.getKuvoUpdateDialogVersion()).toBe(0);
+  for (let n = 0; n < 2; n++) await closeNext();
   expect(answered).toEqual(["ChangelogDialog", "UpdateDialog", "AnnouncementDialog"]);
   expect(the("SettingsProvider")).toMatchObject({
     ffScouterEnabledStatusRemoteConfig: false,
@@ -286,6 +289,7 @@ test("the start hands remote configuration over and tells the news one by one", 
 
   // Each is told once.
   await vi.waitFor(async () => expect(await prefs.getAppStatsAnnouncementDialogVersion()).toBe(3));
+  expect(await prefs.getKuvoUpdateDialogVersion()).toBe(99_999);
   const enqueue = vi.spyOn(DialogQueue, "enqueue");
   runFlags.appUpdatedThisRun = false;
   await new DrawerPageState().start();

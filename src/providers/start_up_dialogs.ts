@@ -28,15 +28,21 @@ export async function enqueueStartUpDialogs() {
   }
 }
 
-/** Called at each intake of remote configuration: an offer is made once. */
+/** The version in the queue or on screen. */
+let offered = 0;
+
+/** Called at each intake of remote configuration: an offer is made until the player has closed it once. */
 export async function offerUpdate() {
   const settings = the("SettingsProvider");
   const offer = readUpdateOffer(settings.kuvoUpdateDetailsRC);
   if (!offer || settings.disableUpdateDialog) return;
   if (offer.version <= Number(platform().config.buildNumber)) return;
-  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion())) return;
-  await prefs.setKuvoUpdateDialogVersion(offer.version);
-  const show = () => the("Navigation").ask("UpdateDialog", { details: offer.details });
+  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion()) || offer.version === offered) return;
+  offered = offer.version;
+  const show = async () => {
+    await the("Navigation").ask("UpdateDialog", { details: offer.details });
+    await prefs.setKuvoUpdateDialogVersion(offer.version);
+  };
   DialogQueue.enqueue(show, "Kuvo Update", 90);
 }
 
