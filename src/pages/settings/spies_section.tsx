@@ -72,7 +72,7 @@ const Held = observer(() => (
     <span style={{ display: "grid", gap: 4 }}>
       <span className="k-line">
         <Icon path={mdiDatabaseOutline} size="s" />
-        {sourceNames[the("SettingsProvider").spiesSource]} database: {the("SpiesController").list.spies.length} spies
+        {sourceNames[the("SettingsProvider").spiesSource]} database: {the("SpiesController").list.count} spies
       </span>
       <span className="k-line">
         <Icon path={mdiClockOutline} size="s" />

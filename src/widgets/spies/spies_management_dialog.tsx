@@ -24,7 +24,7 @@ async function update() {
   const { spiesSource } = the("SettingsProvider");
   const done = await spies.fetchSpies();
   showToast({
-    text: done ? `Update successful!\n\n${spies.lists[spiesSource].spies.length} spies retrieved!` : "Update failed!",
+    text: done ? `Update successful!\n\n${spies.lists[spiesSource].count} spies retrieved!` : "Update failed!",
     color: done ? toastColors.green : toastColors.red,
     seconds: 4,
   });
