@@ -15,7 +15,7 @@ import { setPlatform } from "./platform/platform.ts";
 import { keepWatch } from "./providers/chain/kept_watch.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
-import { PrefsBackupService } from "./services/backup/prefs_backup_service.ts";
+import { tellImport } from "./services/backup/import_outcome.ts";
 import { takePlace, takeUnreadToasts } from "./services/load_anew.ts";
 import { startUp } from "./start_up.ts";
 import { type Back, listenToBack } from "./utils/back_gesture.ts";
@@ -80,7 +80,7 @@ async function main() {
   if (asked !== null) unawaited(entries.openLink(asked), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
-    importBackup: PrefsBackupService.tellImport,
+    importBackup: tellImport,
     setUpNotifications,
     registerControllers: startControllers,
   });

@@ -1,4 +1,4 @@
-import { Parser } from "htmlparser2";
+import { textOf } from "#html_text";
 
 /** A letter of any language bears a few marks. Towers of thousands hold the browser up for seconds while it draws them. */
 export const withoutTowers = (text: string): string => text.replace(/(\p{M}{8})\p{M}+/gu, "$1");
@@ -8,14 +8,6 @@ export const HtmlParser = {
   fix(html: string): string {
     // White space before a document's first text or tag is no part of it.
     const document = html.replace(/^[\t\n\f\r ]+/, "");
-    if (!/[<&]/.test(document)) return withoutTowers(document);
-    let text = "";
-    const parser = new Parser({
-      ontext(part) {
-        text += part;
-      },
-    });
-    parser.end(document);
-    return withoutTowers(text);
+    return withoutTowers(/[<&]/.test(document) ? textOf(document) : document);
   },
 };

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { prefs } from "../prefs.ts";
+import { tellImport } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
 let device: TestPlatform;
@@ -51,7 +52,7 @@ test("a file is taken in once, before the next page; what background work reads 
     told.push(text);
     return () => undefined;
   });
-  expect([await PrefsBackupService.tellImport(), await PrefsBackupService.tellImport()]).toEqual([true, false]);
+  expect([await tellImport(), await tellImport()]).toEqual([true, false]);
   expect(told).toEqual([expect.stringContaining("User scripts of the file are switched off")]);
 });
 
@@ -91,7 +92,7 @@ test("wherever the host dies on the way, its next start has the old settings or 
 test("what can't be read changes nothing, and is not tried again", async () => {
   await scheduled("bm8gYmFja3Vw", "key");
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  expect(await PrefsBackupService.tellImport()).toBe(false);
+  expect(await tellImport()).toBe(false);
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
   expect(await now()).toEqual(before);
 });

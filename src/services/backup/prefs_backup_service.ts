@@ -1,7 +1,6 @@
 import { type HostServices, platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { mirroredKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
@@ -12,26 +11,9 @@ import {
   readBackup,
   writeBackup,
 } from "./backup_format.ts";
+import { type ImportOutcome, outcomeKey } from "./import_outcome.ts";
 
 const note = (text: string) => log(text, "Backup");
-
-const outcomeKey = "kuvo_backupOutcome";
-
-/** How an import can end. */
-const outcomes = {
-  restored: { text: "Settings restored", color: toastColors.green, seconds: 4 },
-  "restored with others' scripts": {
-    text: "Settings restored. User scripts of the file are switched off and have no API keys: review them before you switch them on.",
-    color: toastColors.green,
-    seconds: 8,
-  },
-  failed: {
-    text: "The backup couldn't be restored. Your settings are as they were.",
-    color: toastColors.red,
-    seconds: 8,
-  },
-};
-type ImportOutcome = keyof typeof outcomes;
 
 type Stores = Pick<HostServices, "settings" | "keyValue" | "cloud" | "push">;
 
@@ -78,13 +60,6 @@ export const PrefsBackupService = {
     await keyValue.remove("kuvo_pendingBackupData");
     await keyValue.remove("kuvo_pendingBackupKey");
     return outcome !== "failed";
-  },
-
-  /** Tells the player, once, how the import went. True: their settings are those of the file. */
-  async tellImport(): Promise<boolean> {
-    const outcome = (await platform().keyValue.take(outcomeKey)) as ImportOutcome | undefined;
-    if (outcome) showToast(outcomes[outcome]);
-    return outcome !== undefined && outcome !== "failed";
   },
 };
 
