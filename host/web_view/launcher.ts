@@ -68,7 +68,7 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     // The whole window is drawn, seen or not: it is as small as the view, and grows with it.
     `--window-size=${firstSize.width},${firstSize.height}`,
     `--screen-info={2400x2400 devicePixelRatio=${firstSize.ratio}}`,
-    `--proxy-server=http://127.0.0.1:${proxyPort}`,
+    `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     ...(agent === null ? [] : [`--user-agent=${agent}`]),

@@ -1,17 +1,14 @@
-import { createServer, request } from "node:http";
-import { type AddressInfo, connect } from "node:net";
+import { createServer } from "node:http";
+import { type AddressInfo, connect, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { FilteringProxy } from "./proxy.ts";
 
 const seen: string[] = [];
-const site = createServer(async (question, answer) => {
-  let body = "";
-  for await (const part of question) body += part;
-  seen.push(
-    `${question.method} ${question.headers.host}${question.url} ${body} ${question.headers["proxy-connection"]}`,
-  );
-  answer.writeHead(201, { "set-cookie": ["a=1", "b=2"] }).end("site");
+const site = createServer((question, answer) => {
+  seen.push(`${question.headers.host}${question.url}`);
+  answer.writeHead(201).end("site");
 });
 let proxy: FilteringProxy;
 let port = 0;
@@ -28,34 +25,27 @@ afterAll(() => {
   site.close();
 });
 
-const ask = (url: string, body = "") =>
-  new Promise<{ status: number; cookies: string[] | undefined }>((done, fail) => {
-    const { host } = new URL(url);
-    const headers = { host, "proxy-connection": "keep-alive", "content-length": body.length };
-    const question = request({ port, path: url, method: "POST", headers }, (answer) => {
-      answer.resume();
-      done({ status: answer.statusCode ?? 0, cookies: answer.headers["set-cookie"] });
+/** A line to that place, as Chromium asks for it. Null: refused. */
+const lineTo = (host: string, to: number) =>
+  new Promise<Socket | null>((done, fail) => {
+    const line = connect(port, "127.0.0.1", () => line.write(Buffer.from([5, 1, 0])));
+    line.once("data", () => {
+      line.write(
+        Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), Buffer.from(host), Buffer.from([to >> 8, to & 255])]),
+      );
+      line.once("data", ([, outcome]) => {
+        if (outcome !== 0) line.destroy();
+        done(outcome === 0 ? line : null);
+      });
     });
-    question.on("error", fail);
-    question.end(body);
-  });
-
-const tunnel = (place: string) =>
-  new Promise<string>((done, fail) => {
-    const socket = connect(port, "127.0.0.1", () =>
-      socket.write(`CONNECT ${place} HTTP/1.1\r\nhost: ${place}\r\n\r\n`),
-    );
-    socket.once("data", (data) => {
-      done(data.toString().split("\r\n")[0]!);
-      socket.destroy();
-    });
-    socket.on("error", fail);
+    line.on("error", fail);
   });
 
 test("the small game's names lead to it, whatever port they are asked for", async () => {
-  expect(await ask("http://www.game.test/a?b", "hello")).toEqual({ status: 201, cookies: ["a=1", "b=2"] });
-  expect(seen).toEqual(["POST www.game.test/a?b hello undefined"]);
-  expect(await tunnel("www.game.test:443")).toBe("HTTP/1.1 200 OK");
+  const line = (await lineTo("www.game.test", 443))!;
+  line.write("GET /a?b HTTP/1.1\r\nhost: www.game.test\r\nconnection: close\r\n\r\n");
+  expect(await text(line)).toContain("HTTP/1.1 201 Created");
+  expect(seen).toEqual(["www.game.test/a?b"]);
 });
 
 const own = Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
@@ -79,7 +69,6 @@ test.each([
     .map((address) => (address.includes(":") ? `[${address}]` : address)),
 ])("%s can't be reached", async (host) => {
   seen.length = 0;
-  expect(await ask(`http://${host}:${sitePort}/`)).toMatchObject({ status: 502 });
-  expect(await tunnel(`${host}:${sitePort}`)).toBe("HTTP/1.1 502 Bad Gateway");
+  expect(await lineTo(host, sitePort)).toBeNull();
   expect(seen).toEqual([]);
 });

@@ -1,7 +1,5 @@
-import { Agent, createServer, type IncomingMessage, request, type Server, type ServerResponse } from "node:http";
-import { connect } from "node:net";
+import { connect, createServer, type Server, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
-import type { Duplex } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { lookupOf, type Place, resolvePlace } from "../services/addresses.ts";
 
@@ -13,7 +11,10 @@ const errands = new Set([
   "update.googleapis.com",
 ]);
 
-const ownLine = new Set(["connection", "proxy-connection", "proxy-authorization", "keep-alive", "te", "upgrade"]);
+const version = 5;
+const toConnect = 1;
+const byName = 3;
+const unreachable = 4;
 
 /**
  * The only way from the pages to any server, WebSockets included: what runs in a page must not reach this machine or its
@@ -22,17 +23,17 @@ const ownLine = new Set(["connection", "proxy-connection", "proxy-authorization"
 export class FilteringProxy {
   private readonly _localNames: Record<string, string>;
   private readonly _server: Server;
-  /** Its own: a line that trusted code opened elsewhere must not be taken up for a page. */
-  private readonly _agent = new Agent({ keepAlive: true });
+  private readonly _sockets = new Set<Socket>();
   private _port: Promise<number> | undefined;
 
   constructor(localNames: Record<string, string>) {
     this._localNames = localNames;
-    this._server = createServer((question, answer) => this._pass(question, answer));
-    this._server.on("connect", (question, socket, head) => this._connect(question, socket, head));
-    // A page may take its time between two requests, and a download all the time it needs.
-    this._server.keepAliveTimeout = 60_000;
-    this._server.requestTimeout = 0;
+    this._server = createServer({ noDelay: true }, (socket) => {
+      this._sockets.add(socket);
+      socket.on("close", () => this._sockets.delete(socket));
+      socket.on("error", () => socket.destroy());
+      this._greet(socket);
+    });
   }
 
   listen(): Promise<number> {
@@ -47,9 +48,8 @@ export class FilteringProxy {
   }
 
   close() {
-    this._agent.destroy();
-    this._server.closeAllConnections();
     this._server.close();
+    for (const socket of this._sockets) socket.destroy();
   }
 
   private async _placeOf(host: string, port: number): Promise<Place> {
@@ -63,56 +63,34 @@ export class FilteringProxy {
     return place;
   }
 
-  private _pass(question: IncomingMessage, answer: ServerResponse) {
-    const url = URL.canParse(question.url ?? "") ? new URL(question.url ?? "") : undefined;
-    if (url?.protocol !== "http:") {
-      answer.writeHead(400).end();
-      return;
-    }
-    const refuse = () => {
-      if (answer.headersSent) answer.destroy();
-      else answer.writeHead(502).end();
-    };
-    this._placeOf(url.hostname, Number(url.port) || 80)
-      .then((place) => {
-        const onward = request({
-          agent: this._agent,
-          host: url.hostname,
-          port: place.port,
-          lookup: lookupOf(place),
-          method: question.method,
-          path: url.pathname + url.search,
-          headers: withoutOwnLine(question.rawHeaders),
-          setHost: false,
-        });
-        onward.on("response", (reply) => {
-          answer.writeHead(reply.statusCode ?? 502, reply.statusMessage, withoutOwnLine(reply.rawHeaders));
-          reply.pipe(answer);
-          reply.on("error", refuse);
-        });
-        onward.on("error", refuse);
-        answer.on("close", () => onward.destroy());
-        question.pipe(onward);
-      })
-      .catch(refuse);
+  /** SOCKS 5, of which Chromium says each part in one piece and then waits for the answer. */
+  private _greet(socket: Socket) {
+    socket.once("data", (greeting) => {
+      if (greeting[0] !== version) {
+        socket.destroy();
+        return;
+      }
+      socket.write(Buffer.from([version, 0]));
+      socket.once("data", (question) => this._connect(socket, question));
+    });
   }
 
-  private _connect(question: IncomingMessage, socket: Duplex, head: Buffer) {
-    const refuse = () => socket.end("HTTP/1.1 502 Bad Gateway\r\nconnection: close\r\n\r\n");
-    socket.on("error", () => socket.destroy());
-    const [, host, port] = /^(.+):(\d+)$/.exec(question.url ?? "") ?? [];
-    if (!host || !port) {
+  private _connect(socket: Socket, question: Buffer) {
+    const answer = (outcome: number) => Buffer.from([version, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
+    const refuse = () => socket.end(answer(unreachable));
+    const portAt = 5 + (question[4] ?? 0);
+    if (question[1] !== toConnect || question[3] !== byName || question.length !== portAt + 2) {
       refuse();
       return;
     }
-    this._placeOf(host.toLowerCase(), Number(port))
+    const host = question.toString("latin1", 5, portAt).toLowerCase();
+    this._placeOf(host, question.readUInt16BE(portAt))
       .then((place) => {
         const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true });
         socket.on("close", () => onward.destroy());
         onward.on("connect", () => {
           onward.on("close", () => socket.destroy());
-          socket.write("HTTP/1.1 200 OK\r\n\r\n");
-          if (head.length > 0) onward.write(head);
+          socket.write(answer(0));
           onward.pipe(socket);
           socket.pipe(onward);
         });
@@ -120,13 +98,4 @@ export class FilteringProxy {
       })
       .catch(refuse);
   }
-}
-
-/** Name and value in turn, as they came, without what only concerns one of the two connections. */
-function withoutOwnLine(raw: string[]): string[] {
-  const kept: string[] = [];
-  for (let at = 0; at < raw.length; at += 2) {
-    if (!ownLine.has(raw[at]!.toLowerCase())) kept.push(raw[at]!, raw[at + 1]!);
-  }
-  return kept;
 }
