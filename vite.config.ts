@@ -46,6 +46,7 @@ export default defineConfig({
     isolate: false,
     // Whole pages are drawn in some tests, on machines that are busy with others.
     testTimeout: 20_000,
+    hookTimeout: 20_000,
     setupFiles: ["vitest.patience.ts"],
     provide: { patience: 10_000 },
     expect: { poll: { timeout: 10_000 } },
