@@ -175,7 +175,7 @@ test("an order by what only a full update brings says so at the first look and w
   ]);
 });
 
-test("who sees nobody gets everybody back with one tap, whatever left them out", () => {
+test("who sees nobody gets everybody back with one tap, whatever left them out", async () => {
   war.setOnlineFilter(2);
   war.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
@@ -185,6 +185,10 @@ test("who sees nobody gets everybody back with one tap, whatever left them out",
   // Where the player is hasn't been told yet.
   act(() => war.setCountryFilterActive(true));
   expect(names()).toHaveLength(4);
+  await act(() => war.filterFaction(5));
+  expect(names()).toHaveLength(0);
+  fireEvent.click(screen.getByRole("button", { name: "Show them" }));
+  await vi.waitFor(() => expect(names()).toHaveLength(4));
 });
 
 test("whom the hospital lets go can be hit from that moment on, before the game says so", () => {

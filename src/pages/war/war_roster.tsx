@@ -81,7 +81,8 @@ interface Props {
 
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
-  const { factions, members, shown: current, activeFilters, warSettings, updates } = the("WarController");
+  const war = the("WarController");
+  const { factions, members, shown: current, activeFilters, warSettings, updates } = war;
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
   const { isFullRunning } = updates;
@@ -91,6 +92,15 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
     return new Set(shown.filter((one) => isUnknown(one) && isAtHome(one) && !awaitsScore(one)));
   }, [shown, isFullRunning]);
   if (factions.length === 0) return <NoEnemyYet onAddFaction={onAddFaction} />;
+  const seen = factions.filter(({ hidden }) => !hidden).length;
+  if (seen === 0) {
+    const show = () => Promise.all(factions.map(({ ID: id }) => war.filterFaction(id!)));
+    return (
+      <Empty icon={mdiEyeOffOutline} text="You have hidden all enemy factions.">
+        <Button onClick={() => unawaited(show, "hidden factions")}>Show them</Button>
+      </Empty>
+    );
+  }
   if (current.length === 0) {
     if (activeFilters.length === 0 && !warSettings.filtersEnabled)
       return <Empty icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
@@ -100,7 +110,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
       </Empty>
     );
   }
-  const hasSeveral = factions.filter(({ hidden }) => !hidden).length > 1;
+  const hasSeveral = seen > 1;
   const pinned = shown.filter(({ member }) => member.pinned).length;
   const hasBoth = pinned > 0 && pinned < shown.length;
   return (
