@@ -6,6 +6,7 @@ import {
   mdiClose,
   mdiMagnify,
   mdiMemory,
+  mdiTab,
   mdiWebOff,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
@@ -14,6 +15,7 @@ import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { Empty, Loading, TryAgain } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
@@ -181,11 +183,12 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
   const hold = useLongPress(() => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts"));
   const tab = browser.getTabByUid(page.widget.tabUid);
   const named = tab?.customNameInTitle && tab.customName !== "";
+  const assists = offersAssist(page);
   return (
     <div className="k-title-area">
       <button
         type="button"
-        className="k-tap k-title"
+        className={`k-tap k-title ${assists ? "assists" : ""}`}
         title="Page options"
         data-tour="title"
         onClick={page.openUrlDialog}
@@ -194,10 +197,13 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
         {page.memoryShown ? (
           <MemoryWidgetBrowser />
         ) : named ? (
-          <i className="k-cut">{tab.customName}</i>
+          <>
+            <Icon path={mdiTab} size="s" color="#dce775" />
+            <i className="k-cut">{tab.customName}</i>
+          </>
         ) : (
           <span className="k-cut">
-            {offersAssist(page) && <small className="k-assist">ASSIST</small>}
+            {assists && <small className="k-assist">ASSIST</small>}
             <span>{page.pageTitle || (page.currentUrl || page.widget.url).replace(/^https?:\/\//, "")}</span>
           </span>
         )}
