@@ -21,6 +21,7 @@ import {
   mdiTab,
   mdiText,
 } from "@mdi/js";
+import { flushSync } from "react-dom";
 import { find, the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
@@ -38,9 +39,9 @@ const lime = "#dce775";
 
 const browser = () => the("WebViewProvider");
 
-/** Closes the menu, then does it. */
+/** Closes the menu, then does it: what opens finds the focus where it is to come back to. */
 const closing = (run: () => unknown) => () => {
-  browser().verticalMenuClose();
+  flushSync(() => browser().verticalMenuClose());
   run();
 };
 
