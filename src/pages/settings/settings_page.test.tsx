@@ -189,7 +189,9 @@ test("removing the key signs out everywhere at once; one step that is slow and f
   push.reject(new Error("no push"));
   await waitFor(() => expect(left).toHaveBeenCalledOnce());
   expect(user.isApiKeyValid).toBe(false);
-  expect((screen.getByLabelText("API key") as HTMLInputElement).value).toBe("");
+  const field = screen.getByLabelText("API key") as HTMLInputElement;
+  // Whoever pastes another key sees it.
+  expect([field.type, field.value]).toEqual(["text", ""]);
 });
 
 test("a key that is removed before the cloud has answered never gets there", async () => {

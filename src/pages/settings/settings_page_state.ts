@@ -134,6 +134,7 @@ export class SettingsPageState {
     this._asked++;
     this.loading = false;
     this.keyText = "";
+    this.isKeyHidden = false;
     this.profile = null;
     this.error = null;
     this.cardOpen = false;
