@@ -1,4 +1,6 @@
 import {
+  type Active,
+  type Announcements,
   closestCenter,
   DndContext,
   type DragEndEvent,
@@ -37,8 +39,16 @@ export function SortableList({ ids, onMove, children }: Props) {
   const drop = ({ active, over }: DragEndEvent) => {
     if (over && active.id !== over.id) onMove(ids.indexOf(String(active.id)), ids.indexOf(String(over.id)));
   };
+  const at = (active: Active, { id }: Pick<Active, "id">) =>
+    `${active.data.current?.name}: place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
+  const announcements: Announcements = {
+    onDragStart: ({ active }) => at(active, active),
+    onDragOver: ({ active, over }) => at(active, over ?? active),
+    onDragEnd: ({ active, over }) => `Moved. ${at(active, over ?? active)}`,
+    onDragCancel: ({ active }) => `Not moved. ${at(active, active)}`,
+  };
   return (
-    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop}>
+    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop} accessibility={{ announcements }}>
       <SortableContext items={ids} strategy={verticalListSortingStrategy}>
         {children}
       </SortableContext>
@@ -50,6 +60,7 @@ export function SortableList({ ids, onMove, children }: Props) {
 export function useSortableRow(id: string, name: string) {
   const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
     id,
+    data: { name },
   });
   const style: CSSProperties = {
     transform: transform ? `translateY(${transform.y}px)` : undefined,
