@@ -30,12 +30,14 @@ export const FinderCard = observer(({ state, target }: Props) => {
     <PlayerCard name={name} mark={mark}>
       <div className="f-card">
         <CardRow place="first">
-          <AttackName
-            name={name}
-            state={statusState}
-            onAttack={(tap) => unawaited(state.attackFrom(target, tap), "attack")}
-          />
-          <span className="k-t11 k-quiet f-id">[{playerId}]</span>
+          <span className="f-who">
+            <AttackName
+              name={name}
+              state={statusState}
+              onAttack={(tap) => unawaited(state.attackFrom(target, tap), "attack")}
+            />
+            <span className="k-t11 k-quiet">[{playerId}]</span>
+          </span>
           <span className="pc-end pc-tight">
             <Colleague target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>

@@ -116,7 +116,7 @@ test.each([
   ["Okay", "Okay", "green", null],
 ])("%s: flag of %s %s %s", async (description, state, color, country) => {
   await show(0, { status: { description, state, color } });
-  expect(screen.queryByRole("img", { name: country ?? /./ })?.getAttribute("alt") ?? null).toBe(country);
+  expect(document.querySelector("img")?.alt ?? null).toBe(country);
 });
 
 test("the card offers panic mode only where that is, and ten targets are the most", async () => {

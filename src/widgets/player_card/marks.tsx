@@ -234,7 +234,7 @@ export function ReadingAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const age = isBrief ? briefly(ageText(minutes)) : ageText(minutes);
   return (
     <span className={`pc-small ${isOld ? "k-orange" : "k-quiet"}`} title="When this was read">
-      <Icon path={mdiRefresh} />
+      <Icon path={mdiRefresh} label="Updated" />
       {isOld ? <i>{age}</i> : age}
     </span>
   );
