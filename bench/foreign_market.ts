@@ -1,4 +1,4 @@
-import { chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 import { phone, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { game } from "../e2e/game.ts";
@@ -39,24 +39,16 @@ async function waitsFor(page: Page, taps: readonly string[], before = async () =
   return all;
 }
 
-/** Pictures a second while a finger pulls through the list. */
-async function scrolling(page: Page): Promise<number> {
+/** Pictures a second on the screen while a finger pulls through the list. The page itself need not keep up with each. */
+async function scrolling(browser: Browser, page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
-  await page.evaluate(() => {
-    const frames: number[] = [];
-    Object.assign(window, { frames });
-    const look = (at: number) => {
-      frames.push(at);
-      requestAnimationFrame(look);
-    };
-    requestAnimationFrame(look);
-  });
-  const from = await page.evaluate(() => performance.now());
+  await browser.startTracing(page, { categories: ["viz"] });
   await session.send("Input.synthesizeScrollGesture", { x: 200, y: 700, yDistance: -6000, speed: 1500 });
-  return page.evaluate((from) => {
-    const frames = (window as unknown as { frames: number[] }).frames.filter((at) => at > from);
-    return ((frames.length - 1) * 1000) / (frames.at(-1)! - frames[0]!);
-  }, from);
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
+    traceEvents: { name: string; ph: string; ts: number }[];
+  };
+  const drawn = traceEvents.filter(({ name, ph }) => name === "Display::DrawAndSwap" && ph !== "E").map(({ ts }) => ts);
+  return ((drawn.length - 1) * 1e6) / (Math.max(...drawn) - Math.min(...drawn));
 }
 
 export async function run() {
@@ -81,7 +73,7 @@ export async function run() {
       first.push(await untilCards(page));
     }
     await page.waitForTimeout(settleMs);
-    const speed = await scrolling(page);
+    const speed = await scrolling(browser, page);
     const sorts = await waitsFor(page, ["Sort by name", "Sort by price", "Sort by country", "Sort by value"], () =>
       page.getByRole("button", { name: "Sort stocks" }).click(),
     );
