@@ -4,6 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { Compared, PublicFigures, Training } from "../../providers/strength/training.ts";
 import { Loading, Problem } from "../common/states.tsx";
+import { probability } from "./training_marks.tsx";
 import { useAsked } from "./use_asked.ts";
 
 interface Props {
@@ -51,8 +52,6 @@ function Figures({ figures: { factionName, lastAction, estimate, training } }: {
   );
 }
 
-const likely = { green: "low", orange: "med", red: "high" } as const;
-
 function Counts({ training }: { training: Training }) {
   const { xanax, refills, enhancers, cans, awards, gymLock, taken } = training;
   return (
@@ -64,7 +63,7 @@ function Counts({ training }: { training: Training }) {
       {awards && <Count label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
-        <span className={gymLock ? `k-${gymLock}` : ""}>{gymLock ? likely[gymLock] : "none"}</span>
+        <span className={gymLock ? `k-${gymLock}` : ""}>{gymLock ? probability[gymLock] : "none"}</span>
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />

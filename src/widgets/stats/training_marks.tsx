@@ -1,4 +1,5 @@
 import type { Compared, Training } from "../../providers/strength/training.ts";
+import type { StrengthTone } from "../../services/strength_tone.ts";
 
 /** By count, with its mark where there is room and where there isn't. */
 const marks = [
@@ -8,6 +9,9 @@ const marks = [
   ["cans", "CAN", "C", "Cans"],
   ["awards", "AWD", "A", "Awards"],
 ] as const;
+
+/** That somebody uses the Sports Science Lab. */
+export const probability = { green: "low", orange: "med", red: "high" } as const;
 
 const compare = ({ difference }: Compared) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
@@ -20,21 +24,17 @@ export function TrainingMarks({ training, short = false }: { training: Training;
       {marks.map(([count, long, letter, name]) => {
         const compared = training[count];
         if (!compared || (short && count === "awards")) return null;
-        return (
-          <span
-            key={count}
-            className={compared.tone ? `k-${compared.tone}` : ""}
-            title={`${name}: ${compare(compared)}`}
-          >
-            {short ? letter : long}
-          </span>
-        );
+        const says = `${name}: ${compare(compared)}`;
+        return <Mark key={count} text={short ? letter : long} tone={compared.tone} says={says} />;
       })}
-      {gymLock && (
-        <span className={`k-${gymLock}`} title="How likely they use the Sports Science Lab">
-          [SSL]
-        </span>
-      )}
+      {gymLock && <Mark text="[SSL]" tone={gymLock} says={`SSL probability: ${probability[gymLock]}`} />}
     </span>
   );
 }
+
+/** `says`: what its colour stands for. */
+const Mark = ({ text, tone, says }: { text: string; tone: StrengthTone | null; says: string }) => (
+  <span role="img" className={tone ? `k-${tone}` : ""} title={says} aria-label={says}>
+    {text}
+  </span>
+);
