@@ -258,9 +258,10 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   chain = make();
   await keepWatch();
   expect(chain).toMatchObject({ watcherActive: true, panicModeActive: true });
-  the("UserController").factionId = 8;
+  Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
   await pass(1);
   expect(chain.secondsLeft).toBe(249);
+  expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
   expect(hints).toEqual([expect.stringMatching("silent until you touch the page")]);
   platform.hand.soundAllowed = () => true;
   await pass(1);

@@ -108,20 +108,22 @@ export class OwnStatusController {
     return model;
   }
 
-  private _ask() {
+  private async _ask() {
+    // While the app starts there is no player yet.
+    if (the("UserController").apiKey === "") return null;
     this._asking ??= this._askAnew();
     return this._asking;
   }
 
   private async _askAnew(): Promise<BarsStatusCooldownsModel | null> {
-    const { apiKey, playerId } = the("UserController");
+    const { playerId } = the("UserController");
     const number = ++this._asked;
     this._askedAt = clock.now();
-    const model = apiKey === "" ? null : await ApiCallsV1.getBarsAndPlayerStatus();
+    const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (playerId !== the("UserController").playerId) return null;
     this._asking = null;
     this._fail(model instanceof ApiError ? model : null);
-    if (!model || model instanceof ApiError) return null;
+    if (model instanceof ApiError) return null;
     this._take(model, number);
     return model;
   }
