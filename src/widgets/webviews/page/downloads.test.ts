@@ -1,3 +1,4 @@
+import { reaction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register } from "../../../config/registry.ts";
@@ -74,10 +75,16 @@ test.each([
   const done = begin({});
   tell({ received: 1, total: 0, state: "running" });
   expect(transfer().part).toBeNull();
-  tell({ received: 1, total: 2, state: "running" });
-  expect(transfer().part).toBe(0.5);
-  tell({ received: 2, total: 2, state: "done", file });
+  tell({ received: 1e6, total: 4e6, state: "running" });
+  const parts = [transfer().part];
+  const stop = reaction(
+    () => transfer().part,
+    (part) => parts.push(part),
+  );
+  tell({ received: 4e6, total: 4e6, state: "done", file });
   await done;
+  stop();
+  expect(parts).toEqual([0.125, 0.5, 0.75, 1]);
   expect(hidden).toBe(1);
   expect(share).toHaveBeenCalledTimes(shares ? 1 : 0);
   const isSaved = !shares || answer === "unavailable";
@@ -85,6 +92,19 @@ test.each([
   expect(saved).toEqual(isSaved ? [["a.txt", true]] : []);
   expect(toasts.slice(1).map(({ text }) => text)).toEqual(isSaved ? ["Downloaded as a.txt"] : []);
   await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
+});
+
+test("a file that is cancelled on its way here comes no further", async () => {
+  await platform.files.write("temporary", file, Buffer.alloc(9_000_000));
+  const read = vi.spyOn(platform.files, "readPart").mockImplementationOnce(async (_folder, _name, _from, bytes) => {
+    transfer().cancel();
+    return new Uint8Array(bytes);
+  });
+  const done = begin({});
+  tell({ received: 9e6, total: 9e6, state: "done", file });
+  await done;
+  await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
+  expect(read).toHaveBeenCalledOnce();
 });
 
 test("what is cancelled or breaks off is said, and its progress goes", async () => {

@@ -34,7 +34,8 @@ export function downloadsModule(page: ToolPage): PageModule {
         await file.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
         return;
       }
-      if (!mime.includes("image/") || !/^https?:/i.test(url)) return receive(transfer, mime, () => file.then(take));
+      if (!mime.includes("image/") || !/^https?:/i.test(url))
+        return receive(transfer, mime, () => file.then((path) => take(path, transfer)));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // A new tab that was opened for the image has no other page yet.
       const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
@@ -90,7 +91,7 @@ function fromEngine(id: string, transfer: Transfer): Promise<string> {
 const partBytes = 2_000_000;
 
 /** In parts: a large one would keep the line from all else for so long that it counts as broken. */
-async function take(file: string): Promise<Uint8Array> {
+async function take(file: string, transfer: Transfer): Promise<Uint8Array> {
   const { files } = platform();
   const parts: Uint8Array[] = [];
   let size = 0;
@@ -99,7 +100,8 @@ async function take(file: string): Promise<Uint8Array> {
     if (!part) throw new Error("the file is gone");
     parts.push(part);
     size += part.length;
-  } while (parts.at(-1)?.length === partBytes);
+    transfer.arrive(size);
+  } while (parts.at(-1)?.length === partBytes && !transfer.signal.aborted);
   unawaited(files.delete("temporary", file), "download");
   return new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
 }

@@ -6,11 +6,16 @@ export class Transfer {
   /** 0 to 1; null while nobody knows how large the file is. */
   part: number | null = null;
   isOver = false;
+  private _size = 0;
   private readonly _stop = new AbortController();
 
   constructor(name: string) {
     this.name = name;
-    makeAutoObservable<Transfer, "_stop">(this, { name: false, signal: false, _stop: false }, { autoBind: true });
+    makeAutoObservable<Transfer, "_size" | "_stop">(
+      this,
+      { name: false, signal: false, _size: false, _stop: false },
+      { autoBind: true },
+    );
   }
 
   get signal() {
@@ -19,8 +24,14 @@ export class Transfer {
   cancel() {
     this._stop.abort();
   }
+  /** The engine gets it first. That is half of the way: the player's device may be further away. */
   follow(received: number, total: number) {
-    this.part = total > 0 ? Math.min(received / total, 1) : null;
+    this._size = received;
+    this.part = total > 0 ? Math.min(received / total, 1) / 2 : null;
+  }
+  /** So many bytes of what the engine has are here. */
+  arrive(bytes: number) {
+    this.part = 0.5 + Math.min(bytes / Math.max(this._size, 1), 1) / 2;
   }
   end() {
     this.isOver = true;
