@@ -250,7 +250,7 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
     await fingers.touch("touchMove", { x: from.x, y: from.y + ((to.y - from.y) * step) / 10 });
     await page.waitForTimeout(20);
   }
-  await page.getByText(/was moved over droppable area profile/).waitFor({ state: "attached" });
+  await page.getByText(/^Tips: place 1 of/).waitFor({ state: "attached" });
   await fingers.touch("touchEnd");
   await expect.poll(order).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
 
@@ -259,7 +259,7 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   await dragged.waitFor();
   await page.keyboard.press("ArrowDown");
   // As it is said to those who can't see it.
-  await page.getByText(/was moved over droppable area profile/).waitFor({ state: "attached" });
+  await page.getByText(/^Tips: place 2 of/).waitFor({ state: "attached" });
   await page.keyboard.press("Space");
   await expect.poll(async () => (await order()).slice(0, 2)).toEqual([first[0], "Move Tips"]);
 

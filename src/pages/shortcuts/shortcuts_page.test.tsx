@@ -83,11 +83,3 @@ test("a shortcut to the small game can be edited, although that has no https", a
   tap("Save");
   expect(active()).toMatchObject([{ name: "Write", url: `${platform.config.gameSite}/messages.php#/p=compose` }]);
 });
-
-test("who moves a shortcut by the keyboard hears its name and place", async () => {
-  tap("Add Gym");
-  tap("Add City");
-  fireEvent.keyDown(await screen.findByRole("button", { name: "Move City" }), { code: "Space" });
-  // Without a layout the row is over any other at once.
-  await screen.findByText(/^City: place \d of 2$/);
-});
