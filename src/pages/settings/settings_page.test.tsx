@@ -243,6 +243,15 @@ test("the search finds rows by their names and explanations, and whole sections 
   expect(document.activeElement).toBe(button("Search"));
 });
 
+test("a search puts the key away, but not the login to the game", async () => {
+  knownPlayer();
+  render(<SettingsPage />);
+  await screen.findByText("Otter [7]");
+  fireEvent.click(button("Search"));
+  expect(screen.queryByText("Otter [7]")).toBeNull();
+  expect(screen.getByRole("region", { name: "Zendra authentication" })).toBeTruthy();
+});
+
 test("back ends the search of a page before it closes the page", async () => {
   const close = vi.fn();
   standIn("Navigation", { pages: [{ id: 1 }] });

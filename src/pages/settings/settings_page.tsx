@@ -73,14 +73,14 @@ const SettingsPage = observer(() => {
       </PageFrame>
     );
   }
-  return <SearchablePage title="Settings" sections={all} top={<Top state={state} login={login} />} />;
+  return (
+    <SearchablePage
+      title="Settings"
+      sections={all}
+      top={<ApiKeySectionWidget state={state} />}
+      kept={playerId !== 0 && <NativeLoginWidget state={login} />}
+    />
+  );
 });
-
-const Top = observer(({ state, login }: { state: SettingsPageState; login: NativeLoginWidgetState }) => (
-  <>
-    <ApiKeySectionWidget state={state} />
-    {the("UserController").playerId !== 0 && <NativeLoginWidget state={login} />}
-  </>
-));
 
 export default SettingsPage;

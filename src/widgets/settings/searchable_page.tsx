@@ -13,6 +13,8 @@ interface Props {
   sections: readonly (() => SearchableSection | null)[];
   /** Stands above the sections; a search puts it away. */
   top?: ReactNode;
+  /** Stands below that, also during a search. */
+  kept?: ReactNode;
   /** In the bar, before the search. */
   actions?: ReactNode;
 }
@@ -21,7 +23,7 @@ interface Props {
 const firstSections = 1;
 
 /** A page of settings with a search through their names and explanations. */
-export const SearchablePage = observer(({ title, sections, top, actions }: Props) => {
+export const SearchablePage = observer(({ title, sections, top, kept, actions }: Props) => {
   const [all] = useState(() => sections.map((section) => computed(section)));
   const [drawn, setDrawn] = useState(firstSections);
   /** Null: no search. */
@@ -46,6 +48,7 @@ export const SearchablePage = observer(({ title, sections, top, actions }: Props
     >
       <div className="k-form">
         {query === null && top}
+        {kept}
         <Sections sections={all.slice(0, drawn)} query={query ?? ""} />
       </div>
     </PageFrame>
