@@ -21,6 +21,8 @@ export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: 
     <Virtuoso
       ref={ref}
       className="k-term"
+      role="group"
+      aria-label="Console"
       data={isThere ? held : lines}
       computeItemKey={(_, { id }) => id}
       atTopThreshold={8}
