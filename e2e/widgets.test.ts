@@ -62,6 +62,16 @@ test("removed in the settings, it says so and can be placed again", async () => 
   await energy().waitFor();
 });
 
+test("the keyboard shows where it is, on links and buttons alike", async () => {
+  const controls = await widget.locator("main :is(a, button)").count();
+  const rings = new Set<string>();
+  for (let step = 0; step < controls; step++) {
+    await widget.keyboard.press("Tab");
+    rings.add(await widget.locator(":focus").evaluate((control) => getComputedStyle(control).outlineStyle));
+  }
+  expect([...rings]).toEqual(["solid"]);
+});
+
 test("of a long status the time is never cut off", async () => {
   const player = "MaraQuill";
   await game(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });

@@ -136,7 +136,9 @@ const AtHome = ({ state }: Props) => (
 const Fault = observer(({ state }: Props) => (
   <>
     <Icon path={mdiLanDisconnect} className="tr-sign k-orange" />
-    <b className="tr-lead k-red">ERROR CONTACTING ZENDRA</b>
+    <b className="tr-lead k-red" role="alert">
+      ERROR CONTACTING ZENDRA
+    </b>
     <p>Error: {state.error?.zendraErrorDetails}</p>
     <p className="k-quiet tr-hint">You can still try to visit the website:</p>
     <AgencyButton />
