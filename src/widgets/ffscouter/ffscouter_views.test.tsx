@@ -10,6 +10,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
+import { IsChosenTab } from "../chaining/in_front.ts";
 import { FFScouterActivityBadge } from "./ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "./ffscouter_flight_info.tsx";
 import { FFScouterStatsDialog } from "./ffscouter_stats_dialog.tsx";
@@ -129,6 +130,23 @@ test("a badge that was refused comes once the key is registered", async () => {
   await vi.waitFor(() => expect(asked).toBe(1));
   reply = day([1]);
   await act(async () => keyIsRegistered());
+  await screen.findByRole("button", { name: "Usually online at this hour" });
+});
+
+test("what the service failed to tell is asked for again when the player comes back to the tab", async () => {
+  const tab = (isChosen: boolean) => (
+    <IsChosenTab value={isChosen}>
+      <FFScouterActivityBadge playerId={5} />
+    </IsChosenTab>
+  );
+  reply = { status: 500, body: {} };
+  const { rerender } = render(tab(true));
+  await vi.waitFor(() => expect(asked).toBe(1));
+  await act(async () => undefined);
+  reply = day([1]);
+  rerender(tab(false));
+  expect(asked).toBe(1);
+  rerender(tab(true));
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 

@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useContext, useEffect, useState } from "react";
 import { askerOfFFScouter } from "../../providers/ffscouter/access.ts";
 import type { Answers } from "../../providers/ffscouter/answers.ts";
+import { IsChosenTab } from "../chaining/in_front.ts";
 
 interface Answered<T> {
   loading: boolean;
@@ -13,7 +14,9 @@ interface Answered<T> {
  */
 export function useAnswer<T>(answers: Answers<T> | undefined, id: number, isWanted = true): Answered<T> {
   const [known, setKnown] = useState<{ id: number; answer: T | null }>();
-  const asker = isWanted && answers !== undefined && askerOfFFScouter();
+  // Whoever comes back to a tab asks again for what the service didn't tell.
+  const isChosen = useContext(IsChosenTab);
+  const asker = isWanted && isChosen && answers !== undefined && askerOfFFScouter();
   useEffect(() => {
     if (!asker) return;
     let isHere = true;
