@@ -53,7 +53,11 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
   const start = [hiding(playerId, name), pinning(playerId, pinned)];
   const end = panicActions({ id: playerId, name, level, factionName });
   const refresh = async () => {
-    if (!(await war.updates.one(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.orange });
+    const isDone = await war.updates.one(playerId);
+    const [text, color] = isDone
+      ? [`Updated ${name}!`, toastColors.green]
+      : [`Error updating ${name}!`, toastColors.orange];
+    showToast({ text, color, about: `refresh of ${playerId}` });
   };
   const fairFight = fairFightOf(playerId, member.fairFight);
   const figures = memberFigures(member);

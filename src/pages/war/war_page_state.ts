@@ -63,12 +63,14 @@ export class WarPageState {
   }
 
   async updateQuickly() {
+    const about = "war update";
+    showToast({ text: "Fetching information, please wait...", about });
     const { updated, error } = await this._update(the("WarController").updates.quick);
     if (updated === 0) {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
-      showToast({ text, color: toastColors.orange, seconds: 5 });
+      showToast({ text, about, color: toastColors.orange, seconds: 5 });
       return;
     }
     const [result, color] = error
@@ -76,7 +78,7 @@ export class WarPageState {
       : [`Successfully updated ${updated} war targets!`, toastColors.green];
     const hint = hintForSort();
     const text = `${result}\n\nA quick update was performed (only stats, state and online status).`;
-    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, color, seconds: 5 });
+    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, about, color, seconds: 5 });
   }
 
   /** Who presses again before it shows how far it is hears of it once. */

@@ -168,7 +168,8 @@ test("an order by what only a full update brings says so at the first look and w
     "our current SORT selection (Bounty Amount) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!";
   expect(toasts).toEqual([`Y${hint}`]);
   await page.updateQuickly();
-  expect(toasts[1]!.split("\n\n")).toEqual([
+  expect(toasts[1]).toBe("Fetching information, please wait...");
+  expect(toasts[2]!.split("\n\n")).toEqual([
     "Successfully updated 4 war targets!",
     "A quick update was performed (only stats, state and online status).",
     `NOTE: y${hint}`,
