@@ -5,6 +5,7 @@ import { extname, join, relative } from "node:path";
 import type { Duplex } from "node:stream";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
+import { mostMessageBytes } from "../src/platform/wire.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { type Access, browserIdOf } from "./access.ts";
 import type { Browser } from "./context.ts";
@@ -105,7 +106,7 @@ export class AppServer {
   private readonly _sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
-    maxPayload: 64 * 1024 * 1024,
+    maxPayload: mostMessageBytes,
   });
   private readonly _lines = new Map<string, (socket: WebSocket, pageId: string) => void>();
   private readonly _owners = new Map<WebSocket, string>();

@@ -5,7 +5,7 @@ import type { Hand } from "../src/platform/hand.ts";
 import { type LinkOptions, type LinkState, PageLink } from "../src/platform/page_link.ts";
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import { pack, type ToHost } from "../src/platform/wire.ts";
+import { mostMessageBytes, pack, type ToHost } from "../src/platform/wire.ts";
 import { clock } from "../src/utils/clock.ts";
 import { HostPageLink } from "./page_link.ts";
 import { type TestPlatform, testPlatform } from "./testing.ts";
@@ -88,6 +88,17 @@ test("a call whose reply is lost on the way is answered after the reconnect, and
   lines[0]!.terminate();
   expect(await answer).toBe(2);
   expect(paid).toBe(2);
+});
+
+test("what is too much for one message is refused at once, and the line stays", async () => {
+  startHost();
+  const port = await newPage().connect();
+  const large = new Uint8Array(mostMessageBytes);
+  await expect(port.files.write("temporary", "large", large)).rejects.toThrow("too much at once");
+  port.answer("webView.handler", () => large);
+  const call = { name: "", args: [], origin: "", url: "", isMainFrame: true };
+  await expect(host.ask("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
+  expect(lines).toHaveLength(1);
 });
 
 test("what the host tells or asks on a dead line arrives after the reconnect, once and in order", async () => {

@@ -15,6 +15,7 @@ import {
   beatMs,
   fromSent,
   type Hello,
+  mostMessageBytes,
   pack,
   silenceMs,
   type ToHost,
@@ -246,6 +247,10 @@ export class PageLink {
       }
       const number = ++this._count;
       const frame = pack(["call", number, service, method, args]);
+      if (frame.length > mostMessageBytes) {
+        fail(new PlatformError("refused", "That is too much at once"));
+        return;
+      }
       const limit = limitOf(service, method, args);
       const timer = Number.isFinite(limit)
         ? setTimeout(() => {
@@ -419,7 +424,9 @@ export class PageLink {
     } catch (error) {
       answer = [number, false, toSent(error)];
     }
-    await this._call(answers, "give", answer);
+    await this._call(answers, "give", answer).catch((error) =>
+      this._call(answers, "give", [number, false, toSent(error)]),
+    );
   }
 
   /** This device's own clock may be another than the host's. */

@@ -64,6 +64,9 @@ export type ToPage =
   /** The line works. */
   | ["beat"];
 
+/** The host ends a line that brings more in one message; on the next line it would come again. */
+export const mostMessageBytes = 64 * 1024 * 1024;
+
 export const beatMs = 10_000;
 /** Silence for that long: the line is dead, though no socket said so. */
 export const silenceMs = beatMs * 2.5;
