@@ -617,7 +617,8 @@ test("files come in and go out", async () => {
   screen.tap(1, x + 9, y + 9);
   const { chooser, accept, several } = await happened(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
-  const given = [`../${name}.txt`, "x.txt"].map((one) => ({ name: one, bytes: Buffer.from("hey") }));
+  const given = [`../${name}.txt`, "x.txt"].map((name, place) => ({ id: `../${place}`, name }));
+  for (const upload of given) for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
   await views.giveFiles(id, chooser, given);
   const taken = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
   expect(await views.callAsync(id, taken, {})).toEqual([expect.stringMatching(/^ж{100,}\.txt$/), "x.txt", "hey"]);

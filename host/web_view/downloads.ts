@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { appendFile, mkdir, rename, rm, statfs } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { WebViewEvent } from "../../src/platform/web_views.ts";
+import type { Upload, WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
@@ -150,18 +150,21 @@ export class Downloads {
     });
   }
 
-  async give(page: Page, chooser: string, files: { name: string; bytes: Uint8Array }[]) {
+  /** Read when the form is sent, so they stay until the next start. */
+  private _pathOf({ id, name }: Upload) {
+    return join(this._folder, "uploads", safeName(id), safeName(name));
+  }
+
+  async addToUpload(upload: Upload, bytes: Uint8Array) {
+    const path = this._pathOf(upload);
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await appendFile(path, bytes, { mode: 0o600 });
+  }
+
+  async give(page: Page, chooser: string, uploads: Upload[]) {
     const backendNodeId = Number(chooser);
     if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "There is no such chooser");
-    const paths: string[] = [];
-    for (const { name, bytes } of files) {
-      // Read when the form is sent, so they stay until the next start.
-      const folder = join(this._folder, "uploads", randomUUID());
-      await mkdir(folder, { recursive: true, mode: 0o700 });
-      const path = join(folder, safeName(name));
-      await writeFile(path, bytes, { mode: 0o600 });
-      paths.push(path);
-    }
-    if (paths.length > 0) await page.session.send("DOM.setFileInputFiles", { files: paths, backendNodeId });
+    const files = uploads.map((upload) => this._pathOf(upload));
+    if (files.length > 0) await page.session.send("DOM.setFileInputFiles", { files, backendNodeId });
   }
 }

@@ -90,6 +90,7 @@ export function createWebViews(context: HostContext): WebViews {
     loadedFile: async (id, url) => page(id).loadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).downloads.cancel(id),
-    giveFiles: async (id, chooser, files) => (await engine.start()).downloads.give(page(id), chooser, files),
+    addToUpload: async (upload, bytes) => (await engine.start()).downloads.addToUpload(upload, bytes),
+    giveFiles: async (id, chooser, uploads) => (await engine.start()).downloads.give(page(id), chooser, uploads),
   };
 }

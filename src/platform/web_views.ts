@@ -66,6 +66,13 @@ export interface HitResult {
   url: string | null;
 }
 
+/** A file on its way from the player to a page. */
+export interface Upload {
+  /** Another one for each file. */
+  id: string;
+  name: string;
+}
+
 export interface StorageItem {
   key: string;
   value: string;
@@ -167,8 +174,10 @@ export interface WebViews {
 
   /** A finished download lies in the temporary folder under "downloads/", where its last progress event says. */
   cancelDownload(id: string): Promise<void>;
-  /** Answers the event "chooseFiles". */
-  giveFiles(view: string, chooser: string, files: { name: string; bytes: Uint8Array }[]): Promise<void>;
+  /** Puts bytes behind those that are there. A large file in one call would hold up all others on the line. */
+  addToUpload(upload: Upload, bytes: Uint8Array): Promise<void>;
+  /** Answers the event "chooseFiles" with what was uploaded. */
+  giveFiles(view: string, chooser: string, uploads: Upload[]): Promise<void>;
 }
 
 /** What happens in a view, as the event "webView". At "loadStart" the new document is there and its scripts begin. */

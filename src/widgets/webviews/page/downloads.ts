@@ -88,7 +88,7 @@ function fromEngine(id: string, transfer: Transfer): Promise<string> {
   });
 }
 
-const partBytes = 2_000_000;
+export const partBytes = 2_000_000;
 
 /** In parts: a large one would keep the line from all else for so long that it counts as broken. */
 async function take(file: string, transfer: Transfer): Promise<Uint8Array> {

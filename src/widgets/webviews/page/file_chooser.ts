@@ -1,5 +1,19 @@
 import { platform } from "../../../platform/platform.ts";
+import type { Upload } from "../../../platform/web_views.ts";
+import { errorText } from "../../../utils/log.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { partBytes } from "./downloads.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
+
+let count = 0;
+
+async function upload({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
+  const file = { id: `${performance.timeOrigin}_${++count}`, name };
+  for (let from = 0; from === 0 || from < bytes.length; from += partBytes) {
+    await platform().webViews.addToUpload(file, bytes.subarray(from, from + partBytes));
+  }
+  return file;
+}
 
 /** A field of the page wants files: the player chooses them on the device in their hand. */
 export function fileChooserModule(page: ToolPage): PageModule {
@@ -7,7 +21,18 @@ export function fileChooserModule(page: ToolPage): PageModule {
     async onEvent(event) {
       if (event.is !== "chooseFiles") return;
       const files = await platform().hand.pickFiles(event.accept, event.several);
-      if (files.length > 0) await page.controller?.view.giveFiles(event.chooser, files);
+      if (files.length === 0) return;
+      const isLong = files.some(({ bytes }) => bytes.length > partBytes);
+      const hide = isLong ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null }) : null;
+      try {
+        const uploads: Upload[] = [];
+        for (const file of files) uploads.push(await upload(file));
+        await page.controller?.view.giveFiles(event.chooser, uploads);
+      } catch (error) {
+        showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastColors.orange });
+      } finally {
+        hide?.();
+      }
     },
   };
 }

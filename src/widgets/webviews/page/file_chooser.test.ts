@@ -1,0 +1,46 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { testPlatform } from "../../../../host/testing.ts";
+import { setToaster } from "../../../utils/toasts.ts";
+import { fileChooserModule } from "./file_chooser.ts";
+import { testPage } from "./testing.ts";
+
+test("files of any size reach the page in parts that leave the line free; one that doesn't is said", async () => {
+  const platform = await testPlatform();
+  onTestFinished(() => platform.end());
+  const toasts: string[] = [];
+  setToaster(({ text }) => {
+    toasts.push(text);
+    return () => void toasts.push("gone");
+  });
+  onTestFinished(() => setToaster(undefined));
+  const bytes = Uint8Array.from({ length: 5_000_001 }, (_, place) => place);
+  const files = [
+    { name: "large.png", bytes },
+    { name: "empty.txt", bytes: new Uint8Array() },
+  ];
+  vi.spyOn(platform.hand, "pickFiles").mockResolvedValue(files);
+  const parts = new Map<string, Uint8Array[]>();
+  const addToUpload = vi.fn(async ({ name }: { name: string }, part: Uint8Array) => {
+    parts.set(name, [...(parts.get(name) ?? []), part]);
+  });
+  Object.assign(platform.webViews, { addToUpload });
+  const giveFiles = vi.fn();
+  const { page } = testPage({ controller: { view: { giveFiles } } as never });
+  const choose = () =>
+    fileChooserModule(page).onEvent?.({ view: "v", is: "chooseFiles", chooser: "7", accept: "", several: true });
+
+  await choose();
+  expect(giveFiles).toHaveBeenCalledWith("7", [
+    expect.objectContaining({ name: "large.png" }),
+    expect.objectContaining({ name: "empty.txt" }),
+  ]);
+  const [large, empty] = [...parts.values()];
+  expect([Buffer.concat(large!).equals(bytes), Buffer.concat(empty!).length]).toEqual([true, 0]);
+  expect(Math.max(...large!.map(({ length }) => length))).toBeLessThan(4_000_000);
+  expect(toasts).toEqual(["Your file is on its way to the page...", "gone"]);
+
+  addToUpload.mockRejectedValueOnce(new Error("no room"));
+  await choose();
+  expect(toasts.slice(2)).toContain("The page didn't get your file: no room");
+  expect(giveFiles).toHaveBeenCalledOnce();
+});
