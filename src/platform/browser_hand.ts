@@ -133,8 +133,8 @@ export function createBrowserHand(): Hand {
     async shareText(text) {
       return share({ text });
     },
-    async shareFile(name, content, type) {
-      return share({ files: [new File([blobOf(content, type)], name, { type })] });
+    async shareFile(name, content, type, text) {
+      return share({ files: [new File([blobOf(content, type)], name, { type })], text });
     },
     async saveFile(name, content, type) {
       const link = document.createElement("a");

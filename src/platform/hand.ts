@@ -20,7 +20,13 @@ export interface Hand {
   canOpen(url: string): boolean;
   openOutside(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
-  shareFile(name: string, content: string | Uint8Array, type: string): Promise<"success" | "dismissed" | "unavailable">;
+  /** `text` goes along with it, for apps that take both. */
+  shareFile(
+    name: string,
+    content: string | Uint8Array,
+    type: string,
+    text?: string,
+  ): Promise<"success" | "dismissed" | "unavailable">;
   /** Gives it to the browser, which doesn't tell whether it was saved or the player has cancelled that. */
   saveFile(name: string, content: string | Uint8Array, type: string): Promise<void>;
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;

@@ -31,7 +31,7 @@ const shareStats = (members: readonly Told[]) =>
 async function shareTable(members: readonly Told[]) {
   const { hand } = platform();
   const file = ["stats.csv", writeCsv(statsTable(members, the("SettingsProvider"))), "text/csv"] as const;
-  if ((await hand.shareFile(...file)) === "unavailable") await hand.saveFile(...file);
+  if ((await hand.shareFile(...file, "War targets stats")) === "unavailable") await hand.saveFile(...file);
 }
 
 /** Gives what is known to whoever takes it, unless there is nothing. */

@@ -133,7 +133,7 @@ async function handOver(name: string, bytes: Uint8Array, mime: string) {
   const { hand } = platform();
   const type = mime || "application/octet-stream";
   // Where the browser can't share, or no longer because the tap is too long ago, the file is still the player's.
-  if (the("SettingsProvider").downloadActionShare && (await hand.shareFile(name, bytes, type)) !== "unavailable")
+  if (the("SettingsProvider").downloadActionShare && (await hand.shareFile(name, bytes, type, name)) !== "unavailable")
     return;
   await hand.saveFile(name, bytes, type);
   showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
