@@ -205,6 +205,9 @@ test("the game not answering is an alarm of its own; the clock keeps the last go
 
 test("panic mode strikes once each time, over whatever is on screen, and keeps the other alarms quiet", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
+  // The app still starts: its first section would close the panic browser.
+  const start = Promise.withResolvers<void>();
+  standIn("DrawerPageState", { bringAppForward: () => broughtForward++, settingsLoaded: start.promise });
   for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
   chain.activatePanicMode();
   await chain.activateWatcher();
@@ -213,6 +216,8 @@ test("panic mode strikes once each time, over whatever is on screen, and keeps t
   const colors = new Set<string>();
   await pass(10, () => colors.add(chain.pulseColor));
   expect([...colors]).toEqual(["#000", "#ffeb3b"]);
+  expect(the("Navigation").pages).toEqual([]);
+  start.resolve();
   await vi.waitFor(() => expect(broughtForward).toBe(1));
   expect(sounds()).toEqual(["tick.wav", "warning2.wav"]);
   Object.assign(game, { hits: 48, breaks: 270 });

@@ -15,9 +15,12 @@ export async function attackTargets(targets: readonly PanicTargetModel[]) {
     showBlankNotes: await prefs.getShowBlankTargetsNotes(),
     showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
   };
+  const shell = the("DrawerPageState");
+  // The first section closes what lies over it.
+  await shell.settingsLoaded;
   const { pages, close, open } = the("Navigation");
   // It stays open after an attack, while the chain may run short again.
   close(pages.find(({ name }) => name === "WebViewPanic")?.id ?? -1);
-  the("DrawerPageState").bringAppForward();
+  shell.bringAppForward();
   await open("WebViewPanic", attack, true);
 }
