@@ -62,7 +62,7 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
           },
         }}
       >
-        {!stands && <p className="k-grip" />}
+        {!stands && <i className="k-grip" aria-hidden="true" />}
         {(open || !isGone) && children}
       </SwipeableDrawer>
     </div>

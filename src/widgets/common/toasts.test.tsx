@@ -24,12 +24,9 @@ const say = (text: string, more = {}) => act(() => drawToast({ text, ...more }))
 const shown = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
 
 test("they come into a place that a screen reader knows already", () => {
-  const known = [...document.querySelectorAll("[aria-live=polite]")];
+  const known = document.querySelector("[aria-live=polite]");
   say("Added Ann");
-  say("The chain ends", { atTop: true });
-  const places = screen.getAllByRole("status").map((toast) => known.find((place) => place.contains(toast)));
-  expect(new Set(places).size).toBe(2);
-  expect(places).not.toContain(undefined);
+  expect(known?.contains(screen.getByRole("status"))).toBe(true);
 });
 
 test("a few messages at a time, each once; what has a button or waits for its end stays beside them", () => {

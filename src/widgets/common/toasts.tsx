@@ -75,9 +75,6 @@ export const drawToast = toasts.add;
 export const dismissToasts = toasts.closeAll;
 export const dismissPassingToasts = toasts.closePassing;
 
-/** A screen reader tells what is added to it; of what brings a live region of its own it often tells nothing. */
-const live = { "aria-live": "polite" } as const;
-
 /** Beside the app: an open dialog hides the rest of that from screen readers. */
 const Toasts = () =>
   createPortal(
@@ -105,9 +102,7 @@ const Stacks = observer(() => {
 export default Toasts;
 
 const TopStack = observer(() => (
-  <div {...live} className="k-toasts k-at-top">
-    {toasts.shown.filter(({ atTop }) => atTop).map(drawn)}
-  </div>
+  <div className="k-toasts k-at-top">{toasts.shown.filter(({ atTop }) => atTop).map(drawn)}</div>
 ));
 
 /** The bars of the app's own pages. */
@@ -156,7 +151,8 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
     if (list.length > 0) settle(stack.current!);
   }, [list, hasMenu]);
   return (
-    <div {...live} ref={stack} className="k-toasts" style={{ insetInline: side }}>
+    // Of a message that brings a live region of its own many screen readers tell nothing.
+    <div ref={stack} className="k-toasts" aria-live="polite" style={{ insetInline: side }}>
       {list.map(drawn)}
     </div>
   );
