@@ -119,7 +119,7 @@ export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportPr
       {backupGroups
         .filter((group) => canRestore(copy, group))
         .map((group) => (
-          <div key={group} className="bk-part">
+          <div key={group} className="bk-part" role="group" aria-label={names[group][0]}>
             <GroupRow group={group} chosen={chosen.groups} onChange={choose} />
             {chosen.groups.includes(group) && (
               <SwitchRow
