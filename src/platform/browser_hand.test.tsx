@@ -51,3 +51,16 @@ test.each([
   ["data:text/html,x", false],
   ["file:///etc/passwd", false],
 ])("%s may be opened: %s", (url, may) => expect(createBrowserHand().canOpen(url)).toBe(may));
+
+test("closing the keyboard leaves a field, and nobody's place among the buttons", () => {
+  const { closeKeyboard } = createBrowserHand();
+  const [field, button] = ["input", "button"].map((name) => document.body.appendChild(document.createElement(name)));
+  for (const element of [field!, button!]) {
+    element.focus();
+    closeKeyboard();
+  }
+  expect(document.activeElement).toBe(button);
+  field!.focus();
+  closeKeyboard();
+  expect(document.activeElement).toBe(document.body);
+});

@@ -165,7 +165,9 @@ export function createBrowserHand(): Hand {
     },
     brightness: () => (dark.matches ? "dark" : "light"),
     closeKeyboard() {
-      (document.activeElement as HTMLElement | null)?.blur();
+      // Whoever is at a button has none, and goes on from there.
+      const { activeElement: field } = document;
+      if (field?.matches("textarea, [contenteditable=true], input:not([type=checkbox])")) (field as HTMLElement).blur();
     },
     async allowRotation(on) {
       const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
