@@ -68,6 +68,7 @@ const Bar = observer(({ page }: { page: PanicBrowserState }) => {
         <button
           type="button"
           className="k-tap k-title"
+          title="Page options"
           onClick={() => unawaited(the("Navigation").ask("WebviewUrlDialog", { page }), "url dialog")}
         >
           <span className="k-cut">{page.pageTitle || "\u00a0"}</span>
