@@ -19,7 +19,7 @@ export interface ToastRequest {
   borderColor?: number;
   /** 3 s when absent; null: until it is closed. */
   seconds?: number | null;
-  /** Absent: as many as it has. */
+  /** Absent: 16. */
   mostLines?: number;
   /** False: a tap leaves it there. */
   closesOnTap?: boolean;

@@ -165,7 +165,9 @@ const drawn = (toast: Toast) => (
 );
 
 function View(toast: Toast) {
-  const { id, text, title, color, textColor, borderColor, content, action, mostLines, closesOnTap = true } = toast;
+  const { id, text, title, color, textColor, borderColor, content, action, closesOnTap = true } = toast;
+  // A link may be an image's whole content, and pages write what they like: none of it covers the screen.
+  const { mostLines = 16 } = toast;
   const close = () => closesOnTap && toasts.close(id);
   const wipe = useWipe(close);
   if (isValidElement(content)) {
@@ -189,7 +191,7 @@ function View(toast: Toast) {
       onClick={close}
       {...wipe}
     >
-      <p className={mostLines ? "k-clamp" : undefined} style={{ "--lines": mostLines } as CSSProperties}>
+      <p className="k-clamp" style={{ "--lines": mostLines } as CSSProperties}>
         {title && <b>{title}</b>}
         {text}
       </p>

@@ -13,7 +13,8 @@ import { downloadImage } from "../page/downloads.ts";
 const closesAfterMs = 5000;
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
-const copyLink = (link: string) => copyText(link, { text: `Link copied to the clipboard: ${link}`, ofBrowser: true });
+const copyLink = (link: string) =>
+  copyText(link, { text: `Link copied to the clipboard: ${link}`, mostLines: 4, ofBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
   void the("WebViewProvider").addTab({ url: secureAddress(url), inFront });
