@@ -1,4 +1,5 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import type { ReactNode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 
@@ -34,3 +35,19 @@ test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }, { title: undef
     expect(screen.getByRole("dialog", { name: "Wipe the list" })).toBeTruthy();
   },
 );
+
+test("the keys scroll its text at once, unless a field in it waits for them", () => {
+  const focused = (content: ReactNode) => {
+    render(
+      <KuvoDialog name="Dialog" onClose={vi.fn()} actions={<button type="button">Close</button>}>
+        {content}
+      </KuvoDialog>,
+    );
+    const { activeElement } = document;
+    cleanup();
+    return activeElement;
+  };
+  expect(focused("Long text")?.textContent).toBe("Long text");
+  // biome-ignore lint/a11y/noAutofocus: as dialogs do that ask for one thing
+  expect(focused(<input autoFocus />)?.tagName).toBe("INPUT");
+});

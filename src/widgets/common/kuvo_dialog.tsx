@@ -1,7 +1,15 @@
 import Dialog from "@mui/material/Dialog";
 import DialogActions from "@mui/material/DialogActions";
 import DialogContent from "@mui/material/DialogContent";
-import { isValidElement, type ReactElement, type ReactNode, useId } from "react";
+import {
+  type ComponentProps,
+  isValidElement,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useId,
+  useRef,
+} from "react";
 import { Icon } from "./icon.tsx";
 import { useFocusBack } from "./use_focus_back.ts";
 
@@ -40,15 +48,25 @@ export function KuvoDialog(props: Props) {
           {isValidElement(badge) ? badge : <Icon path={badge.path} color={badge.color} size="xl" />}
         </span>
       )}
-      <DialogContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
+      <Content id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
         {title && (
           <h2 id={nameId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
             {title}
           </h2>
         )}
         {children}
-      </DialogContent>
+      </Content>
       {actions && <DialogActions sx={{ px: 2, pt: 3, pb: 2 }}>{actions}</DialogActions>}
     </Dialog>
   );
+}
+
+/** Has the keyboard at first, unless a field in it wants that: it can be longer than a phone, and the keys scroll it. */
+function Content(props: ComponentProps<typeof DialogContent>) {
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const { current } = content;
+    if (!current?.parentElement?.contains(document.activeElement)) current?.focus({ preventScroll: true });
+  }, []);
+  return <DialogContent ref={content} tabIndex={-1} style={{ outline: "none" }} {...props} />;
 }
