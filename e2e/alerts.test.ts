@@ -1,6 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game } from "./game.ts";
+import { game, gameLog } from "./game.ts";
+import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
 test("an alert is on as long as the server has it so: after quick taps, a refusal, a new start, and while the server is away", async () => {
@@ -17,9 +18,13 @@ test("an alert is on as long as the server has it so: after quick taps, a refusa
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await openAlerts();
 
+  const written = async () => (await gameLog(folder)).filter(({ path }) => path.endsWith(":commit")).length;
+  const before = await written();
   await game(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
   for (let n = 0; n < 5; n++) await alert("Energy full").tap();
   expect(await alert("Energy full").isChecked()).toBe(true);
+  // On a busy machine the last ones are still on their way.
+  await expect.poll(written, { timeout: patience }).toBe(before + 5);
   await game(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
   await alert("Nerve full").tap();
   await page.getByText("This can't be changed now").waitFor();
