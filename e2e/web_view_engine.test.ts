@@ -647,8 +647,10 @@ test("settings reach the page", async () => {
   expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
   await views.injectCss(id, "#p { font-size: 40px }");
   expect(await views.evaluate(id, look)).toEqual(["40px", true, true, false]);
-  await views.setSettings(id, { initialScale: 150 });
-  await until(id, "visualViewport.scale", 1.5);
+  for (const initialScale of [150, 0, 150]) {
+    await views.setSettings(id, { initialScale });
+    await until(id, "visualViewport.scale", initialScale / 100 || 1);
+  }
   await views.loadHtml(id, "<title>Own</title><p>ö", "http://www.game.test/own");
   await loaded(id, "/own");
   expect(await views.evaluate(id, "[document.title, document.body.textContent, origin]")).toEqual([

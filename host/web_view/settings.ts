@@ -48,14 +48,17 @@ export class PageSettings {
       }
     }
     if (wanted.textZoom !== (now.textZoom ?? 100)) this._zoomText(wanted.textZoom);
-    if (wanted.initialScale !== (now.initialScale ?? 0)) this.scale();
+    // The page at hand is larger or smaller still; the next ones begin as they like.
+    if (wanted.initialScale !== (now.initialScale ?? 0)) this._scaleTo(wanted.initialScale || 100);
   }
 
   /** Chromium forgets the scale with each document. */
   scale() {
-    const { initialScale = 0 } = this._now;
-    if (initialScale === 0) return;
-    this._page.insist("Emulation.setPageScaleFactor", { pageScaleFactor: initialScale / 100 }).catch(() => undefined);
+    if (this._now.initialScale) this._scaleTo(this._now.initialScale);
+  }
+
+  private _scaleTo(percent: number) {
+    this._page.insist("Emulation.setPageScaleFactor", { pageScaleFactor: percent / 100 }).catch(() => undefined);
   }
 
   private _zoomText(percent: number) {
