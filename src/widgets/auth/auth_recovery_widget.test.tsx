@@ -1,6 +1,7 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import AuthenticationLoadingWidget from "./authentication_loading_widget.tsx";
+import AuthenticationTimeoutWidget from "./authentication_timeout_widget.tsx";
 
 afterEach(cleanup);
 
@@ -17,4 +18,9 @@ test.each([
   expect(active.map(({ textContent }) => textContent)).toEqual([phase]);
   expect(screen.getByRole("status").textContent).toBe(phase);
   expect(screen.getByText(`Please keep the app open (${remaining}s)`)).toBeTruthy();
+});
+
+test("what says that there is no session has the keyboard at once", () => {
+  render(<AuthenticationTimeoutWidget acknowledge={() => undefined} />);
+  expect(document.activeElement).toBe(screen.getByRole("alertdialog"));
 });

@@ -30,10 +30,19 @@ const steps = [
   ],
 ] as const;
 
+/** It has come up by itself: whoever hears the app is told, and goes on in it. */
+const takeFocus = (section: HTMLElement | null) => section?.focus();
+
 /** Tells the player that there is no cloud user, and what may help. */
 export default function AuthenticationTimeoutWidget({ acknowledge }: { acknowledge(): void }) {
   return (
-    <section className="k-auth" role="alertdialog" aria-label="We can't sync your settings">
+    <section
+      ref={takeFocus}
+      className="k-auth"
+      role="alertdialog"
+      aria-label="We can't sync your settings"
+      tabIndex={-1}
+    >
       <Icon path={mdiAlertCircleOutline} className="k-auth-fault" />
       <h1>We can't sync your settings</h1>
       <p>
