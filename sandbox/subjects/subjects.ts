@@ -46,6 +46,7 @@ import { vault } from "./vault.ts";
 import { viruses } from "./viruses.ts";
 import { wars } from "./wars.ts";
 import { websiteLogin } from "./website_login.ts";
+import { wiki } from "./wiki.ts";
 import { zendraStats } from "./zendra_stats.ts";
 
 /** All that the game is made of. A new subject is a file beside this one and a line here, in the order of the alphabet. */
@@ -97,5 +98,6 @@ export const subjects: Subject[] = [
   viruses,
   wars,
   websiteLogin,
+  wiki,
   zendraStats,
 ];

@@ -4,5 +4,6 @@ export const help: Feature = {
   pages: {
     "section:about": () => import("./about_page.tsx"),
     "section:tips": () => import("./tips_page.tsx"),
+    "section:wiki": () => import("./wiki_page.tsx"),
   },
 };

@@ -1,0 +1,28 @@
+import { html } from "../site/html.ts";
+import type { Subject } from "../subject.ts";
+
+const articles = [
+  ["Energy", "It fills up by itself, 5 every 10 minutes, and is spent in the gym and in fights."],
+  ["Travel", "The travel agency flies you to eleven countries, whose shops sell what the city doesn't have."],
+  ["Chains", "Each hit of your faction within five minutes of the last one makes its chain longer."],
+  ["Hospital", "Whoever loses a fight lies there for a while. A revive ends that at once."],
+] as const;
+
+/** What the city knows of itself. "?search=gym" shows the articles with that word. */
+export const wiki: Subject = {
+  pages: [
+    {
+      path: "wiki",
+      title: "Visitor Center",
+      draw({ query }) {
+        const wanted = query.get("search") ?? "";
+        const isMeant = (text: string) => text.toLowerCase().includes(wanted.toLowerCase());
+        const found = articles.filter((article) => article.some(isMeant));
+        return html`<form><p><label>Search <input name="search" value="${wanted}"></label> <button>Go</button></p></form>
+          ${found.map(([title, text]) => html`<article><h5>${title}</h5><p>${text}</p></article>`)}
+          ${found.length === 0 ? html`<p>The wiki has nothing on "${wanted}".</p>` : ""}`;
+      },
+    },
+  ],
+  map: [["Getting bored", "wiki", "Visitor Center"]],
+};

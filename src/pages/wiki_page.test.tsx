@@ -1,0 +1,26 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { gameUrl } from "../services/open_link.ts";
+import { standIn, type TestApp, testApp } from "../testing.ts";
+import WikiPage from "./wiki_page.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+});
+
+test.each([
+  ["", "Open the wiki", "wiki"],
+  [" hit & run ", "Search the wiki", "wiki?search=hit%20%26%20run"],
+])("%j in the field: %s", (text, name, path) => {
+  const ask = vi.fn();
+  standIn("Navigation", { ask });
+  render(<WikiPage />);
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
+  fireEvent.click(screen.getByRole("button", { name }));
+  expect(ask).toHaveBeenCalledWith("WebPageDialog", { url: gameUrl(path) });
+});
