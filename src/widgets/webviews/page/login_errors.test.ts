@@ -1,8 +1,9 @@
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { NativeAuthProvider, Renewal } from "../../../providers/native_login/native_auth_provider.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
-import { LoginErrors } from "./login_errors.ts";
+import { LoginErrors, loginModule } from "./login_errors.ts";
 import type { ToolPage } from "./page_module.ts";
 
 const form = { refused: false, form: true, typed: false };
@@ -101,4 +102,15 @@ test("who logs in by hand meanwhile isn't disturbed", async () => {
   });
   await logins.assess();
   expect(page.loads).toEqual([]);
+});
+
+test("a page that was there before the app's own is looked at once the player sees it", () => {
+  const assessErrorCases = vi.fn();
+  const open = observable({ isSeen: true, progress: 0 });
+  const { dispose } = loginModule(Object.assign(open, { assessErrorCases }) as unknown as ToolPage);
+  runInAction(() => {
+    open.progress = 1;
+  });
+  expect(assessErrorCases).toHaveBeenCalledOnce();
+  dispose?.();
 });

@@ -91,12 +91,14 @@ export class LoginErrors {
   }
 }
 
-/** Of all tabs that show the login form only the one that the player looks at logs in, also once they have set that up. */
+/**
+ * Of all tabs that show the login form only the one that the player looks at logs in, also once they have set that up. A
+ * page that was there before the app's own has no load to wait for.
+ */
 export function loginModule(page: ToolPage): PageModule {
-  const assess = () => page.assessErrorCases?.();
   const stop = reaction(
-    () => page.isSeen && hasNativeLogin(),
-    (isDue) => isDue && page.progress === 1 && unawaited(assess, "game login"),
+    () => page.isSeen && page.progress === 1 && hasNativeLogin(),
+    (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),
   );
-  return { onLoadStop: () => (page.isSeen ? assess() : undefined), dispose: stop };
+  return { dispose: stop };
 }
