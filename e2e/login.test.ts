@@ -62,6 +62,11 @@ test("once logged in the player sees the pages that they open, also when the gam
   expect(texts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 
   await tap("Close browser");
+  // The host keeps the browser's pages for the next one of the app.
+  await page.reload();
+  await tap("Menu");
+  await page.getByRole("link", { name: "Settings" }).click();
+  await tap("Open the login");
   await tap("LOGOUT");
   await page.getByLabel("Email", { exact: true }).waitFor();
   await expect

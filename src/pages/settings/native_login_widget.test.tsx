@@ -21,7 +21,7 @@ beforeEach(async () => {
     told.push(text);
     return () => undefined;
   });
-  Object.defineProperty(app, "webViews", { value: { endSession } });
+  Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
   the("UserController").setUserDetails({ ...profile, userApiKey: app.game.key, userApiKeyValid: true });
