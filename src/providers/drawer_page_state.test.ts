@@ -17,6 +17,7 @@ import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { DrawerPageState } from "./drawer_page_state.ts";
 import { Navigation } from "./navigation.ts";
 import { SettingsProvider } from "./settings_provider.ts";
+import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { ThemeProvider } from "./theme_provider.ts";
 
 let device: TestPlatform;
@@ -295,6 +296,29 @@ test("the start hands remote configuration over and tells the news one by one", 
   await new DrawerPageState().start();
   await new Promise((wait) => setTimeout(wait, 50));
   expect(enqueue).not.toHaveBeenCalled();
+});
+
+test("what is new in the app is told until the player has closed it, also when the page loads anew", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const told: (() => Promise<unknown>)[] = [];
+  vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void told.push(show));
+  runFlags.appUpdatedThisRun = true;
+  await enqueueStartUpDialogs();
+  runFlags.appUpdatedThisRun = false;
+  await enqueueStartUpDialogs();
+  expect(told).toHaveLength(2);
+  const read = told[1]!();
+  const { dialogs, closeDialog } = the("Navigation");
+  closeDialog(dialogs[0]!.id);
+  await read;
+  await enqueueStartUpDialogs();
+  expect(told).toHaveLength(2);
 });
 
 test("what the server switched off stays off while it can't be reached", async () => {

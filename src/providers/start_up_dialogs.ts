@@ -4,6 +4,7 @@ import { DialogQueue } from "../services/dialog_queue.ts";
 import { plainAccess, prefs } from "../services/prefs.ts";
 import { isOn } from "../utils/is_on.ts";
 import { log } from "../utils/log.ts";
+import { overReload } from "../utils/over_reload.ts";
 import { runFlags } from "../utils/run_flags.ts";
 
 /** The update offer as remote configuration brings it: the version it is about and its text. */
@@ -19,12 +20,19 @@ function readUpdateOffer(text: string): { version: number; details: string } | n
   }
 }
 
+const unreadNews = overReload<true>("kuvo_unreadNews");
+
 /** Puts what a start has to tell into the queue, by importance. */
 export async function enqueueStartUpDialogs() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
-  if (runFlags.appUpdatedThisRun) {
-    DialogQueue.enqueue(() => navigation.ask("ChangelogDialog", {}), "Changelog", 100);
+  if (runFlags.appUpdatedThisRun || unreadNews.get()) {
+    unreadNews.set(true);
+    const show = async () => {
+      await navigation.ask("ChangelogDialog", {});
+      unreadNews.set(null);
+    };
+    DialogQueue.enqueue(show, "Changelog", 100);
   }
 }
 
