@@ -215,7 +215,7 @@ function homePage({ world, player }: View) {
     ${bars}
     <dl><dt>Money</dt><dd>${dollars(wallet)}</dd><dt>Points</dt><dd>${points}</dd><dt>Level</dt><dd>${player.level}</dd>
     ${cooldowns}</dl>
-    ${status.state === "Abroad" && html`<form method="post" action="travelagency.php">${button("Fly home", "to", home)}</form>`}`;
+    ${status.state === "Abroad" && html`<p><a href="page.php?sid=travel">To the shops</a></p><form method="post" action="travelagency.php">${button("Fly home", "to", home)}</form>`}`;
 }
 
 /** Who somebody is. */
