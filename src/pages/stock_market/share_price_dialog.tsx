@@ -4,27 +4,16 @@ import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { the } from "../../config/registry.ts";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
 import { askForNotices } from "../../providers/notifications/alert_places.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { onEnter } from "../../widgets/common/on_enter.ts";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { alertEntry, priceText } from "./alert_entry.ts";
+import { priceText } from "./alert_entry.ts";
 import { mostSigns, PriceField } from "./price_field.ts";
-
-async function save(acronym: string, gain: number | null, loss: number | null) {
-  const isSaved = await the("FirestoreHelper").addStockMarketShare(acronym, alertEntry(acronym, { gain, loss }));
-  showToast({
-    text: isSaved ? `Saved ${acronym}!` : `There was an error saving ${acronym}, please try again later!`,
-    color: isSaved ? toastColors.green : toastColors.red,
-    seconds: 3,
-    about: "alerts",
-  });
-}
+import { saveShare } from "./save_share.ts";
 
 /** At which prices the player is told of this stock. */
 const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
@@ -38,7 +27,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
     if (![gain.check(), loss.check()].every((isRight) => isRight)) return;
     if (gain.alert !== null || loss.alert !== null) askForNotices();
     close();
-    unawaited(save(acronym ?? "", gain.alert, loss.alert), "stock alert");
+    unawaited(saveShare(acronym ?? "", { gain: gain.alert, loss: loss.alert }), "stock alert");
   };
   return (
     <KuvoDialog

@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { standIn, testApp } from "../../testing.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
 import { alertEntry, readAlertEntry } from "./alert_entry.ts";
 import { PriceField } from "./price_field.ts";
+import { saveShare } from "./save_share.ts";
 import { StockMarketState } from "./stock_market_state.ts";
 
 test.each([
@@ -62,4 +64,34 @@ test("the player's shares come first, with what they have come to, and each aler
   expect(soup!.gain).toBeCloseTo(gain);
   expect(soup!.percentageGain).toBeCloseTo((gain / 61_000) * 100);
   expect(stocks.find(({ acronym }) => acronym === "FOG")).toMatchObject({ alertGain: 99.5, alertLoss: null });
+});
+
+test("who sets an alert with all of them switched off is told so, and can switch them on there", async () => {
+  const app = await testApp();
+  onTestFinished(() => app.end());
+  const toasts: ToastRequest[] = [];
+  setToaster((toast) => {
+    toasts.push(toast);
+    return () => {};
+  });
+  onTestFinished(() => setToaster(undefined));
+  const user = { stockMarketNotification: false };
+  standIn("FirestoreHelper", {
+    user,
+    addStockMarketShare: async () => true,
+    subscribeToStockMarketNotification: async (on: boolean) => {
+      user.stockMarketNotification = on;
+      return true;
+    },
+  });
+  await saveShare("TEA", { gain: 300, loss: null });
+  toasts[0]!.action!.run();
+  expect(user.stockMarketNotification).toBe(true);
+  await saveShare("TEA", { gain: 310, loss: null });
+  user.stockMarketNotification = false;
+  await saveShare("TEA", { gain: null, loss: null });
+  expect(toasts.slice(1).map(({ text, action }) => [text, action])).toEqual([
+    ["Saved TEA!", undefined],
+    ["Saved TEA!", undefined],
+  ]);
 });
