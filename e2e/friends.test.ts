@@ -23,7 +23,7 @@ test("a faction becomes friends, outlives a crash and a wipe by its backup, and 
   await page.setViewportSize({ width: 360, height: phone.height });
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const title = page.getByRole("heading", { name: "Friends" });
-  expect(await title.evaluate((box) => box.scrollWidth <= box.clientWidth && box.clientHeight < 40)).toBe(true);
+  expect(await title.locator("span").evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
   await page.setViewportSize(phone);
 

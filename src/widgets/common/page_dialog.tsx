@@ -6,6 +6,7 @@ import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
 import { IconButton } from "./icon_button.tsx";
 import { useOpenPage } from "./open_page.ts";
+import { PageTitle } from "./page_title.tsx";
 import { StorageNotice } from "./storage_notice.tsx";
 
 interface Props {
@@ -45,9 +46,7 @@ export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isA
       <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
         <header className="k-bar">
           <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
-          <h1 id={titleId} className="k-grow k-clamp">
-            {title}
-          </h1>
+          <PageTitle id={titleId} title={title} />
           {actions}
         </header>
         {fixed}

@@ -6,6 +6,7 @@ import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
 import { useOpenPage } from "./open_page.ts";
+import { PageTitle } from "./page_title.tsx";
 import { SplitScreenButton } from "./split_screen_button.tsx";
 import { takeKeyboard } from "./take_keyboard.ts";
 
@@ -63,13 +64,7 @@ export const PageFrame = observer((props: Props) => {
             )}
             {id === undefined && <KuvoBrowserIcon />}
             {id === undefined && <SplitScreenButton />}
-            {title === "" ? (
-              <span className="k-grow" />
-            ) : (
-              <h1 id={titleId} className="k-grow k-clamp">
-                {title}
-              </h1>
-            )}
+            {title === "" ? <span className="k-grow" /> : <PageTitle id={titleId} title={title} />}
             {id === undefined && <NotificationBell onlyNews />}
             {actions}
           </>
