@@ -1,5 +1,5 @@
 import { observable, runInAction } from "mobx";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { standIn } from "../../testing.ts";
 import { startShowCases } from "./show_cases.ts";
 
@@ -56,4 +56,21 @@ test("a tour goes on where its page is drawn anew, and ends when that goes out o
   await vi.waitFor(() => expect(present.classList).toContain("driver-active-element"));
   hide(present);
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
+});
+
+test("a tap that was under way as the tour came up leaves it there, a later one beside it ends it", async () => {
+  document.body.innerHTML = "<main><button>Bars</button></main>";
+  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  standIn("Navigation", { dialogs: [] });
+  const now = vi.spyOn(performance, "now").mockReturnValue(5000);
+  onTestFinished(() => now.mockRestore());
+  startShowCases([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
+  const tapBeside = () =>
+    document.querySelector(".driver-overlay path")!.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  tapBeside();
+  expect(document.body.textContent).toContain("Did you know?");
+  now.mockReturnValue(6000);
+  tapBeside();
+  expect(document.body.textContent).not.toContain("Did you know?");
 });

@@ -14,6 +14,9 @@ export interface ShowCase {
   text: string;
 }
 
+/** A tap that comes sooner was meant for what the tour now covers. */
+const noticedMs = 700;
+
 const isShown = (target: string | Element) =>
   ((typeof target === "string" ? document.querySelector(target) : target)?.getClientRects().length ?? 0) > 0;
 
@@ -45,9 +48,13 @@ export function startShowCases(cases: readonly ShowCase[]) {
       if (isShown(fresh[at]!.target)) tour.moveTo(at);
       else tour.destroy();
     });
+    const start = performance.now();
     const tour = driver({
       ...look,
       steps,
+      overlayClickBehavior: () => {
+        if (performance.now() - start > noticedMs) tour.destroy();
+      },
       onHighlightStarted: (target) => {
         sight.disconnect();
         if (target) sight.observe(target);
