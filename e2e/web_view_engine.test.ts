@@ -1060,13 +1060,28 @@ test("a page can't fill the host", async () => {
     document.title = "t".repeat(1_000_000);`,
   );
   await until(id, "refused", 221);
-  await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(79));
+  // The others wait for their answers.
+  await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(50));
   await vi.waitFor(() => expect(windows.length).toBeGreaterThanOrEqual(10));
   await happened(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
   // Every few seconds one more may come.
   expect(windows.length).toBeLessThan(20);
   expect(windows).not.toContain(true);
   for (const stop of stops) stop();
+
+  site.seen.length = 0;
+  await views.evaluate(
+    id,
+    `const long = "a".repeat(1_000_000);
+    history.pushState(0, "", "?" + long);
+    location.hash = long;
+    history.pushState(0, "", "?short");
+    setTimeout(() => { location.href = "/flood?" + long; });`,
+  );
+  await until(id, "location.search", "?short");
+  expect((await views.history(id)).entries).toHaveLength(2);
+  await views.load(id, "http://www.game.test/flood");
+  await vi.waitFor(() => expect(site.seen).toEqual(["GET www.game.test/flood"]));
   await views.dispose(id);
 });
 

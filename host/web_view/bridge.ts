@@ -3,11 +3,14 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import type { Place } from "./documents.ts";
 import type { Page } from "./page.ts";
+import { callCosts, longestAddress } from "./scripts_in_page.ts";
 
 /** A handler may fetch something large or ask the player. */
 const patienceMs = 5 * 60_000;
 /** Letters of unanswered calls, of all frames together: a page may make as many frames as it likes. */
 const mostWaiting = 32_000_000;
+/** The app answers the player, too: a page's further calls wait here. */
+const mostAtOnce = 50;
 
 interface Call {
   id: number;
@@ -18,8 +21,20 @@ interface Call {
 /** Answers the calls of pages to the app. Who calls is told by the engine, never by the page. */
 export function answerCalls(context: HostContext, page: Page, settle: string) {
   let waiting = 0;
+  let running = 0;
+  const queue: (() => void)[] = [];
+  const inTurn = async (work: () => Promise<void>) => {
+    if (running === mostAtOnce) await new Promise<void>((next) => queue.push(next));
+    else running++;
+    await work().finally(() => {
+      const next = queue.shift();
+      if (next) next();
+      else running--;
+    });
+  };
   const call = async ({ id, name, args }: Call, { frame, origin, uniqueId }: Place, isTooMuch: boolean) => {
-    const question = { name, args, origin, url: page.frames.get(frame) ?? origin, isMainFrame: frame === page.target };
+    const url = (page.frames.get(frame) ?? origin).slice(0, longestAddress);
+    const question = { name, args, origin, url, isMainFrame: frame === page.target };
     let reply: string;
     try {
       if (isTooMuch) throw new Error("Too much at once: wait for the answers");
@@ -36,12 +51,13 @@ export function answerCalls(context: HostContext, page: Page, settle: string) {
     if (told.close) page.tell({ is: "closeWindow" });
     else if (typeof told.copied === "string") page.onInput?.({ is: "copied", text: told.copied }, place);
     else if (typeof told.id === "number" && typeof told.name === "string" && Array.isArray(told.args)) {
-      const isTooMuch = waiting > 0 && waiting + text.length > mostWaiting;
-      waiting += text.length;
+      const size = text.length + callCosts;
+      const isTooMuch = waiting > 0 && waiting + size > mostWaiting;
+      waiting += size;
       const done = () => {
-        waiting -= text.length;
+        waiting -= size;
       };
-      unawaited(call(told as Call, place, isTooMuch).finally(done), "bridge");
+      unawaited(inTurn(() => call(told as Call, place, isTooMuch)).finally(done), "bridge");
     }
   };
 }

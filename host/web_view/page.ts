@@ -7,7 +7,7 @@ import { Documents, type Place } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
 import { PageScripts } from "./page_scripts.ts";
 import type { EventOf, Params, Result, Session } from "./protocol.ts";
-import { type BridgeNames, bridgeSource, worldBinding } from "./scripts_in_page.ts";
+import { type BridgeNames, bridgeSource, longestAddress, worldBinding } from "./scripts_in_page.ts";
 import type { InPage, ShownNews, ToldByPage } from "./told_by_page.ts";
 
 type Without<T, K extends string> = T extends unknown ? Omit<T, K> : never;
@@ -34,8 +34,6 @@ const deeds: readonly (keyof InPage)[] = ["copy", "pastes", "choose", "pick"];
 /** A page that nobody looks at may load for that long before it is stopped half-way. */
 const mostLoadMs = 60_000;
 const leadOutEveryMs = 10_000;
-/** The app keeps addresses; a page can make one as long as it likes. */
-export const longestAddress = 8000;
 /** As long as browsers themselves take a tap for the reason of what a page does. */
 const tapCountsMs = 5000;
 const stillCounts = (at: number) => Date.now() - at < tapCountsMs;

@@ -9,6 +9,8 @@ type Paused = EventOf<"Fetch.requestPaused">;
 
 const decisionMs = 5000;
 const loginMs = 5 * 60_000;
+/** No usual server takes a longer address, and the engine would be busy with it for long. */
+const longestRequest = 32_000;
 
 export interface RequestOwner {
   /** A window that a page opened wants its first document. Resolves when a view has taken it; false: it was closed. */
@@ -154,6 +156,11 @@ export class Requests {
     // A form that was sent isn't sent again: that would train or buy once more. Its page is only asked for.
     if (page.isReloading && request.method !== "GET") {
       send(request.url, 303);
+      return;
+    }
+    if (request.url.length + (request.urlFragment?.length ?? 0) > longestRequest) {
+      refuse();
+      if (!page.view) this._chromium.close(page);
       return;
     }
     const secure = asSecure(request.url, this._keepsHttp);

@@ -15,14 +15,22 @@ export interface BridgeNames {
   readyEvent: string;
 }
 
-export const bridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)})`;
+/** So many letters even the shortest call counts for: thousands of them would keep the app from all else. */
+export const callCosts = 1000;
+export const bridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)}, ${callCosts})`;
+
+/**
+ * The app keeps addresses, and the engine writes each one into a bar that nobody sees: over one of a million letters it
+ * stands still for a second.
+ */
+export const longestAddress = 8000;
 
 /** The world that pages can't see, with its binding and the object that holds its functions. */
 export const world = "kuvo";
 export const worldBinding = "kuvoTell";
 export const worldSource = `if (globalThis.${worldBinding} && !globalThis.kuvo) {
   const tools = (${tools})("${worldBinding}");
-  (${watch})(tools);
+  (${watch})(${longestAddress}, tools);
   const touch = (${touch})(tools);
   const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(), ...(${search})() };
   globalThis.kuvo = { ...touch, ...other };

@@ -1,6 +1,7 @@
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
-import { longestAddress, type Page } from "./page.ts";
+import type { Page } from "./page.ts";
+import { longestAddress } from "./scripts_in_page.ts";
 
 const decisionMs = 5000;
 /** The app creates the view for a window right after it accepted it. */

@@ -2,7 +2,10 @@
  * Runs in every document before all other scripts, in the page's own world. It reaches the page as text, so it uses
  * nothing from outside itself.
  */
-export function bridge(names: { binding: string; settle: string; object: string; readyEvent: string }) {
+export function bridge(
+  names: { binding: string; settle: string; object: string; readyEvent: string },
+  callCosts: number,
+) {
   const page = window as unknown as Record<string, unknown>;
   const send = page[names.binding] as ((text: string) => void) | undefined;
   if (!send) return;
@@ -24,9 +27,10 @@ export function bridge(names: { binding: string; settle: string; object: string;
       new Promise((done, fail) => {
         const id = ++count;
         const text = stringify({ id, name: String(name), args });
-        if (waiting > 0 && waiting + text.length > most) throw new Error("Too much at once: wait for the answers");
-        waiting += text.length;
-        calls.set(id, { done, fail, size: text.length });
+        const size = text.length + callCosts;
+        if (waiting > 0 && waiting + size > most) throw new Error("Too much at once: wait for the answers");
+        waiting += size;
+        calls.set(id, { done, fail, size });
         send(text);
       }),
   });

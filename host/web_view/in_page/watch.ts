@@ -1,7 +1,7 @@
 import type { Tools } from "./tools.ts";
 
 /** What the document does: its title, the requests of its scripts, what is copied in it, the pointer's shape. */
-export function watch({ tell, listen, onDocument, focused, isTextField }: Tools) {
+export function watch(longestAddress: number, { tell, listen, onDocument, focused, isTextField }: Tools) {
   if (window === top) {
     /** Tells at once, then twice a second at most, the newest last. False: there was nothing to tell. */
     const seldom = (tellNews: () => boolean) => {
@@ -43,10 +43,14 @@ export function watch({ tell, listen, onDocument, focused, isTextField }: Tools)
     }).observe({ type: "resource", buffered: true });
   }
 
-  // The engine would leave the page for a notice that it can't go there.
   navigation.addEventListener("navigate", (event) => {
-    const { url } = event.destination;
-    if (/^(https?|about|blob|data|javascript):/i.test(url)) return;
+    const { url, sameDocument } = event.destination;
+    if (/^(https?|about|blob|data|javascript):/i.test(url)) {
+      // The engine needs long for such an address, and a page can change it without end.
+      if (sameDocument && window === top && url.length > longestAddress) event.preventDefault();
+      return;
+    }
+    // The engine would leave the page for a notice that it can't go there.
     event.preventDefault();
     tell({ is: "outside", url });
   });
