@@ -8,11 +8,13 @@ import { build, install, ownNode, root, run } from "./set_up.mjs";
 const tool = (...path) => join(root, "node_modules", ...path);
 const node = (...args) => run(ownNode, args);
 const secondTries = join(root, "scripts", "second_tries.mjs");
-const reports = mkdtempSync(join(tmpdir(), "kuvo-reports-"));
+/** All that the run leaves behind goes with it: what a test writes late would come after its own cleaning. */
+const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
+process.env.TMPDIR = temporary;
 const tests = { passed: 0, failed: 0, skipped: 0 };
 
 async function vitest(name, ...args) {
-  const report = join(reports, `${name}.json`);
+  const report = join(temporary, `${name}.json`);
   const output = [
     "--silent=passed-only",
     "--reporter=default",
@@ -61,7 +63,7 @@ for (const [name, step] of Object.entries(steps)) {
   // Nothing works without the packages.
   if (name === "install" && code !== 0) break;
 }
-rmSync(reports, { recursive: true, force: true });
+rmSync(temporary, { recursive: true, force: true, maxRetries: 20 });
 process.stdout.write(`\n${times.join("\n")}\n\n`);
 process.stdout.write(`${tests.passed} passed, ${tests.failed} failed, ${tests.skipped} skipped\n`);
 process.exitCode = first;
