@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
@@ -174,6 +174,21 @@ test("a killed host that starts again has everything, and the page finds it by i
   await loaded;
   await app.page.getByRole("button").first().waitFor();
   expect(openToOthers().stdout).toBe("");
+});
+
+test("a browser that hangs ends with its host", async () => {
+  const app = await startApp({ browser: inject("browser") });
+  await app.page.getByRole("button", { name: "Browser", exact: true }).click();
+  await app.page.locator(".k-picture canvas").first().waitFor();
+  const engine = Number(
+    readlinkSync(join(app.folder, "browser", "SingletonLock"))
+      .split("-")
+      .at(-1),
+  );
+  process.kill(engine, "SIGSTOP");
+  await app.kill("SIGTERM");
+  await expect.poll(() => spawnSync("kill", ["-0", `${engine}`]).status, { timeout: patience }).toBe(1);
+  await app.end();
 });
 
 test("the app comes up although nothing of its own can be read or written", async () => {

@@ -1030,6 +1030,28 @@ test.skipIf(process.platform !== "linux")(
   },
 );
 
+test("a file that begins to come after its page was left doesn't stay on the disk", async () => {
+  const left = Promise.withResolvers<void>();
+  site.pages.set("/late", async () => {
+    await left.promise;
+    return { headers: { "content-disposition": "attachment" }, body: "late" };
+  });
+  site.pages.set("/sends", `<a id=a href="/late" download></a>`);
+  site.pages.set("/next", "next");
+  const id = await open("/sends");
+  site.seen.length = 0;
+  await views.evaluate(id, "a.click()");
+  await vi.waitFor(() => expect(site.seen).toContain("GET www.game.test/late"));
+  await views.load(id, "http://other.test/next");
+  await loaded(id, "/next");
+  left.resolve();
+  const folder = `${platform.folder}/temporary/downloads`;
+  const files = () => readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());
+  await vi.waitFor(() => expect(files()).toHaveLength(1));
+  await vi.waitFor(() => expect(files()).toEqual([]), { timeout: 10_000, interval: 200 });
+  await views.dispose(id);
+});
+
 test("a page can't fill the host", async () => {
   site.pages.set("/flood", "<title>flood</title>");
   site.pages.set("/large", {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, mkdir, rename, rm, statfs } from "node:fs/promises";
+import { appendFile, mkdir, readdir, rename, rm, statfs } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Upload, WebViewEvent } from "../../src/platform/web_views.ts";
@@ -12,6 +12,7 @@ import type { Page, PageNews } from "./page.ts";
 /** A broken connection is never told: silence for that long means one. */
 const silenceMs = 30_000;
 const tellEveryMs = 200;
+const lookEveryMs = 2000;
 /** The app takes a file through its memory. Nobody may be there to stop one that they didn't tap for. */
 const mostBytes = { byTap: 500_000_000, unasked: 50_000_000 };
 const freeBytes = 500_000_000;
@@ -25,6 +26,9 @@ interface Running {
   silence?: NodeJS.Timeout;
   toldAt: number;
 }
+
+/** A file on its way has an ending of the engine's. */
+const idOf = (file: string) => file.replace(/\..*$/, "");
 
 /** What a disk takes. In most scripts a letter is more than one. */
 const mostNameBytes = 255;
@@ -48,6 +52,8 @@ export class Downloads {
   private readonly _folder: string;
   private readonly _chromium: Chromium;
   private readonly _running = new Map<string, Running>();
+  /** Files that the engine hadn't told of at the last look. */
+  private _strays = new Set<string>();
   /** What servers said of the last documents, which may turn out to be files. */
   private readonly _answers = new Map<string, { mime: string; length: number }>();
 
@@ -82,6 +88,19 @@ export class Downloads {
       unawaited(this._progress(guid, receivedBytes, totalBytes, state), "download");
     });
     await browser.send("Browser.setDownloadBehavior", { behavior: "allowAndName", downloadPath, eventsEnabled: true });
+    const looking = setInterval(() => unawaited(this._endStrays(downloadPath), "downloads"), lookEveryMs).unref();
+    void this._chromium.ended.then(() => clearInterval(looking));
+  }
+
+  /** The engine tells of no file whose page was left before it came. One that never ends would fill the disk. */
+  private async _endStrays(folder: string) {
+    const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
+    const unknown = files.map(({ name }) => name).filter((name) => !this._running.has(idOf(name)));
+    for (const name of unknown.filter((one) => this._strays.has(idOf(one)))) {
+      this.cancel(idOf(name));
+      await rm(join(folder, name), { force: true });
+    }
+    this._strays = new Set(unknown.map(idOf));
   }
 
   remember(url: string, answer: { mime: string; length: number }) {

@@ -96,10 +96,14 @@ async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
     // Ctrl-C in the host's terminal is for the host: it ends Chromium in its own time.
     detached: process.platform !== "win32",
   });
+  // One that hangs would outlive the host.
+  const kill = () => void child.kill("SIGKILL");
+  process.once("exit", kill);
   const exited = new Promise<void>((done) => {
     child.once("exit", () => done());
     child.once("error", () => done());
   });
+  void exited.then(() => process.off("exit", kill));
   const line = new ProtocolLine(child.stdio[3] as Writable, child.stdio[4] as Readable);
   try {
     await line.browser.send("Browser.getVersion");
