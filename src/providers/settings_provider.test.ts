@@ -133,6 +133,11 @@ test("a row that can't be read keeps its start value, and the load goes on", asy
   expect(settings.joblessWarningEnabled).toBe(false);
 });
 
+test("a backup from elsewhere can't ask for more lines than the dashboard can draw", async () => {
+  await load({ kuvo_eventsShowNumber: 1e15, kuvo_messagesShowNumber: -7 });
+  expect([settings.eventsShowNumber, settings.messagesShowNumber]).toEqual([100, 3]);
+});
+
 test("what the player sets while the load is under way stays", async () => {
   await platform.settings.put("kuvo_highlightChat", true);
   // The device is asked when all rows are read.

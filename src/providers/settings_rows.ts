@@ -48,6 +48,11 @@ function fromOneMinute(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhe
   const { read, write } = plainAccess(key);
   return own<number>(1, async () => (await read()) || 1, write);
 }
+/** How many lines a card shows. Somebody else's backup may say any number. */
+function lines(key: "kuvo_eventsShowNumber" | "kuvo_messagesShowNumber") {
+  const { read, write } = plainAccess(key);
+  return own<number>(25, async () => Math.min(Math.max(await read(), 3), 100), write);
+}
 
 export const rows = {
   lastAppUse: row("kuvo_lastAppUse", "updateLastUsed"),
@@ -332,8 +337,8 @@ export const rows = {
   showHeaderIcons: row("kuvo_showHeaderIcons"),
   dedicatedTravelCard: row("kuvo_dedicatedTravelCard"),
   hideProfileFab: row("kuvo_hideProfileFab"),
-  eventsShowNumber: row("kuvo_eventsShowNumber"),
-  messagesShowNumber: row("kuvo_messagesShowNumber"),
+  eventsShowNumber: lines("kuvo_eventsShowNumber"),
+  messagesShowNumber: lines("kuvo_messagesShowNumber"),
   expandEvents: row("kuvo_ExpandEvents"),
   expandMessages: row("kuvo_ExpandMessages"),
   expandBasicInfo: row("kuvo_ExpandBasicInfo"),
