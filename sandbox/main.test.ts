@@ -63,6 +63,8 @@ test("each name leads to its own part, any other is refused", async () => {
   for (const origin of ["http://elsewhere.example", "null", `http://localhost:${game.port}`]) {
     expect(await ask(control, "/players", { origin }), origin).toEqual([403, ""]);
   }
+  // Nor may a page of theirs show the controls in a frame, for the player to press unseen.
+  expect((await fetch(at("control/"))).headers.get("x-frame-options")).toBe("DENY");
 });
 
 test("a chain goes on while its faction hits, then runs out and cools down", async () => {

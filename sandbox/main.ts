@@ -150,7 +150,8 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     if (name === "control") {
       if (url.pathname === "/style.css") return send(200, "text/css", styleSheet);
       const reply = control.answer(method, url.pathname, body, headers["content-type"] ?? "");
-      return send(reply.status, reply.type, reply.body);
+      // Another site could have its visitors press these buttons unseen.
+      return send(reply.status, reply.type, reply.body, { "x-frame-options": "DENY" });
     }
     if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
