@@ -201,6 +201,11 @@ export class Reminders {
     });
   }
 
+  /** Once all that was tapped and checked until now is done. */
+  settled(): Promise<void> {
+    return this._next(async () => undefined);
+  }
+
   private async _set(subject: number, kind: NotificationType, name: string) {
     const due = this.due(subject);
     if (due === null) return;

@@ -26,8 +26,11 @@ export class Departures {
     this._planned = { subject: boardingCall(departure), at, itemName: departure.itemName };
   }
 
-  endPlan() {
-    this._planned = undefined;
+  async endPlan() {
+    const ended = this._planned;
+    // The player may close the planner right after a tap.
+    await this.reminders.settled();
+    if (this._planned === ended) this._planned = undefined;
   }
 
   /** What is set follows the player's choices from now on. Returns how to end that. */

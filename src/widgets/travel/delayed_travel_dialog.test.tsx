@@ -79,6 +79,13 @@ test("a boarding call is found again, moves with the player's choice and follows
   await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, ...texts]]));
 });
 
+test("what was tapped last still counts when the planner is closed at once", async () => {
+  render(<DelayedTravelDialog {...departure} />);
+  tap("Set boarding call alarm");
+  cleanup();
+  await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute }]));
+});
+
 test("an alarm names the item, and one that comes too late isn't set", async () => {
   const view = render(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call alarm");

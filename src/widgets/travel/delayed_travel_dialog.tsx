@@ -29,7 +29,7 @@ const DelayedTravelDialog = observer((departure: Departure) => {
   const delay = delays.includes(chosen) ? chosen : delays[0]!;
   useEffect(() => {
     unawaited(reminders.retrieve(), "planned departures");
-    return () => departures.endPlan();
+    return () => unawaited(departures.endPlan, "departure plan");
   }, [departures, reminders]);
   const timeText = (at: number) => playerTime(at).formatHour;
 
