@@ -27,15 +27,13 @@ const flight = (destination: string, left: number) => ({
 });
 const race = (icon17?: string, icon18?: string) => status("ok", { icons: { icon17, icon18 } });
 
+const inHospital = { status: { state: "Hospital", until: now + 99, color: "red", description: "" } };
+
 test.each<[string, PlayerStatusColor, object, string | undefined]>([
   ["abroad", "travel", flight("United Arab Emirates", 60), "Traveling to United Arab Emirates"],
   ["home", "travel", flight("Zendra", 60), "Returning to Zendra"],
-  [
-    "home from a foreign hospital",
-    "hospital",
-    { ...flight("Zendra", 60), status: { state: "Hospital", until: now + 99, color: "red", description: "" } },
-    "Repatriating to Zendra",
-  ],
+  ["home from a foreign hospital", "hospital", { ...flight("Zendra", 60), ...inHospital }, "Repatriating to Zendra"],
+  ["home, before the player was hurt there", "hospital", { ...flight("Zendra", -60), ...inHospital }, undefined],
   ["just landed", "travel", flight("Japan", -800), "Arrived in Japan"],
   ["landed long ago", "travel", flight("Japan", -901), undefined],
   ["at home since the last flight", "ok", flight("Zendra", -60), undefined],

@@ -48,8 +48,11 @@ export function updateOf({ direction, destination, abroad, departed, timestamp }
 
 /** Patients are flown home while they are still in hospital. */
 function isFlownHome({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
-  const isPatient = statusColor === "hospital" && (model?.status?.until ?? 0) * 1000 > clock.now();
-  return isPatient && CountryHelper.fromName(model?.travel?.destination ?? null) === "ZENDRA";
+  const { status, travel } = model ?? {};
+  const isPatient = statusColor === "hospital" && (status?.until ?? 0) * 1000 > clock.now();
+  // Who is taken to hospital at home has landed before.
+  const isInTheAir = landingOf({ timestamp: travel?.timestamp ?? null }) > clock.now();
+  return isPatient && isInTheAir && CountryHelper.fromName(travel?.destination ?? null) === "ZENDRA";
 }
 
 export function travelUpdate(status: StatusObservable, shown: LiveUpdate | null): LiveUpdate | null {
