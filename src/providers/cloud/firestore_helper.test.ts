@@ -114,6 +114,19 @@ test("what this device knew shows until the cloud answers; a list is changed in 
   expect(await stored()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
 });
 
+test("a switch that arrives while this device's copy shows brings what the cloud holds", async () => {
+  await hold({ energyNotification: true });
+  await alerts.refresh();
+  await hold({ energyNotification: false });
+  cloud.before = refuse;
+  await alerts.refresh();
+  expect(alerts).toMatchObject({ fault: "away", user: { energyNotification: true } });
+  cloud.before = undefined;
+  await alerts.subscribeToLifeNotification(true);
+  await vi.waitFor(() => expect(alerts.fault).toBeNull());
+  expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
+});
+
 test("a choice that waits for the cloud's list isn't written over a later one", async () => {
   await hold({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
   const read = device.cloud.readDocument;

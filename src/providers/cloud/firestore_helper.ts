@@ -343,6 +343,8 @@ export class FirestoreHelper {
       if (!isDone) return;
       this._known = changed(this._known ?? FirebaseUserModel.empty(), change);
       this._save();
+      // The cloud answers again: what it holds takes the place of this device's copy.
+      if (this.fault) unawaited(this.refresh(), "alerts");
     });
     return isDone;
   }
