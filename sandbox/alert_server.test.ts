@@ -70,8 +70,18 @@ test("events are told but for the kinds that the player leaves out, foreign stoc
   expect(await later(1)).toEqual([]);
 
   const watched = { mapValue: { fields: { "jap-Plush Crane": { integerValue: "1" } } } };
-  await wants({ foreignRestockNotification: on, restockActiveAlerts: watched });
+  const restocks = { foreignRestockNotification: on, restockActiveAlerts: watched };
+  await wants(restocks);
   const came = new Set<string>();
   for (let n = 0; n < 200; n++) for (const text of await later(600)) came.add(text);
   expect([...came]).toEqual(["Foreign stock: Plush Crane has come in"]);
+
+  await wants({ ...restocks, foreignRestockNotificationOnlyCurrentCountry: on });
+  const comeWhileIn = async (to: string) => {
+    mara.plight = { flight: { from: "Zendra", to, departed: 0, arrives: 1 } };
+    let n = 0;
+    for (let times = 0; times < 100; times++) n += (await later(600)).length;
+    return n > 0;
+  };
+  expect([await comeWhileIn("Mexico"), await comeWhileIn("Japan")]).toEqual([false, true]);
 });

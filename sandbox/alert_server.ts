@@ -1,3 +1,4 @@
+import { CountryHelper } from "../src/models/travel/country_name.ts";
 import type { ChannelSubject } from "../src/services/notification_channels.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
@@ -5,7 +6,7 @@ import { playerDocuments, sendAlert } from "./cloud/functions.ts";
 import type { Player } from "./state.ts";
 import { type BarName, barOf, type CooldownName, cooldownOf } from "./subjects/bars.ts";
 import { restocks } from "./subjects/foreign_stocks.ts";
-import { plightOf, statusOf } from "./subjects/status.ts";
+import { placeOf, plightOf, statusOf } from "./subjects/status.ts";
 import { minute } from "./times.ts";
 import type { World } from "./world.ts";
 
@@ -123,7 +124,10 @@ export class AlertServer {
         await tell("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
       }
       const watched = wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
-      for (const name of watched.filter((one) => come.has(one))) {
+      const here = CountryHelper.getCodeFromName(placeOf(this._world, player));
+      const isFar = (name: string) =>
+        wants.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${here}-`);
+      for (const name of watched.filter((one) => come.has(one) && !isFar(one))) {
         await tell("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
       const isNew = ({ to, at }: { to: number; at: number }) =>

@@ -126,13 +126,17 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     const attack = data as Attack;
     const who = attack.attackName || `ID ${attack.attackId}`;
     const body = `${caller.name} needs help with ${[who, ...factsOf(attack)].join(", ")}`;
+    const { attackLevel, attackAge } = attack;
+    const discreet = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
     let told = 0;
     for (const [path, { fields }] of await state.documents.read()) {
       if (!path.startsWith("players/") || fields.factionAssistMessage?.booleanValue !== true) continue;
       const member = ownerOf(fields);
       if (member?.faction !== caller.faction || member.id === caller.id) continue;
-      if (await sendAlert(state, fields, "Alerts assists", "Attack assist", body, details)) told++;
+      const isDiscreet = fields.discrete?.booleanValue === true;
+      const [title, text] = isDiscreet ? ["Assist", discreet.join(" - ")] : ["Attack assist", body];
+      if (await sendAlert(state, fields, "Alerts assists", title!, text!, details)) told++;
     }
     return told;
   },

@@ -71,6 +71,12 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     "2 Alerts assists medium s: assistId:9###assistDetails:Player1 needs help with Bob, level 5###bulkDetails:",
   ]);
 
+  // Whoever likes it discreet reads neither names nor what it is about.
+  const [friend] = others;
+  await friend!.cloud.writeDocument("players", (await friend!.cloud.currentUser())!.uid, { discrete: true }, "update");
+  expect(await firebaseFunctions.sendAttackAssistMessage({ ...help, attackAge: "200" })).toBe(1);
+  await vi.waitFor(() => expect(shown[2]).toContain("assistDetails:Level 5 - 200 days old###"));
+
   await new FirestoreHelper().deleteUserProfile();
   expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(-2);
   for (const one of [own, ...others]) await one.end();
