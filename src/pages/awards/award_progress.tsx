@@ -1,4 +1,4 @@
-import { mdiInfinity, mdiInformationOutline } from "@mdi/js";
+import { mdiAlphaOCircleOutline, mdiInfinity, mdiInformationOutline } from "@mdi/js";
 import type { Award } from "../../models/awards/award.ts";
 import { dayOf } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -9,6 +9,19 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
 export const tell = (text: string) => showToast({ text, seconds: 6 });
+
+/** Whose figures these are: what the player does here they do there. */
+export const OvikMark = () => (
+  <IconButton
+    path={mdiAlphaOCircleOutline}
+    label="About Ovik"
+    onTap={() =>
+      tell(
+        "This section is part of Ovik's mobile interface, all details information and actions are directly linked to your Ovik account.",
+      )
+    }
+  />
+);
 
 function Deadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
   if (daysLeft === null) return null;

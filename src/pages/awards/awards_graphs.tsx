@@ -4,6 +4,7 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useR
 import { grouped } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { OvikMark } from "./award_progress.tsx";
 import type { GraphEntry } from "./awards_state.ts";
 
 const colors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
@@ -87,6 +88,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
   return (
     <PageFrame
       title="Awards graph"
+      actions={<OvikMark />}
       scrolls={false}
       fixed={
         <p className="aw-named">

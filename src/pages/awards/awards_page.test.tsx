@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { awardFromJson } from "../../models/awards/award.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
@@ -37,6 +38,20 @@ test("the next player sees nobody else's awards, and is asked before their own k
   await screen.findByRole("button", { name: "Show my awards" });
   expect(screen.queryByText("AWARDS LIST")).toBeNull();
   expect(list.mock.calls).toEqual([[app.game.key]]);
+});
+
+test("a player whom the site doesn't know any more learns what to do, in place of older figures", async () => {
+  const list = vi.spyOn(app.awards, "list");
+  await signIn(app.game.key);
+  act(() => the("DrawerPageState").openSection("awards"));
+  render(<AwardsPage />);
+  fireEvent.click(await screen.findByRole("button", { name: "Show my awards" }));
+  await screen.findByText("AWARDS LIST");
+  list.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
+  act(() => the("DrawerPageState").openSection("settings"));
+  act(() => the("DrawerPageState").openSection("awards"));
+  fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
+  await screen.findByText("AWARDS LIST");
 });
 
 test("a pinned award has two buttons, but its pin is taken off once", async () => {

@@ -40,7 +40,7 @@ import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
 import { AwardCard } from "./award_card.tsx";
-import { AwardProgress, tell } from "./award_progress.tsx";
+import { AwardProgress, OvikMark, tell } from "./award_progress.tsx";
 import { AwardsState } from "./awards_state.ts";
 import { PinButton } from "./pin_button.tsx";
 
@@ -80,12 +80,19 @@ const Awards = observer(() => {
     analytics.screen("awards");
     unawaited(state.open(), "awards");
   }, [isSeen, state]);
-  const { isLoaded, fault, isAllowed } = state;
+  const { fault, isAllowed } = state;
+  // Whom the site has begun to refuse learns what to do there: older figures would hide it.
+  const isLoaded = state.isLoaded && fault !== "user";
   return (
     <PageFrame
       title="Awards"
       scrollRef={setScroller}
-      actions={isLoaded && <Actions state={state} />}
+      actions={
+        <>
+          <OvikMark />
+          {isLoaded && <Actions state={state} />}
+        </>
+      }
       fixed={isLoaded && fault && <Stale text="Ovik doesn't answer: the figures may be older." />}
       foot={isLoaded && <Filter state={state} />}
     >

@@ -4,12 +4,13 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { enabledKinds, type StakeoutKind, stakeoutKinds } from "../../providers/stakeouts/stakeout_kinds.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
+import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { OpeningCard } from "../../widgets/common/opening_card.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
@@ -45,14 +46,14 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         head={
           <div className="k-grow">
             <CardRow place="first">
-              <button
-                type="button"
-                className="k-tap pc-name"
-                onClick={() => openLink(gameUrl(`profiles.php?XID=${stakeout.id}`))}
+              <LinkButton
+                path={`profiles.php?XID=${stakeout.id}`}
+                className="pc-name"
+                launch={({ url }) => openLink(url)}
               >
                 <Icon path={mdiCctv} label="Profile of" />
                 <span className="k-cut">{name}</span>
-              </button>
+              </LinkButton>
               <span className="pc-end">
                 {isRecent ? (
                   <>
