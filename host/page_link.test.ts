@@ -18,11 +18,12 @@ let url: string;
 let lines: HostSocket[];
 let pages: PageLink[];
 
-function startHost(services: Partial<HostServices> = {}) {
+function startHost(services: Partial<HostServices> = {}, beforePage?: () => Promise<unknown>) {
   host = new HostPageLink({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
     onTimeZone: () => undefined,
+    beforePage,
   });
   lines = [];
   isUp = true;
@@ -278,7 +279,9 @@ test("settings that a stopped host never confirmed reach the next one before the
 });
 
 test("what the player was writing when the host was started anew is still stored, also after one more restart", async () => {
-  startHost();
+  // Would change the settings under a page that has read them.
+  const beforePage = vi.fn(async () => undefined);
+  startHost({}, beforePage);
   const page = newPage();
   const { settings, webViews, on } = await page.connect();
   const heard: unknown[] = [];
@@ -288,11 +291,12 @@ test("what the player was writing when the host was started anew is still stored
   for (const note of ["first", "second"]) {
     stopHost();
     await reaches(page, "lost");
-    startHost();
+    startHost({}, beforePage);
     await reaches(page, "restarted");
     await settings.put("note", note);
     expect(await platform.settings.get("note")).toBe(note);
   }
+  expect(beforePage).toHaveBeenCalledOnce();
   host.emit("reachability", false);
   await expect.poll(() => heard.at(-1)).toBe(false);
   // Those it knows ended with the first host.

@@ -214,7 +214,8 @@ export class HostPageLink {
         heardAt: 0,
         usedAt: Number.POSITIVE_INFINITY,
         isClosed: false,
-        ready: this._prepare(),
+        // One that lived through the host's restart would store its old settings over those of a backup. It loads anew.
+        ready: hello.begins ? this._prepare() : Promise.resolve(),
         results: new Map(),
         told: new Map(),
         toldCount: 0,

@@ -330,6 +330,7 @@ export class PageLink {
         timeZone,
         page: this._page,
         takeOver: this.state.value === "taking",
+        begins: !this._welcome,
         // A line that died unseen is found out within that time.
         opened: Date.now() - this._openedAt < silenceMs,
         waiting,

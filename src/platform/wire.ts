@@ -10,6 +10,8 @@ export interface Hello {
   tab: string;
   /** The player said: use it here. */
   takeOver: boolean;
+  /** It has read nothing yet, unlike one that connects again: its settings may still change under it. */
+  begins: boolean;
   /** The player has just opened this page or come back to it, unlike one that loads or connects again by itself. */
   opened: boolean;
   timeZone: string;

@@ -19,9 +19,12 @@ const outcomes = {
 };
 export type ImportOutcome = keyof typeof outcomes;
 
+const tell = (outcome: ImportOutcome) => void showToast({ ...outcomes[outcome], about: "backup" });
+export const tellFailedImport = () => tell("failed");
+
 /** Tells the player, once, how the import went. True: their settings are those of the file. */
 export async function tellImport(): Promise<boolean> {
   const outcome = (await platform().keyValue.take(outcomeKey)) as ImportOutcome | undefined;
-  if (outcome) showToast(outcomes[outcome]);
+  if (outcome) tell(outcome);
   return outcome !== undefined && outcome !== "failed";
 }

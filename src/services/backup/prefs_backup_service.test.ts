@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { prefs } from "../prefs.ts";
-import { tellImport } from "./import_outcome.ts";
+import { outcomeKey, tellImport } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
 let device: TestPlatform;
@@ -87,6 +87,17 @@ test("wherever the host dies on the way, its next start has the old settings or 
   expect(states).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
   await PrefsBackupService.importIfScheduled(device);
   expect(await now()).toEqual(after);
+  expect(await tellImport()).toBe(true);
+});
+
+test("a host that dies while it is given the file keeps nothing of it, and the player hears that it wasn't restored", async () => {
+  await scheduled(file, "SecretKey");
+  await device.keyValue.remove("kuvo_shouldRestoreBackup");
+  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  expect(await now()).toEqual(before);
+  expect(await device.keyValue.get("kuvo_pendingBackupKey")).toBeUndefined();
+  expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
+  expect(await device.keyValue.get(outcomeKey)).toBe("failed");
 });
 
 test("what can't be read changes nothing, and is not tried again", async () => {

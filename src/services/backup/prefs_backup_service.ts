@@ -1,5 +1,6 @@
 import { type HostServices, platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
+import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { mirroredKeys } from "../prefs.ts";
@@ -43,10 +44,12 @@ export const PrefsBackupService = {
    */
   async importIfScheduled(stores: Stores): Promise<boolean> {
     const { keyValue } = stores;
-    if ((await keyValue.get("kuvo_shouldRestoreBackup")) !== true) return false;
+    const isScheduled = (await keyValue.get("kuvo_shouldRestoreBackup")) === true;
+    const text = await keyValue.get("kuvo_pendingBackupData");
+    if (!isScheduled && text === undefined) return false;
     let outcome: ImportOutcome = "failed";
     try {
-      const text = await keyValue.get("kuvo_pendingBackupData");
+      if (!isScheduled) throw new Error("The file was cut short on its way here");
       const key = await keyValue.get("kuvo_pendingBackupKey");
       if (typeof text !== "string" || typeof key !== "string") throw new Error("The file is gone");
       const content = readBackup(text, key);
@@ -55,14 +58,17 @@ export const PrefsBackupService = {
     } catch (error) {
       note(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }
-    await keyValue.set(outcomeKey, outcome);
+    // What is left of an import that had come to its end says nothing new of it.
+    if (isScheduled || (await keyValue.get(outcomeKey)) === undefined) await keyValue.set(outcomeKey, outcome);
     await keyValue.set("kuvo_shouldRestoreBackup", false);
-    await keyValue.remove("kuvo_pendingBackupData");
     await keyValue.remove("kuvo_pendingBackupKey");
+    await keyValue.remove("kuvo_pendingBackupData");
     return outcome !== "failed";
   },
 };
 
+/** The page waits meanwhile. */
+const mostLeavingMs = 5000;
 const playerKey = "kuvo_alternativeKeysPlayer";
 
 async function restore({ settings: taken }: BackupContent, { settings: database, keyValue, cloud, push }: Stores) {
@@ -72,7 +78,10 @@ async function restore({ settings: taken }: BackupContent, { settings: database,
     unawaited(push.deleteToken(), "push address");
     const user = await cloud.currentUser().catch(() => null);
     if (user) unawaited(cloud.deleteDocument("players", user.uid), "alert document");
-    unawaited(cloud.signOut(), "cloud user");
+    // Cut short before that is done, the import begins again, and still knows whose place it was.
+    await inTime(cloud.signOut(), mostLeavingMs, new Error("The cloud is slow")).catch((error) =>
+      note(`cloud user: ${errorText(error)}`),
+    );
   }
   await database.putAll([...taken]);
   // The page makes the copies for background work anew.

@@ -9,6 +9,7 @@ import {
   mostFileBytes,
   readBackup,
 } from "../../services/backup/backup_format.ts";
+import { tellFailedImport } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
 import { loadAnew } from "../../services/load_anew.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -104,7 +105,13 @@ export function openBackup(text: string, key: string, fault: string): OpenedBack
 
 /** The file is taken in while the page loads anew. What this one still wants to store would belong to the old settings. */
 export async function restoreBackup(text: string, key: string) {
-  await PrefsBackupService.scheduleImport(text, key);
+  try {
+    await PrefsBackupService.scheduleImport(text, key);
+  } catch (error) {
+    // The host ended meanwhile, so this page loads anew by itself.
+    tellFailedImport();
+    throw error;
+  }
   find("PageLink")?.close();
   loadAnew();
 }
