@@ -103,6 +103,14 @@ test.each([
   expect(keys(page)).toBe("mex-5 mex-8 jap-5");
 });
 
+test("who flies to a country that they else leave out sees what it sells", async () => {
+  the("ForeignStockChoices").showCountry("JAPAN", false);
+  const page = await open({ own: playerWho(flying) });
+  expect(keys(page)).toBe("jap-5");
+  page.dismissDestination();
+  expect(keys(page)).toBe("mex-5 mex-8");
+});
+
 test("a game that doesn't answer is asked once more, and not at all for who has left", async () => {
   catalogue = new ApiError();
   const own = playerWho({});

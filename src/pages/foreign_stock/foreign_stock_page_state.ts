@@ -211,10 +211,8 @@ export class ForeignStockPageState {
   /** Those that the player wants to see, in their order. */
   get visible(): readonly PricedStock[] {
     const choices = the("ForeignStockChoices");
-    const { destination } = this;
-    return this.stocks
-      .filter((stock) => choices.shows(stock) && (!destination || stock.country === destination.country))
-      .sort(this._orders[choices.sort]);
+    const destination = this.destination?.country;
+    return this.stocks.filter((stock) => choices.shows(stock, destination)).sort(this._orders[choices.sort]);
   }
 
   private get _orders(): Record<StockSortType, Order> {

@@ -85,12 +85,11 @@ export class StockChoices {
     );
   }
 
-  shows({ id, countryCode, country, itemType }: SeenStock & { itemType: ItemType }): boolean {
-    return !(
-      this.countriesOff.includes(country) ||
-      this.kindsOff.includes(kindOf(itemType)) ||
-      this.isHidden({ id, countryCode })
-    );
+  /** With a destination only that country's, also where the player else leaves it out. */
+  shows(stock: SeenStock & { itemType: ItemType }, destination?: CountryName): boolean {
+    const { country, itemType } = stock;
+    const isInCountry = destination ? country === destination : !this.countriesOff.includes(country);
+    return isInCountry && !this.kindsOff.includes(kindOf(itemType)) && !this.isHidden(stock);
   }
   /** By the player's own hand, whatever the filters say. */
   isHidden(stock: Pick<SeenStock, "id" | "countryCode">): boolean {
