@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { isOn } from "../../utils/is_on.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { SendbirdController } from "./sendbird_controller.ts";
 
 declare module "../../config/registry.ts" {
@@ -13,7 +14,10 @@ declare module "../../config/registry.ts" {
 export const chat: Feature = {
   controllers: { SendbirdController: () => new SendbirdController() },
   async started() {
-    if (the("UserController").playerId !== 0) await the("SendbirdController").register();
+    const controller = the("SendbirdController");
+    if (the("UserController").playerId !== 0) await controller.register();
+    // A browser may get its address only once it may show notifications.
+    find("DeviceNotices")?.state.listen(() => unawaited(controller.resumed, "chat"));
   },
   resumed: () => the("SendbirdController").resumed(),
   configured(values) {

@@ -233,3 +233,15 @@ test("a session lasts seven days, serves its player only, and stays with the cha
   await the("UserController").removeKey();
   expect([await kept(), await shown()]).toEqual([null, []]);
 });
+
+test("messages go on where the player has got a new cloud user, and with it another address", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  const former = await app.push.token();
+  await app.cloud.signOut();
+  await the("AuthRecovery").resumed();
+  await vi.waitFor(async () => expect(await app.push.token()).not.toBe(former));
+  await vi.waitFor(async () => {
+    await says("OdetteMarsh", "still there?");
+    expect(await texts()).toContain("OdetteMarsh (faction): still there?");
+  });
+});

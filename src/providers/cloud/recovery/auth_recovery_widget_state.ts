@@ -37,7 +37,7 @@ const notSignedIn =
  */
 async function renewAddress() {
   await platform().push.deleteToken();
-  await find("DrawerPageState")?.tellCloud();
+  await Promise.all([find("DrawerPageState")?.tellCloud(), find("SendbirdController")?.register()]);
 }
 
 /**
