@@ -127,6 +127,16 @@ test("a switch that arrives while this device's copy shows brings what the cloud
   expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
+test("a page that stays open all day doesn't undo what another device has added to a list since", async () => {
+  clock.stopAt(1000);
+  await hold({ stockMarketShares: ["AAA-G-10"] });
+  await alerts.refresh();
+  await hold({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
+  clock.step(3_600_000);
+  await alerts.addStockMarketShare("CCC", "CCC-G-30");
+  expect(await stored()).toMatchObject({ stockMarketShares: ["AAA-G-10", "BBB-G-20", "CCC-G-30"] });
+});
+
 test("a choice that waits for the cloud's list isn't written over a later one", async () => {
   await hold({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
   const read = device.cloud.readDocument;

@@ -16,6 +16,9 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 const players = "players";
 
+/** Since then another device of the player may have changed the document. */
+const freshMs = 10_000;
+
 /** What this device keeps of the document. */
 const copies = [
   "_local_user_model_snapshot",
@@ -114,6 +117,7 @@ export class FirestoreHelper {
   isRead = false;
   /** Why the last reading failed. */
   fault: "off" | "away" | null = null;
+  private _readAt = 0;
   private _known: FirebaseUserModel | null = null;
   /** On their way, in the order of the taps: the host keeps it. */
   private _changes: readonly Change[] = [];
@@ -125,9 +129,10 @@ export class FirestoreHelper {
   private _session = {};
 
   constructor() {
-    makeAutoObservable<this, "_known" | "_changes" | "_uid" | "_making" | "_reading" | "_session">(
+    makeAutoObservable<this, "_readAt" | "_known" | "_changes" | "_uid" | "_making" | "_reading" | "_session">(
       this,
       {
+        _readAt: false,
         _known: observableRef,
         _changes: observableRef,
         _uid: false,
@@ -205,6 +210,7 @@ export class FirestoreHelper {
     if (session !== this._session) return found;
     runInAction(() => {
       this._known = user;
+      this._readAt = clock.now();
       this.isRead = true;
       this.fault = null;
     });
@@ -312,7 +318,8 @@ export class FirestoreHelper {
 
   /** For what is written whole: made from this device's copy, it would undo what the player chose on another one. */
   private _changeWhole(fields: Change["fields"], how: Change["how"] = "update") {
-    if (!this.isRead && !this._reading) {
+    const isFresh = this.isRead && clock.since(this._readAt) < freshMs;
+    if (!isFresh && !this._reading) {
       const reading = this._read().finally(() => {
         if (this._reading === reading) this._reading = undefined;
       });
