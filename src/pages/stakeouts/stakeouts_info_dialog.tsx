@@ -15,15 +15,20 @@ const label = "Max alert delay (minutes)";
 /** What stakeouts do, and how old their news may be. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const { field } = useLimitField(settings.stakeoutsFetchDelayLimit, delay, (minutes) => {
+  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, delay, (minutes) => {
     settings.stakeoutsFetchDelayLimit = minutes;
   });
+  // "Back" takes the dialog away before its field hears that the player has left it.
+  const close = () => {
+    submit();
+    onClose();
+  };
   return (
     <KuvoDialog
       title="Stakeouts...?"
       dismissible={false}
-      onClose={onClose}
-      actions={<Button onClick={onClose}>Sounds good!</Button>}
+      onClose={close}
+      actions={<Button onClick={close}>Sounds good!</Button>}
     >
       <div className="st-info">
         <b>GENERAL</b>

@@ -1,0 +1,27 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+});
+
+test.each([
+  ["77", 77],
+  ["3000", 60],
+])('a delay of %s that was typed before the dialog was left by "back" counts as %i', (typed, minutes) => {
+  const onClose = vi.fn();
+  render(<StakeoutsInfoDialog onClose={onClose} />);
+  const field = screen.getByRole("textbox");
+  fireEvent.change(field, { target: { value: typed } });
+  fireEvent.keyDown(field, { key: "Escape" });
+  expect(onClose).toHaveBeenCalledOnce();
+  expect(the("SettingsProvider").stakeoutsFetchDelayLimit).toBe(minutes);
+});
