@@ -54,6 +54,8 @@ test("sizes, times and names of files read as a developer expects", () => {
   expect(phasesOf({ requestStart: 5, responseStart: 9, connectStart: 4, connectEnd: 3 }).map(([, ms]) => ms)).toEqual([
     0, 0, 0, 4, 0,
   ]);
+  const fromAnotherSite = { requestStart: 0, responseStart: 0, responseEnd: 4200 };
+  expect(phasesOf(fromAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
   expect([stepsTo(700), stepsTo(2.5), stepsTo(0.3)]).toEqual([[200, 400, 600], [1, 2], []]);
 });
 

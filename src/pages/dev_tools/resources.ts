@@ -69,7 +69,8 @@ export function formatBytes(bytes: number): string {
   return `${(bytes / 1024 ** unit).toFixed(2)} ${units[unit]}`;
 }
 
-const between = (start?: number | null, end?: number | null) => Math.max(0, (end ?? Number.NaN) - (start ?? 0) || 0);
+/** Of files from other sites a page mostly knows only the end: the moments before it are 0. */
+const between = (start?: number | null, end?: number | null) => (start && end ? Math.max(0, end - start) : 0);
 
 /** Where the time went. */
 export const phasesOf = (one: Resource): [label: string, ms: number][] => [
