@@ -2,12 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { forgetAlertsOfOthers } from "../../services/alerts_of_others.ts";
 import { channelOf } from "../../services/notification_channels.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { hearToasts } from "../../utils/testing.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import { forgetAlertsOfOthers, Reminders } from "./reminders.ts";
+import { Reminders } from "./reminders.ts";
 
 const minute = 60_000;
 let platform: TestPlatform;

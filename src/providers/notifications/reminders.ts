@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { Alarm, Channel, Notification, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
+import type { Alarm, Channel, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
@@ -291,15 +291,4 @@ const noAnswer = "your computer doesn't answer";
 function reasonOf(error: unknown): string {
   if (isFailure(error, "gone")) return "the app was started anew meanwhile. Please try again";
   return isFailure(error, "timeout") ? noAnswer : errorText(error);
-}
-
-/** Another player has signed in: what a former one was told, or still waits for, is none of theirs. */
-export async function forgetAlertsOfOthers(player: number) {
-  const { notifications, alarms } = platform();
-  const isOthers = ({ reminder }: Notification | Alarm) => reminder?.player !== player;
-  const told = [...(await notifications.pending()), ...(await notifications.shown())].filter(isOthers);
-  await Promise.all([
-    ...told.map(({ purpose, id }) => notifications.cancel(purpose, id)),
-    ...(await alarms.pending()).filter(isOthers).map(({ id }) => alarms.cancel(id)),
-  ]);
 }

@@ -69,12 +69,7 @@ test("wherever the host dies on the way, its next start has the old settings or 
           return (...given: unknown[]) => (left-- > 0 ? method.apply(target, given) : new Promise(() => undefined));
         },
       });
-    return {
-      cloud: device.cloud,
-      push: device.push,
-      settings: mortal(device.settings),
-      keyValue: mortal(device.keyValue),
-    };
+    return { ...device, settings: mortal(device.settings), keyValue: mortal(device.keyValue) };
   };
   const states = [];
   for (let writes = 0; writes < 6; writes++) {
@@ -108,7 +103,7 @@ test("what can't be read changes nothing, and is not tried again", async () => {
   expect(await now()).toEqual(before);
 });
 
-test("another player's own file takes with it what was told about the last one, and their place in the cloud", async () => {
+test("another player's own file takes with it what was told about the last one, and all that went on for them", async () => {
   await scheduled("");
   await device.settings.putAll([
     ["kuvo_alternativeKeysPlayer", 1],
@@ -124,11 +119,17 @@ test("another player's own file takes with it what was told about the last one, 
   vi.spyOn(device.cloud, "currentUser").mockResolvedValue({ uid: "second" });
   const deletes = vi.spyOn(device.cloud, "deleteDocument").mockResolvedValue();
   const leaves = vi.spyOn(device.cloud, "signOut").mockResolvedValue();
+  const logsOut = vi.spyOn(device.webViews, "endSession").mockResolvedValue();
+  const reminder = { purpose: "energy", subject: 1, due: 1, player: 2 };
+  const at = Date.now() + 60_000;
+  await device.alarms.set({ id: "a", kind: "alarm", at, message: "Full", vibrate: false, silent: true, reminder });
   for (let time = 0; time < 2; time++) {
     await PrefsBackupService.scheduleImport(backup, "key");
     await PrefsBackupService.importIfScheduled(device);
   }
   expect(leaves).toHaveBeenCalledOnce();
+  expect(logsOut).toHaveBeenCalledOnce();
+  expect(await device.alarms.pending()).toEqual([]);
   expect(deletes.mock.calls).toEqual([["players", "second"]]);
   expect(await now()).toMatchObject({
     kuvo_alternativeKeysPlayer: 1,

@@ -3,6 +3,7 @@ import { clock } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { forgetAlertsOfOthers } from "../alerts_of_others.ts";
 import { mirroredKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
 import {
@@ -15,8 +16,6 @@ import {
 import { type ImportOutcome, outcomeKey } from "./import_outcome.ts";
 
 const note = (text: string) => log(text, "Backup");
-
-type Stores = Pick<HostServices, "settings" | "keyValue" | "cloud" | "push">;
 
 /** All settings as a file, and back from it. */
 export const PrefsBackupService = {
@@ -42,8 +41,8 @@ export const PrefsBackupService = {
    * Runs in the host. All settings of the file are stored or none; cut short before it has forgotten the file, it begins
    * again with the next page and comes to the same.
    */
-  async importIfScheduled(stores: Stores): Promise<boolean> {
-    const { keyValue } = stores;
+  async importIfScheduled(host: HostServices): Promise<boolean> {
+    const { keyValue } = host;
     const isScheduled = (await keyValue.get("kuvo_shouldRestoreBackup")) === true;
     const text = await keyValue.get("kuvo_pendingBackupData");
     if (!isScheduled && text === undefined) return false;
@@ -53,7 +52,7 @@ export const PrefsBackupService = {
       const key = await keyValue.get("kuvo_pendingBackupKey");
       if (typeof text !== "string" || typeof key !== "string") throw new Error("The file is gone");
       const content = readBackup(text, key);
-      await restore(content, stores);
+      await restore(content, host);
       outcome = hasOthersScripts(content) ? "restored with others' scripts" : "restored";
     } catch (error) {
       note(`ERROR: Failed to restore backup: ${errorText(error)}`);
@@ -68,21 +67,40 @@ export const PrefsBackupService = {
 };
 
 /** The page waits meanwhile. */
-const mostLeavingMs = 5000;
+const mostPartingMs = 5000;
 const playerKey = "kuvo_alternativeKeysPlayer";
 
-async function restore({ settings: taken }: BackupContent, { settings: database, keyValue, cloud, push }: Stores) {
+/** Nothing goes on for whoever had the app before: neither in the cloud, nor on the game's website, nor in alerts. */
+async function partFromLast(player: number, host: HostServices) {
+  const { cloud, push, webViews, liveUpdates } = host;
+  const tried = (work: Promise<unknown>, what: string) =>
+    work.catch((error) => note(`The last player's ${what}: ${errorText(error)}`));
+  // The alert server would go on taking this device for theirs, and asking the game with their key.
+  unawaited(push.deleteToken(), "push address");
+  const user = await cloud.currentUser().catch(() => null);
+  if (user) unawaited(cloud.deleteDocument("players", user.uid), "alert document");
+  const closeTabs = async () => {
+    await webViews.endSession();
+    for (const view of await webViews.list()) await webViews.dispose(view);
+  };
+  const all = Promise.all([
+    tried(cloud.signOut(), "cloud user"),
+    tried(closeTabs(), "browser"),
+    tried(host.gameLogin.forget(player), "login"),
+    tried(host.awards.signOut(), "awards"),
+    tried(liveUpdates.end("travel"), "flight"),
+    tried(liveUpdates.end("racing"), "race"),
+    tried(forgetAlertsOfOthers(player), "alerts"),
+  ]);
+  await tried(inTime(all, mostPartingMs, new Error("It takes too long")), "things");
+}
+
+async function restore({ settings: taken }: BackupContent, host: HostServices) {
+  const { settings: database, keyValue } = host;
   const last = await database.get(playerKey);
-  if (last && taken.has(playerKey) && taken.get(playerKey) !== last) {
-    // The alert server would go on taking this device for the last player's, and asking the game with their key.
-    unawaited(push.deleteToken(), "push address");
-    const user = await cloud.currentUser().catch(() => null);
-    if (user) unawaited(cloud.deleteDocument("players", user.uid), "alert document");
-    // Cut short before that is done, the import begins again, and still knows whose place it was.
-    await inTime(cloud.signOut(), mostLeavingMs, new Error("The cloud is slow")).catch((error) =>
-      note(`cloud user: ${errorText(error)}`),
-    );
-  }
+  const next = taken.get(playerKey);
+  // Before the settings: cut short, the import begins again and still knows whose place it was.
+  if (last && typeof next === "number" && next !== last) await partFromLast(next, host);
   await database.putAll([...taken]);
   // The page makes the copies for background work anew.
   for (const key of mirroredKeys) if (taken.has(key)) await keyValue.remove(key);

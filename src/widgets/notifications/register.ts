@@ -2,9 +2,9 @@ import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
-import { forgetAlertsOfOthers } from "../../providers/notifications/reminders.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
 import { StockAlerts } from "../../providers/notifications/stock_alerts.ts";
+import { forgetAlertsOfOthers } from "../../services/alerts_of_others.ts";
 import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
