@@ -50,9 +50,11 @@ test.each([
   expect(user).toMatchObject({ retalsNotification: isOn, retalsNotificationHost: isHost });
   expect(said.map((text) => toasts.some((start) => text.startsWith(start)))).toEqual(toasts.map(() => true));
 
-  // Whoever couldn't be told tries again; and another player's key may have other rights.
+  // Whoever couldn't be told tries again, who gets the rights later shares them, and another player's key may have others.
   ask.mockResolvedValue(FactionAttacksModel.empty());
   if (access === "unverifiable") expect(await state.turnRetaliation(true)).toBe(true);
+  await state.open();
+  expect(the("FirestoreHelper").user).toMatchObject({ retalsNotification: true, retalsNotificationHost: true });
   the("UserController").setUserDetails({ ...profile, userApiKey: "KuvoLocalPlayer2" });
   expect(state.access).toBe("checking");
 });

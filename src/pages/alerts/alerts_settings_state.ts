@@ -41,6 +41,15 @@ export class AlertsSettingsState {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const checked = this.access === "granted" ? undefined : this.checkAccess();
     await Promise.all([the("FirestoreHelper").refresh(recoverUser()), checked, this._findToken()]);
+    await this._shareNewRights();
+  }
+
+  /** Switched on before the player's key could read the attacks, it would go on waiting for somebody else's. */
+  private async _shareNewRights() {
+    const alerts = the("FirestoreHelper");
+    const { user, fault } = alerts;
+    const isNew = this.access === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
+    if (isNew && !fault) await alerts.toggleRetaliationNotification(true);
   }
 
   private async _findToken() {
