@@ -133,6 +133,12 @@ test("an open card learns of its past; a name that would lead elsewhere in the c
   for (const key of ["mex-5", "mex-8"]) page.toggle(key);
   await vi.waitFor(() => expect(page.pastOf("mex-5")).toMatchObject({ average: 60 }));
   expect([page.pastOf("mex-8"), read.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
+
+  // It stays while the cloud is away.
+  read.mockRejectedValue(new Error("away"));
+  await page.load();
+  await new Promise(setImmediate);
+  expect([page.pastOf("mex-5"), read.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
 });
 
 const inJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;

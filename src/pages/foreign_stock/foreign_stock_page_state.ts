@@ -251,7 +251,8 @@ export class ForeignStockPageState {
     const stock = this.stocks.find((one) => one.key === key);
     const set = (past: Past) =>
       runInAction(() => {
-        this._pasts = new Map(this._pasts).set(key, past);
+        // What was known before a refresh is still true.
+        if (past !== "failed" || !this._pasts.has(key)) this._pasts = new Map(this._pasts).set(key, past);
       });
     if (stock) unawaited(async () => set(await readPast(stock)), "stock history");
   }
