@@ -41,11 +41,13 @@ test.each<[string, PlayerStatusColor, object, string | undefined]>([
   expect(travelUpdate(status(color, profile), null)?.title).toBe(title);
 });
 
-test("a flight that goes on stays as it is until the game moves its landing", () => {
+test("a flight that goes on stays as it is until the game moves its landing or the player reads clocks otherwise", () => {
   const shown = travelUpdate(status("travel", flight("Japan", 60)), null);
   expect(shown).toMatchObject({ subject: "JAPAN", afterwards: { title: "Arrived in Japan" } });
   expect(travelUpdate(status("travel", flight("Japan", 60)), shown)).toBe(shown);
   expect(travelUpdate(status("travel", flight("Japan", 70)), shown)).toMatchObject({ to: (now + 70) * 1000 });
+  the("SettingsProvider").changeTimeZone("zendraTime");
+  expect(travelUpdate(status("travel", flight("Japan", 60)), shown)?.body).toContain("ZCT");
   // At home the game says at once that the player is okay; the host still tells of the landing.
   clock.step(60_000);
   expect(travelUpdate(status("ok", flight("Japan", 60)), shown)).toBe(shown);

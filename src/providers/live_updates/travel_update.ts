@@ -70,5 +70,5 @@ export function travelUpdate(status: StatusObservable, shown: LiveUpdate | null)
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
   const abroad = isHomeward ? flownFrom(state?.description ?? "") : destination;
   const next = updateOf({ direction, destination, abroad, departed, timestamp });
-  return isThis && shown.title === next.title ? shown : next;
+  return isThis && shown.title === next.title && shown.body === next.body ? shown : next;
 }
