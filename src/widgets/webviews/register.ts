@@ -36,7 +36,7 @@ declare module "../../config/pages.ts" {
     /**
      * One page of the web over the app, apart from the browser's tabs: with a title, or with buttons to go back and
      * forward in it. Only its own "Close" ends it. `untilSuccess`: the page's word of success does, too, and is what it
-     * closes with.
+     * closes with; whoever strays from such a page finds the way back by the buttons.
      */
     WebPageDialog: { url: string; title?: string; untilSuccess?: boolean };
     /** The browser's whole screen. */

@@ -18,6 +18,7 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
   const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
   const { controller, problem, progress } = page;
+  const hasArrows = !title || untilSuccess;
   return (
     <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: paper } }}>
       {title && <h2 className="k-cut">{title}</h2>}
@@ -32,11 +33,11 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
         )}
       </div>
       <p>
-        {!title && <IconButton path={mdiArrowLeft} label="Back in the page" onTap={page.back} />}
+        {hasArrows && <IconButton path={mdiArrowLeft} label="Back in the page" onTap={page.back} />}
         <button type="button" className="k-tap k-grow" onClick={() => close()}>
           CLOSE
         </button>
-        {!title && <IconButton path={mdiArrowRight} label="Forward in the page" onTap={page.forward} />}
+        {hasArrows && <IconButton path={mdiArrowRight} label="Forward in the page" onTap={page.forward} />}
       </p>
     </Dialog>
   );
