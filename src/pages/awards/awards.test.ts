@@ -38,6 +38,14 @@ test("the key leaves for the site only once the player has agreed", async () => 
   expect([again.shown, again.isFiltering]).toEqual([[], true]);
 });
 
+test("where the site isn't configured the section says so at once, without asking for the key", async () => {
+  await app.end();
+  app = await testApp({ config: (config) => ({ ...config, page: { ...config.page, services: {} } }) });
+  const state = new AwardsState();
+  await state.open();
+  expect(state.fault).toBe("off");
+});
+
 test("a pin is the site's, and one player's session serves no other", async () => {
   const state = new AwardsState();
   await state.allow();

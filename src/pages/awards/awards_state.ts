@@ -4,6 +4,7 @@ import { type Award, awardFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
+import { hasOvik } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import { asList, asObject, type JsonObject, type JsonValue, Real, readJsonObject } from "../../utils/exact_json.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -124,7 +125,8 @@ export class AwardsState {
     ]);
     runInAction(() => {
       this.sort = awardsSortTypes.find((type) => type === sort) ?? "nameAsc";
-      Object.assign(this, { isAllowed, hidden, showsAchieved });
+      // Where there is no such site, there is nothing to agree to.
+      Object.assign(this, { isAllowed: isAllowed || !hasOvik(), hidden, showsAchieved });
     });
   }
 
