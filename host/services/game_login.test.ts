@@ -85,13 +85,16 @@ test("what the game refuses or garbles leaves the login that there is", async ()
   expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
 });
 
-test("a login that is still under way when the player leaves is not kept", async () => {
+test("a login that is still under way reaches a page that is loaded anew, but isn't kept once the player leaves", async () => {
   const { gameLogin } = app;
   await fault({ seconds: 0.3 });
   const login = gameLogin.logIn(mara, email, "kuvo");
   await gameLogin.forget(piet);
   await expect(login).rejects.toMatchObject({ kind: "cancelled" });
   expect(await gameLogin.known(mara)).toBeNull();
+  await fault({ seconds: 0.3 });
+  void gameLogin.logIn(mara, email, "kuvo");
+  expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
 });
 
 test("the account of another site logs in, too", async () => {

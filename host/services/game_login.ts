@@ -40,6 +40,13 @@ export function createGameLogin(context: HostContext): GameLogin {
   const http = createHttp(context);
   /** Counts what was forgotten: a login that was under way then is not kept. */
   let forgotten = 0;
+  /** The page may be loaded anew meanwhile, and the next one has to hear how it ends. */
+  let underWay: Promise<unknown> = Promise.resolve();
+  const logIn = (work: () => Promise<KnownLogin | LoginRefusal>) => {
+    const login = understood(work);
+    underWay = login.catch(() => undefined);
+    return login;
+  };
 
   async function ask(path: string, sent: Record<string, string | number>, contentType = json): Promise<JsonObject> {
     const { status, body } = await http.request({
@@ -97,12 +104,13 @@ export function createGameLogin(context: HostContext): GameLogin {
 
   return {
     async known(playerId) {
+      await underWay;
       const login = await kept(playerId);
       return login && { email: login.email, method: login.method };
     },
 
     logIn: (playerId, email, password) =>
-      understood(async () => {
+      logIn(async () => {
         const since = forgotten;
         const passwordHash = base64(password);
         keepOutOfLogs(passwordHash);
@@ -110,7 +118,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       }),
 
     logInWithGoogle: (playerId) =>
-      understood(async () => {
+      logIn(async () => {
         if (!config.page.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
         const since = forgotten;
         const account = await ask("googleSignIn.php", { player: playerId });
@@ -136,6 +144,7 @@ export function createGameLogin(context: HostContext): GameLogin {
 
     async forget(except) {
       forgotten++;
+      underWay = Promise.resolve();
       if (except !== undefined && (await kept(except))) return;
       await secure.setAll(Object.fromEntries(Object.values(secretKeys).map((key) => [key, null])));
     },

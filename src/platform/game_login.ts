@@ -17,7 +17,7 @@ export interface LoginRefusal {
  * A call rejects where the game gives no proper answer: that refuses nothing, and what is kept stays.
  */
 export interface GameLogin {
-  /** Null: this player has none. */
+  /** Null: this player has none. It waits for a login that is under way. */
   known(playerId: number): Promise<KnownLogin | null>;
   /** The password is used for this one request and kept nowhere. */
   logIn(playerId: number, email: string, password: string): Promise<KnownLogin | LoginRefusal>;

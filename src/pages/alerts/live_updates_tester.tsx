@@ -11,6 +11,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
 
 const directions: readonly (readonly [Direction, string])[] = [
   ["outbound", "Traveling abroad"],
@@ -48,6 +49,9 @@ export function LiveUpdatesTester() {
   return (
     <div className="k-form al-guide">
       <p>Use this tester to confirm Travel and Racing Live Updates are working on this device.</p>
+      <div className="al-device">
+        <DeviceNoticesRow onlyUnlessOn />
+      </div>
       <p className="al-picks">
         {kinds.map(([one, text]) => (
           <button key={one} type="button" className="k-tap" aria-pressed={one === kind} onClick={() => setKind(one)}>
