@@ -34,6 +34,7 @@ export const ofThePlayer = {
   kuvo_naturalNerveOvikTime: 0,
   kuvo_naturalNerveZendraStatsModel: "",
   kuvo_naturalNerveZendraStatsTime: 0,
+  kuvo_newToCloud: false,
   kuvo_OCrimeDisregarded: 0,
   kuvo_OCrimeLastKnown: 0,
   kuvo_ovikSpies: noTexts,

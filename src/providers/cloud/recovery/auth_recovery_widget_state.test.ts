@@ -183,6 +183,17 @@ test("without a way to the cloud the player is told, and the next return to the 
   expect(toasts).toEqual([]);
 });
 
+test("a new player whom the cloud takes only later hears of no lost alerts", async () => {
+  await the("FirestoreHelper").deleteUserProfile();
+  await loseUser();
+  cloud.before = (_, response) => !!response.destroy();
+  await the("AuthRecovery").signIn();
+  cloud.before = undefined;
+  await open();
+  await the("AuthRecovery").resumed();
+  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+});
+
 test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended is told later", async () => {
   await loseUser();
   const answer = Promise.withResolvers<null>();

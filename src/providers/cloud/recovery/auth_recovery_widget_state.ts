@@ -77,7 +77,10 @@ export class AuthRecoveryWidgetState {
   signIn(): Promise<void> {
     return this._run(async (trace) => {
       const user = await this._currentUser(trace);
-      if (!user || (await prefs.getAlertsToRecover())) await this._createAnonymousUserAndRecover(trace, false);
+      const isRecovering = await prefs.getAlertsToRecover();
+      // It stays known if the cloud takes them only later, or the page ends before.
+      if (!user && !isRecovering) await prefs.setNewToCloud(true);
+      if (!user || isRecovering) await this._createAnonymousUserAndRecover(trace);
     });
   }
 
@@ -172,9 +175,7 @@ export class AuthRecoveryWidgetState {
     unawaited(this._countDown(finalRecovery, over.signal), "countdown");
     try {
       const isFound = missing === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
-      // The page may have ended while a new player signed in, who had no alerts to lose.
-      const tells = missing === "user";
-      if (isFound || (await this._createAnonymousUserAndRecover(trace, tells))) return;
+      if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
       // Whoever is in the app by now isn't taken out of it again.
       if (this.view === "waiting") this._show("timedOut");
       else showToast({ text: notSignedIn, color: toastColors.orange, seconds: 10 });
@@ -241,7 +242,7 @@ export class AuthRecoveryWidgetState {
   }
 
   /** False: there is no user. */
-  private async _createAnonymousUserAndRecover(trace: RecoveryTrace, tells = true): Promise<boolean> {
+  private async _createAnonymousUserAndRecover(trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("ANON_CREATION_START");
     this._setCreating(true);
     const { apiKey } = the("UserController");
@@ -266,6 +267,8 @@ export class AuthRecoveryWidgetState {
       the("SettingsProvider").updateLastUsed(0);
       const alerts = await tryRecoverAlerts(user.uid, trace);
       if (isOver()) return true;
+      const tells = !(await prefs.getNewToCloud());
+      await prefs.setNewToCloud(false);
       await prefs.setAlertsToRecover(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
       if (!isRestored && tells && runFlags.justImportedFromLocalBackup) {
