@@ -1,0 +1,30 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { startApp } from "./app.ts";
+import { patience } from "./patience.ts";
+import { toursSeen } from "./player.ts";
+
+test("an alert on the wrong side of a share's price is orange as it is typed; one that was set is there after a reload", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "stockMarket" };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).tap();
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await page.reload();
+  await tap("Details of Foghorn Insurance");
+  await tap("Edit the alerts of Foghorn Insurance");
+
+  const price = page.getByRole("textbox", { name: "Gain alert price in dollars" });
+  const color = () => price.evaluate((field) => getComputedStyle(field).color);
+  await price.fill("9000");
+  const plain = await color();
+  await price.fill("1");
+  await expect.poll(color, { timeout: patience }).not.toBe(plain);
+  await price.fill("9000");
+  await tap("Set");
+  await page.getByText("Saved FOG!").waitFor();
+  await page.reload();
+  await tap("Details of Foghorn Insurance");
+  await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();
+});
