@@ -178,6 +178,29 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   await vi.waitFor(async () => expect(await texts()).toEqual(["TobiasFenn (faction): at 08:00 there"]));
 });
 
+test("taps while the chat service is slow: the last one counts, and the next player's chats stay as they are", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  await chat.updateFactionAndCompanyPreferences();
+  const answer = Promise.withResolvers<void>();
+  const told = vi.spyOn(app.chat, "setChannelPush").mockReturnValue(answer.promise);
+  chat.excludeFactionMessages = true;
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  chat.excludeFactionMessages = false;
+  answer.reject(new Error("away"));
+  await vi.waitFor(() => expect(toasts.at(-1)?.text).toContain("didn't take this"));
+  expect(chat.excludeFactionMessages).toBe(false);
+
+  const held = Promise.withResolvers<void>();
+  told.mockClear().mockReturnValue(held.promise);
+  chat.excludeCompanyMessages = true;
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  chat.excludeFactionMessages = true;
+  await signIn("KuvoLocalPlayer5");
+  held.resolve();
+  await chat.register();
+  expect(told).toHaveBeenCalledOnce();
+});
+
 test("what one player excludes doesn't go with the next one into the faction that they join", async () => {
   await chat.sendBirdNotificationsToggle(true);
   chat.excludeFactionMessages = true;

@@ -37,6 +37,8 @@ export class SendbirdController {
   doNotDisturbStart = "00:00";
   doNotDisturbEnd = "00:00";
   private _excluded: Record<Kind, boolean> = { Faction: false, Company: false, Elimination: false };
+  /** As the chat service has them: what it doesn't take goes back to that. */
+  private _served = this._excluded;
   private _canPush = true;
   /** What the player changes counts more than what was asked before. */
   private readonly _changes: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
@@ -50,10 +52,14 @@ export class SendbirdController {
   private _takeBack: () => void = () => undefined;
 
   constructor() {
-    makeAutoObservable<this, "_excluded" | "_changes" | "_initialised" | "_unknown" | "_token" | "_last" | "_takeBack">(
+    makeAutoObservable<
+      this,
+      "_excluded" | "_served" | "_changes" | "_initialised" | "_unknown" | "_token" | "_last" | "_takeBack"
+    >(
       this,
       {
         _excluded: observableRef,
+        _served: false,
         _changes: false,
         _initialised: false,
         _unknown: false,
@@ -83,6 +89,7 @@ export class SendbirdController {
       runInAction(() => {
         this.sendBirdNotificationsEnabled = isOn;
         this._excluded = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
+        this._served = this._excluded;
       });
     })();
     return this._initialised;
@@ -162,6 +169,7 @@ export class SendbirdController {
     await this.init();
     runInAction(() => {
       for (const kind of this._unknown) this._excluded = { ...this._excluded, [kind]: false };
+      this._served = this._excluded;
     });
   }
   async keyRemoved() {
@@ -265,12 +273,15 @@ export class SendbirdController {
     this._unknown.delete(kind);
     this._keepExcluded(kind, exclude);
     const tell = async () => {
+      // A newer choice has its own turn, and another player their own choice.
+      if (change !== this._changes[kind]) return;
       try {
         await this._setPush(kind, exclude);
+        this._served = { ...this._served, [kind]: exclude };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
         if (change !== this._changes[kind]) return;
-        this._keepExcluded(kind, !exclude);
+        this._keepExcluded(kind, this._served[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastColors.red, about });
       }
@@ -314,6 +325,7 @@ export class SendbirdController {
         if (!channel) continue;
         const isOff = (await this._ask((chat) => chat.getChannelPush(channel))) === "off";
         if (change !== this._changes[kind]) continue;
+        this._served = { ...this._served, [kind]: isOff };
         if (isOff !== this._excluded[kind]) this._keepExcluded(kind, isOff);
         this._unknown.delete(kind);
       } catch (error) {
