@@ -42,7 +42,7 @@ test("once logged in the player sees the pages that they open, also when the gam
   // The picture may be of a page that can't be used yet.
   await expect.poll(isWriting, { timeout: patience, interval: 500 }).toBe(1);
   await page.keyboard.type("7");
-  await fingers.tap(await twin.place("main button", captcha));
+  await page.keyboard.press("Enter");
   await page.getByText(`Logged in as ${email}`).waitFor();
   await twin.close();
 
@@ -58,6 +58,8 @@ test("once logged in the player sees the pages that they open, also when the gam
   expect(await steps()).toBe(2);
   const texts = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile() && /documents|host$/.test(file.parentPath))
+    // By now it may be the file that it was written for.
+    .filter(({ name }) => !name.endsWith(".being-written"))
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
   expect(texts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 

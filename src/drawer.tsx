@@ -67,7 +67,7 @@ export const DrawerPage = observer(() => {
   );
   return (
     <>
-      <div style={{ height: "100%", display: "flex" }} inert={the("AuthRecovery").view !== null}>
+      <div style={{ height: "100%", display: "flex", isolation: "isolate" }} inert={the("AuthRecovery").view !== null}>
         {docked && dockOpen && (
           <aside style={{ width, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
             {menu}

@@ -183,16 +183,19 @@ test("without a way to the cloud the player is told, and the next return to the 
   expect(toasts).toEqual([]);
 });
 
-test("a new player whom the cloud takes only later hears of no lost alerts", async () => {
-  await the("FirestoreHelper").deleteUserProfile();
-  await loseUser();
-  cloud.before = (_, response) => !!response.destroy();
-  await the("AuthRecovery").signIn();
-  cloud.before = undefined;
-  await open();
-  await the("AuthRecovery").resumed();
-  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
-});
+test.each(["startAuthRecovery", "resumed"] as const)(
+  "a new player whom the cloud takes only later, at %s, neither waits nor hears of lost alerts",
+  async (then) => {
+    await the("FirestoreHelper").deleteUserProfile();
+    await loseUser();
+    cloud.before = (_, response) => !!response.destroy();
+    await the("AuthRecovery").signIn();
+    cloud.before = undefined;
+    await open();
+    await the("AuthRecovery")[then]();
+    expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+  },
+);
 
 test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended is told later", async () => {
   await loseUser();

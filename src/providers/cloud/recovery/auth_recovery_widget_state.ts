@@ -60,7 +60,10 @@ export class AuthRecoveryWidgetState {
   startAuthRecovery(): Promise<void> {
     return this._run(async (trace) => {
       const missing = await this._whatIsMissing(trace);
-      if (missing) await this._recoverInSight(missing, trace);
+      if (!missing) return;
+      // Whoever has only just entered their key has nothing to wait for.
+      if (await prefs.getNewToCloud()) await this._createAnonymousUserAndRecover(trace);
+      else await this._recoverInSight(missing, trace);
     });
   }
 
