@@ -20,12 +20,15 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   const selectAll = new KeyboardEvent("keydown", { key: "a", ctrlKey: true, bubbles: true, cancelable: true });
   expect(ours.dispatchEvent(selectAll)).toBe(true);
   ours.setSelectionRange(0, 4);
+  ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   expect(sent).toEqual([]);
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   typing.follow({ ...kind, ...place, ...there } satisfies FocusedField);
   expect(sent).toMatchObject([
     { is: "insert", text: "Soup" },
     { is: "caret", start: 0, end: 4 },
+    { key: "Enter", type: "down" },
+    { key: "Enter", type: "up" },
   ]);
 });
 

@@ -46,6 +46,8 @@ export class Typing {
   /** A field was tapped and the page hasn't given it the focus yet: what is typed meanwhile waits here. */
   private _opening = 0;
   private _tapped: Rect | null = null;
+  /** Keys that came after it, such as Enter, and would overtake it. */
+  private _waiting: (() => void)[] = [];
   private readonly _down = new Set<string>();
   /** Whether the player last used a finger: then the keyboard is one on the screen. */
   byTouch = false;
@@ -121,6 +123,7 @@ export class Typing {
     const isWaiting = this._opening !== 0 && this._isTapped(place);
     if (!isWaiting && !(this._field && isSamePlace(this._field, place))) {
       this._adopt("", 0, 0);
+      this._waiting = [];
       this._tapped = place;
       window.clearTimeout(this._opening);
       this._opening = window.setTimeout(() => {
@@ -144,10 +147,12 @@ export class Typing {
     const { value, start, end } = field;
     const caret = { start: start + (selectionStart ?? typed.length), end: start + (selectionEnd ?? typed.length) };
     this._adopt(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
-    if (typed === "") return;
-    this._typedAt = performance.now();
-    this._type({ is: "insert", text: typed });
-    if (caret.start !== start + typed.length) this._type({ is: "caret", ...caret });
+    if (typed !== "") {
+      this._typedAt = performance.now();
+      this._type({ is: "insert", text: typed });
+      if (caret.start !== start + typed.length) this._type({ is: "caret", ...caret });
+    }
+    for (const press of this._waiting.splice(0)) press();
   }
 
   /** The player went to a field of the app. */
@@ -340,6 +345,10 @@ export class Typing {
       }
     }
     event.preventDefault();
+    if (this._opening) {
+      this._waiting.push(() => this._press(key, event.code, event.keyCode));
+      return;
+    }
     this._down.add(event.code);
     this._type({
       is: "key",
