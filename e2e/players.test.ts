@@ -1,4 +1,6 @@
-import { inject, onTestFinished, test } from "vitest";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, inject, onTestFinished, test } from "vitest";
 import { phone, startApp } from "./app.ts";
 import { game } from "./game.ts";
 
@@ -29,6 +31,9 @@ test("a fetch of spies is given up and done again; what the player notes about o
   await page.getByLabel("Insert note").fill("Hits back");
   await button("Save").tap();
   await page.getByLabel("Insert note").waitFor({ state: "detached" });
+  // Right after the tap only the page has it, which would tell the next host if it were still there.
+  const settings = join(app.folder, "documents", "database", "zendra_kuvo_preferences.db");
+  await expect.poll(() => readFileSync(settings, "utf8")).toContain("Hits back");
   await app.kill();
   await app.start();
   await page.goto(app.url);
