@@ -25,13 +25,17 @@ async function signIn(userApiKey: string) {
   act(() => the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true }));
 }
 
-test("the next player sees nobody else's awards, and is asked before their own key leaves for the site", async () => {
-  const list = vi.spyOn(app.awards, "list");
+async function openAwards() {
   await signIn(app.game.key);
   act(() => the("DrawerPageState").openSection("awards"));
   render(<AwardsPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Show my awards" }));
   await screen.findByText("AWARDS LIST");
+}
+
+test("the next player sees nobody else's awards, and is asked before their own key leaves for the site", async () => {
+  const list = vi.spyOn(app.awards, "list");
+  await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
   await signIn("KuvoLocalPlayer2");
   act(() => the("DrawerPageState").openSection("awards"));
@@ -42,11 +46,7 @@ test("the next player sees nobody else's awards, and is asked before their own k
 
 test("a player whom the site doesn't know any more learns what to do, in place of older figures", async () => {
   const list = vi.spyOn(app.awards, "list");
-  await signIn(app.game.key);
-  act(() => the("DrawerPageState").openSection("awards"));
-  render(<AwardsPage />);
-  fireEvent.click(await screen.findByRole("button", { name: "Show my awards" }));
-  await screen.findByText("AWARDS LIST");
+  await openAwards();
   list.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
   act(() => the("DrawerPageState").openSection("settings"));
   act(() => the("DrawerPageState").openSection("awards"));

@@ -1,10 +1,7 @@
-import { isMap } from "../../../utils/is_map.ts";
 import { log } from "../../../utils/log.ts";
 
 /** What a page passed, before anything is known of it. */
 export type Fields = Record<string, unknown>;
-
-export const isFields: (value: unknown) => value is Fields = isMap;
 
 export const isInt = (value: unknown): value is number => Number.isInteger(value);
 

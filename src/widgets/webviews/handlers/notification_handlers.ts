@@ -1,7 +1,8 @@
 import type { Notifications } from "../../../platform/notifications.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
-import { type Fields, isFields, isInt, read, refusal, type StatusReply, success } from "./arguments.ts";
+import { isMap } from "../../../utils/is_map.ts";
+import { type Fields, isInt, read, refusal, type StatusReply, success } from "./arguments.ts";
 import { addPageHandler } from "./page_rights.ts";
 import {
   findPending,
@@ -16,7 +17,7 @@ const isPageId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 99
 /** Null: the page passed none. What is no object fails its call. */
 function firstOf(args: unknown[]): Fields | null {
   const given = args[0] ?? null;
-  if (given !== null && !isFields(given)) throw new Error("The argument must be an object");
+  if (given !== null && !isMap(given)) throw new Error("The argument must be an object");
   return given;
 }
 

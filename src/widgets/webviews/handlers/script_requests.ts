@@ -1,7 +1,8 @@
 import { type HttpReply, type HttpRequest, replyText } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
-import { isFields, isInt, read } from "./arguments.ts";
+import { isMap } from "../../../utils/is_map.ts";
+import { isInt, read } from "./arguments.ts";
 
 interface ScriptReply {
   status: number;
@@ -24,7 +25,7 @@ function latin1(bytes: Uint8Array): string {
 function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean } {
   if (body === undefined || body === null) return {};
   if (typeof body === "string") return { text: body, type: "text/plain; charset=utf-8" };
-  if (!isFields(body) || !Object.values(body).every((value) => typeof value === "string")) {
+  if (!isMap(body) || !Object.values(body).every((value) => typeof value === "string")) {
     throw new Error("The body must be a text, or an object of texts");
   }
   const text = new URLSearchParams(body as Record<string, string>).toString();
@@ -32,7 +33,7 @@ function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean
 }
 
 function textsOf(given: unknown): Record<string, string> {
-  if (!isFields(given)) throw new Error("The headers must be an object");
+  if (!isMap(given)) throw new Error("The headers must be an object");
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(given)) {
     if (typeof value !== "string") throw new Error(`The header ${name} must be a text`);
@@ -73,7 +74,7 @@ const methods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as 
 
 /** The same for any kind of content: bytes go both ways as base64, and the page makes of them what its script wants. */
 export async function rawRequest(given: unknown) {
-  const fields = isFields(given) ? given : {};
+  const fields = isMap(given) ? given : {};
   const name = read(fields, "method", "text");
   const method = methods.find((one) => one === name);
   if (!method) throw new Error(`There is no method ${name}`);

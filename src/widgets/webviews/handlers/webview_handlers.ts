@@ -3,9 +3,10 @@ import type { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { fromBase64 } from "../../../utils/base64.ts";
+import { isMap } from "../../../utils/is_map.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import { type Fields, isFields, isInt, refusal, success } from "./arguments.ts";
+import { type Fields, isInt, refusal, success } from "./arguments.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { addPageHandler } from "./page_rights.ts";
 import { rawRequest, scriptRequest } from "./script_requests.ts";
@@ -26,7 +27,7 @@ function failed(error: string) {
 
 /** A page's colour of four channels, as 32-bit ARGB; each channel wraps round at 256. */
 function colorOf(given: unknown, missing: number): number | undefined {
-  if (!isFields(given)) return undefined;
+  if (!isMap(given)) return undefined;
   const channels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
     const channel = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
@@ -137,7 +138,7 @@ export const WebviewHandlers = {
 
   addToastHandler(controller: WebViewController) {
     addPageHandler(controller, "showToast", ([given]) => {
-      const { text, clickClose, seconds, bgColor, textColor } = isFields(given) ? given : {};
+      const { text, clickClose, seconds, bgColor, textColor } = isMap(given) ? given : {};
       if (typeof text !== "string" || text.trim() === "") {
         return refusal('Toast requires a non-empty "text" parameter');
       }
@@ -169,8 +170,6 @@ export const WebviewHandlers = {
   },
 
   addShareFileHandler(controller: WebViewController) {
-    addPageHandler(controller, "shareFile", ([given]) =>
-      isFields(given) ? share(given) : refusal("Invalid arguments"),
-    );
+    addPageHandler(controller, "shareFile", ([given]) => (isMap(given) ? share(given) : refusal("Invalid arguments")));
   },
 };

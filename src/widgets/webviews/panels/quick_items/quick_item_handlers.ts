@@ -1,8 +1,9 @@
 import { the } from "../../../../config/registry.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
+import { isMap } from "../../../../utils/is_map.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
-import { type Fields, isFields, refusal } from "../../handlers/arguments.ts";
+import { type Fields, refusal } from "../../handlers/arguments.ts";
 import { countsAreShown, type ItemCounts } from "./item_counts.ts";
 import type { ItemPicker } from "./item_picker.ts";
 
@@ -48,13 +49,13 @@ async function pick(fields: Fields, counts: ItemCounts) {
 
 /** What the scripts in the game's pages tell of the player's own quick items. */
 export const quickItemHandlers = (picker: ItemPicker, counts: ItemCounts): Record<string, WebViewHandler> => ({
-  quickItemPicker: ([given]) => (isFields(given) ? pick(given, counts) : refusal("Invalid arguments")),
+  quickItemPicker: ([given]) => (isMap(given) ? pick(given, counts) : refusal("Invalid arguments")),
   quickItemPickerCleanup() {
     picker.become(false);
     return { status: "ok" };
   },
   async quickItemMassUpdate([given]) {
-    if (!isFields(given) || !countsAreShown()) return;
+    if (!isMap(given) || !countsAreShown()) return;
     const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(textOf) as [
       string,
       string,
