@@ -590,6 +590,25 @@ test("a paused view stands still and still answers", async () => {
   screen.close();
 });
 
+test("what the player does while a page comes back to the screen or changes its size is done", async () => {
+  site.pages.set("/quick", `<input id=i style="width:300px;height:200px">`);
+  const id = await open("/quick");
+  const screen = new Screen(platform);
+  const show = (height: number) => screen.send({ is: "show", view: 1, id, width: 400, height, ratio: 1 });
+  await views.pauseAll();
+  show(600);
+  screen.tap(1, 200, 150);
+  await new Promise((done) => setTimeout(done, 300));
+  await views.resumeAll();
+  await told(screen, "focus", ({ field }) => field !== null);
+  for (const height of [500, 400]) {
+    show(height);
+    for (const text of ["a", "b"]) screen.send({ is: "insert", view: 1, text });
+  }
+  await until(id, "i.value", "abab");
+  screen.close();
+});
+
 test("files come in and go out", async () => {
   const bytes = Buffer.from([0, 255, 10, 13]);
   // More than a disk takes for one name.

@@ -16,6 +16,8 @@ export interface ChromiumOptions {
   /** Called for every page before its first script can run; must not wait. */
   onPage(page: Page): void;
   onPageClosed(page: Page): void;
+  /** The page in front takes input from now on. */
+  onFront: () => void;
   /** Gives the page the size of the box that it is shown in. */
   layOut(page: Page): void;
 }
@@ -115,6 +117,7 @@ export class Chromium {
   /** Only the page in front is drawn. Without one it is the parking page, so that all others can rest. */
   async bringToFront(page: Page | undefined) {
     if (this._front === page) return;
+    if (this._front) this._front.isInFront = false;
     this._front = page;
     await this._bringToFront();
   }
@@ -179,5 +182,8 @@ export class Chromium {
     await page.session.send("Page.bringToFront");
     // In front, the engine draws it in the size of its own window until it is told again.
     this._options.layOut(page);
+    if (page !== this._front || page.isInFront) return;
+    page.isInFront = true;
+    this._options.onFront();
   }
 }

@@ -99,9 +99,7 @@ export class Engine {
     if (this.views.has(id)) throw new PlatformError("refused", "There is a view of this name already");
     const view = new View(id, options.settings, () => this.start(), this._asSecure);
     view.isApart = options.isApart === true;
-    view.onPage = () => {
-      for (const listener of this._pageListeners) listener();
-    };
+    view.onPage = this._tellPage;
     this.views.set(id, view);
     try {
       const { windows } = await this.start();
@@ -153,11 +151,14 @@ export class Engine {
     else if (view.page && !view.page.isClosed && !this._stops(view)) await chromium.bringToFront(view.page);
   }
 
-  /** Tells when a view has got a page, also a new one after a crash. Returns how to stop it. */
+  /** Tells when a view has got a page, also a new one after a crash, and when one is in front. Returns how to stop it. */
   onPage(listener: () => void): () => void {
     this._pageListeners.add(listener);
     return () => this._pageListeners.delete(listener);
   }
+  private _tellPage = () => {
+    for (const listener of this._pageListeners) listener();
+  };
 
   /** Lays this page out for that box, and all that come after it. */
   async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
@@ -216,6 +217,7 @@ export class Engine {
       proxyPort: await this._proxy.listen(),
       onPage: (page) => this._prepare(page, running),
       layOut: (page) => this.layOut(page),
+      onFront: this._tellPage,
       onPageClosed: (page) => unawaited(this._closed(page, running.chromium), "web view"),
     });
     const windows = new Windows(context, chromium);

@@ -70,6 +70,8 @@ export class Page {
   isFormAnswer = false;
   /** It never showed anything yet. */
   isFresh = true;
+  /** The engine shows it; to any other page a touch gets lost. */
+  isInFront = false;
   /** Its timers and requests are stopped. */
   isStopped = false;
   /** It loads, and hasn't done so for too long: stopped now, it would be half there when the player comes back. */

@@ -30,6 +30,8 @@ const againMs = 200;
  */
 const firstPictureMs = 300;
 const mostStarts = 6;
+/** What the player did waits that long for a page that comes back to the screen or changes its size. */
+const mostWaitMs = 5000;
 
 interface Shown {
   view: number;
@@ -87,6 +89,8 @@ class PictureLine {
   private _arranging = false;
   private _again = false;
   private _turns = 0;
+  /** What the player did to the page on top before it could take it. */
+  private _early: { request: PictureRequest; at: number }[] = [];
 
   private _picture = 0;
   private _drawn = 0;
@@ -155,7 +159,11 @@ class PictureLine {
       return;
     }
     const cast = this._cast;
-    if (cast?.shown.view !== request.view) return;
+    if (cast?.shown.view !== request.view || !cast.page.isInFront) {
+      if (this._shown.at(-1)?.view === request.view)
+        this._early = [...this._takeEarly(), { request, at: performance.now() }];
+      return;
+    }
     this._touchedAt = performance.now();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._moved(cast);
@@ -207,7 +215,10 @@ class PictureLine {
       if (!shown && old) await engine.watch(undefined);
       return;
     }
-    if (this._cast) return;
+    if (this._cast) {
+      this._playEarly();
+      return;
+    }
     await engine.setSize({ ...shown, ratio: ratioFor(shown) }, page);
     await engine.watch(view);
     // One that came late has been given up, and another took its place.
@@ -239,6 +250,15 @@ class PictureLine {
     this._start(this._cast);
     this._expectPicture(this._cast);
     page.tellAll();
+    this._playEarly();
+  }
+
+  private _playEarly() {
+    if (this._cast?.page.isInFront) for (const { request } of this._takeEarly()) this.receive(request);
+  }
+  private _takeEarly() {
+    const since = performance.now() - mostWaitMs;
+    return this._early.splice(0).filter(({ at }) => at > since);
   }
 
   /** A document doesn't tell that it goes, and with it the field in focus, what is selected, and an open list. */
