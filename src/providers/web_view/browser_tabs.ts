@@ -79,6 +79,8 @@ export class BrowserTabs {
   tabsRestored = false;
   /** Grows when the screen goes: a restore that was under way then ends. */
   private _session = 0;
+  /** The player has opened a link in the main tab before the others were back. */
+  private _mainIsWanted = false;
   /** Tabs as they were before a step through the history that is still under way. */
   private readonly _beforeStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
@@ -90,9 +92,9 @@ export class BrowserTabs {
   constructor(settings: TabSettings, browser: AroundTabs) {
     this._settings = settings;
     this._browser = browser;
-    makeAutoObservable<BrowserTabs, "_session" | "_settings" | "_browser" | "_beforeStep">(
+    makeAutoObservable<BrowserTabs, "_session" | "_mainIsWanted" | "_settings" | "_browser" | "_beforeStep">(
       this,
-      { _session: false, _settings: false, _browser: false, _beforeStep: false },
+      { _session: false, _mainIsWanted: false, _settings: false, _browser: false, _beforeStep: false },
       { autoBind: true },
     );
   }
@@ -488,6 +490,7 @@ export class BrowserTabs {
     this.currentPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
+    this._mainIsWanted = true;
     // First to the front: a page that was lost in the background gets another there.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
@@ -555,9 +558,8 @@ export class BrowserTabs {
       // Right after the main tab: others may have been opened since.
       const restored = saved.map((entry, place) => this._insertTab(place + 1, { ...newTabOf(entry), sleepTab }));
       const last = restored[lastActive - 1];
-      if (last && options.recallLastSession && options.useTabsFullBrowser && this.currentTab === 0) {
-        this._putOnScreen(last);
-      }
+      const isBackThere = this.currentTab === 0 && !this._mainIsWanted;
+      if (last && options.recallLastSession && options.useTabsFullBrowser && isBackThere) this._putOnScreen(last);
       this.tabsRestored = true;
       this.saveTabs();
     });
@@ -567,6 +569,7 @@ export class BrowserTabs {
   clearOnDispose() {
     this._session++;
     this.tabsRestored = false;
+    this._mainIsWanted = false;
     this._drop(() => true);
     this._current = null;
   }

@@ -165,6 +165,19 @@ test("tabs that were opened during the restore stay, and so does the one on scre
   expect([titles(), current().pageTitle]).toEqual([["", "a", "b", "new"], "new"]);
 });
 
+test("a link that is tapped while the browser comes back stays in front, and not the tab of last time", async () => {
+  await openTabs("a");
+  browser.activateTab(1);
+  await relaunch();
+  browser.browserShowInForeground = true;
+  const opened = browser.openBrowserPreference("short", gameUrl("link"));
+  await later();
+  await browser.initialiseMain(screen);
+  await opened;
+  await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
+  expect([browser.currentTab, pageOf(0).currentUrl]).toEqual([0, gameUrl("link")]);
+});
+
 test.each([
   ["no JSON", "{broken", []],
   ["no list", '{"tabsSave":7}', []],

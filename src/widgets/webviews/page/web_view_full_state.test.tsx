@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
@@ -26,7 +26,7 @@ const webViews = {
   missing: vi.fn(async (): Promise<string | null> => null),
   list: async () => ["late.before"],
   prewarm: async () => undefined,
-  create: async () => undefined,
+  create: vi.fn(async () => undefined),
   dispose: async () => undefined,
   setSettings: async () => undefined,
   resume: vi.fn(async () => undefined),
@@ -128,6 +128,26 @@ test("a tab without an engine tries again when it is reloaded, and with the next
     await expect.poll(() => page.controller).not.toBeNull();
   }
   await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
+});
+
+test("of the addresses that come before the engine has the view the last one is loaded, also when it takes too long", async () => {
+  const browser = the("WebViewProvider");
+  const waits = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const createdAfter of [60, 2600]) {
+    const view = Promise.withResolvers<undefined>();
+    webViews.create.mockReturnValueOnce(view.promise);
+    webViews.load.mockClear();
+    browser.rebuildUnresponsiveWebView(null, false);
+    browser.loadMainTabUrl(gameUrl("bank.php"));
+    await waits(50);
+    browser.loadMainTabUrl(gameUrl(gym));
+    await waits(createdAfter);
+    view.resolve(undefined);
+    await waits(300);
+    expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
+  }
 });
 
 test("a page that crashes at each load is loaded again twice, then waits for the player", async () => {

@@ -44,7 +44,7 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestoreAt" | "_awaited" | "_disposed";
+type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestoreAt" | "_awaited" | "_early" | "_disposed";
 
 /** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
 export class WebViewFullState implements ToolPage {
@@ -92,6 +92,7 @@ export class WebViewFullState implements ToolPage {
   private _scrollRestoreAt: string | null = null;
   /** What the page last set out for and hasn't reached; empty: not known. */
   private _awaited = "";
+  private _early: ReturnType<typeof setTimeout> | undefined;
   private _disposed = false;
 
   constructor(widget: WebViewFull, modules: readonly MakePageModule[], takeOver?: Promise<string | undefined>) {
@@ -119,6 +120,7 @@ export class WebViewFullState implements ToolPage {
         _scroll: false,
         _scrollRestoreAt: false,
         _awaited: false,
+        _early: false,
         _disposed: false,
       },
       { autoBind: true },
@@ -336,6 +338,7 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _loadUrl(address: string, isStep = false) {
+    clearTimeout(this._early);
     const { controller } = this;
     if (!controller) {
       this._loadWhenCreated(address, isStep);
@@ -349,10 +352,15 @@ export class WebViewFullState implements ToolPage {
     else await controller.view.load(url);
   }
 
-  /** An address that comes while the engine still makes the view is not lost. */
+  /** An address that comes while the engine still makes the view is not lost. Of several the last one counts. */
   private _loadWhenCreated(address: string, isStep: boolean) {
-    if (this._disposed || this.engine.missing !== null || address === "" || address === this.widget.url) return;
-    setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
+    if (this._disposed) {
+      // The engine took too long, and the tab has another page by now.
+      the("WebViewProvider").getTabByUid(this.widget.tabUid)?.webView?.loadFromExterior(isStep, address);
+      return;
+    }
+    if (this.engine.missing !== null || address === "" || address === this.widget.url) return;
+    this._early = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
   /** What is asked for now may take long; "" can't be asked for once more, as a form's answer. */
