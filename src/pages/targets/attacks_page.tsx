@@ -99,6 +99,8 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
         customScrollParent={scroller}
         data={shown}
         listClassName="pc-roster"
+        // Who is being added stays so wherever the list takes them.
+        computeItemKey={(place, { targetId, code }) => targetId || code || place}
         itemContent={(_, attack) => <AttackCard attack={attack} />}
       />
     </>

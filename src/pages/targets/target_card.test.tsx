@@ -84,6 +84,13 @@ test.each([
   expect(openBrowserPreference).not.toHaveBeenCalled();
 });
 
+test("a colleague from the game's own list, which names no factions, is one all the same", async () => {
+  runInAction(() => Object.assign(the("UserController"), { factionId: 5 }));
+  await show(0, { hasFaction: true, faction: { faction_id: 5 } });
+  fireEvent.click(screen.getByRole("button", { name: "Faction of P1" }));
+  expect(said.join()).toMatch(/P1 belongs to your same faction$/);
+});
+
 const step = async (seconds: number) => {
   clock.step(seconds * 1000);
   ticker.beat();

@@ -69,7 +69,7 @@ export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
   const isOwn = factionId === the("UserController").factionId;
   const role = position ? ` as ${position}` : "";
   const text = isOwn
-    ? `${name} belongs to your same faction (${factionName})${role}`
+    ? `${name} belongs to your same faction${factionName ? ` (${factionName})` : ""}${role}`
     : `${name} belongs to faction ${factionName || factionId}${role}`;
   const tell = () =>
     showToast({ text: HtmlParser.fix(text), color: isOwn ? toastColors.green : toastColors.grey, seconds: 5 });

@@ -1,0 +1,38 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { VirtuosoGridMockContext } from "react-virtuoso";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { AttackModel } from "../../models/chaining/attack_model.ts";
+import type { TargetModel } from "../../models/chaining/target_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import AttacksPage from "./attacks_page.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await app.end();
+});
+
+test("whom the player is adding to their targets is still the one when the attacks change their order", async () => {
+  const attacks = [1, 2, 3].map((id) => [id, { attacker_id: id, attacker_name: `P${id}`, timestamp_ended: id }]);
+  const reply = JSON.stringify({ attacks: Object.fromEntries(attacks) });
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(AttackModel.fromJson(readJsonObject(reply)));
+  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise<TargetModel>(() => undefined));
+  act(() => the("DrawerPageState").openSection("chaining"));
+  const room = { viewportHeight: 900, viewportWidth: 400, itemHeight: 100, itemWidth: 400 };
+  render(<AttacksPage />, {
+    wrapper: ({ children }) => (
+      <VirtuosoGridMockContext.Provider value={room}>{children}</VirtuosoGridMockContext.Provider>
+    ),
+  });
+  const add = (id: number) => screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
+  fireEvent.click(await add(3));
+  act(() => the("AttacksProvider").sortAttacks("dateAsc"));
+  expect([(await add(1)).disabled, (await add(3)).disabled]).toEqual([false, true]);
+});
