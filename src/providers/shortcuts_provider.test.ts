@@ -108,11 +108,13 @@ test("addresses follow the app to another game, but for those that the player ch
   const provider = await load(
     stock("Gym", `${old}/shipped.php`),
     stock("City", `${old}/changed.php`),
+    stock("Forums: Zendra Kuvo", `${old}/shipped.php`),
     textOf(own("Typed long ago", "forum.example/new")),
   );
   expect(provider.activeShortcuts.map(provider.addressOf)).toEqual([
     `${platform.config.gameSite}/gym.php`,
     "https://old.example/changed.php",
+    platform.config.services.support_thread,
     "https://forum.example/new",
   ]);
 });

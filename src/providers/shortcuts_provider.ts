@@ -1,7 +1,8 @@
 import { action, isObservable, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../config/registry.ts";
 import { Shortcut, type ShortcutLook } from "../models/shortcuts/shortcut.ts";
-import { stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
+import { ownThread, stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
+import { platform } from "../platform/platform.ts";
 import { gameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
 import { typedAddress } from "../services/secure_address.ts";
@@ -170,9 +171,11 @@ const reset = action((shortcut: Shortcut) => {
 });
 
 function configureStockShortcuts(): Shortcut[] {
+  const { support_thread: thread } = platform().config.services;
   return stockShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
-      const look = { name, nickname: nickname || name, url: gameUrl(path), iconUrl: `images/icons/${icon}.png`, color };
+      const url = (name === ownThread && thread) || gameUrl(path);
+      const look = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return watched({
         ...Shortcut.empty(),
         ...look,

@@ -1,5 +1,7 @@
 type Row = [name: string, nickname: string, path: string, icon: string];
 
+export const ownThread = "Forums: Zendra Kuvo";
+
 /**
  * The shortcuts that the app ships, in the order of its lists, by their colour. Names are how stored shortcuts find
  * theirs again; without a nickname the name stands on tiles. Icons lie in "images/icons/".
@@ -52,7 +54,8 @@ export const stockShortcuts: readonly [color: number, rows: readonly Row[]][] = 
   ],
   [
     0xffe91e63,
-    [["Forums: Zendra Kuvo", "Zendra Kuvo", "/forums.php#/p=threads&f=67&t=16665665&b=0&a=0", "home/forums"]],
+    // Where the app's thread stands; which one it is says the configuration.
+    [[ownThread, "Zendra Kuvo", "/forums.php?p=forums&f=67&b=0&a=0", "home/forums"]],
   ],
   [
     0xff607d8b,
