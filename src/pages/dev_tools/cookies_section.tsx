@@ -21,7 +21,8 @@ export const CookiesSection = observer(({ state }: { state: StorageState }) => (
 
 const Cookies = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
   const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
-  const close = () => setOpened(null);
+  // What a slow line ends late may be about another one than the player sees now.
+  const close = () => setOpened((now) => (now === opened ? null : now));
   const remove = (cookie: Cookie) => state.deleteCookies([cookie]);
   return (
     <>

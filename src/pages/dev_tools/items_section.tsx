@@ -21,7 +21,8 @@ const blank = { key: "", value: "" };
 /** One of the two stores that pages write into. */
 export const ItemsSection = observer(({ state, kind, name }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
-  const close = () => setOpened(null);
+  // What a slow line ends late may be about another one than the player sees now.
+  const close = () => setOpened((now) => (now === opened ? null : now));
   const items = state.items[kind];
   const sort = state.itemSorts[kind];
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");

@@ -166,7 +166,8 @@ export function NewEntry<F extends string>({ fields, first, optional, label, onA
   const add = async () => {
     setIsChecked(true);
     if (fields.some(([field]) => isMissing(field)) || !(await onAdd(texts))) return;
-    setTexts(first);
+    // The next one may be begun by now.
+    setTexts((now) => (now === texts ? first : now));
     setIsChecked(false);
   };
   return (
