@@ -126,6 +126,10 @@ test("a share is saved once the cloud has it; its password must be hard to guess
   expect([share.groups, share.isSaved]).toEqual([["targets"], true]);
   share.choose("shortcuts", true);
   expect(share.isSaved).toBe(false);
+  const sent = share.written;
   share.choose("shortcuts", false);
   expect(share.isSaved).toBe(true);
+  // Changed again while the cloud was slow to take the last change.
+  share.keep(sent);
+  expect(share.isSaved).toBe(false);
 });

@@ -44,14 +44,14 @@ export class OwnShare {
     this.groups = backupGroups.filter((one) => (one === group ? isChosen : this.groups.includes(one)));
   }
 
-  /** What the dialog shows is what the cloud has. */
-  keep() {
-    this._saved = this._written;
+  /** The cloud has this. By now the dialog may show something else. */
+  keep(written = this.written) {
+    this._saved = written;
   }
   get isSaved() {
-    return this._saved === this._written;
+    return this._saved === this.written;
   }
-  private get _written() {
+  get written() {
     return [this.isShared, this.password.trim(), ...this.groups].join("\n");
   }
 }

@@ -132,7 +132,8 @@ const BackupShareDialog = observer(() => {
       showToast({ text, color: toastColors.red, seconds: 6, about: "backup" });
       return;
     }
-    if (await backup.share(share.isShared, password, share.groups)) share.keep();
+    const { written } = share;
+    if (await backup.share(share.isShared, password, share.groups)) share.keep(written);
   };
   const leave = () => {
     if (!share.isSaved) {
