@@ -31,6 +31,8 @@ export function createAwards(context: HostContext): Awards {
   let session: Promise<Session> | undefined;
   /** Whose it is. */
   let sessionKey = "";
+  /** The page that asked for a pin may load anew meanwhile: its list is to know of it. */
+  let pinning: Promise<unknown> = Promise.resolve();
 
   async function signIn(key: string): Promise<Session> {
     if (!site || !own) throw new PlatformError("notConfigured", "The awards are switched off");
@@ -70,20 +72,25 @@ export function createAwards(context: HostContext): Awards {
   }
 
   return {
-    list: (key) =>
-      ask(key, ({ cookie }) => ({
+    async list(key) {
+      await pinning;
+      return ask(key, ({ cookie }) => ({
         url: `${site}/awards/`,
         headers: { referer: `${site}`, cookie },
         openMs: 25_000,
-      })),
-    togglePin: (key, awardId) =>
-      ask(key, ({ cookie, guard }) => ({
+      }));
+    },
+    togglePin(key, awardId) {
+      const answer = ask(key, ({ cookie, guard }) => ({
         method: "POST",
         url: `${site}/awards/pin/`,
         headers: { referer: `${site}`, cookie, "X-CSRFToken": guard },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         openMs: 15_000,
-      })),
+      }));
+      pinning = Promise.allSettled([pinning, answer]);
+      return answer;
+    },
     async signOut() {
       session = undefined;
     },

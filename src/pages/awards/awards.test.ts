@@ -86,15 +86,25 @@ test("what is pinned while the awards are still on their way stays pinned", asyn
   expect(awards.isPinned(award)).toBe(true);
 });
 
+const disturb = (fault: object) =>
+  fetch(`http://127.0.0.1:${app.game.port}/control/fault`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(fault),
+  });
+
+test("a list that is asked for while the site is still pinning knows of the pin", async () => {
+  const { key } = app.game;
+  await disturb({ on: "/awards/pin/", seconds: 0.3 });
+  const pinned = app.awards.togglePin(key, "12");
+  expect(await app.awards.list(key)).toContain('"pinnedAwards":["12"]');
+  await pinned;
+});
+
 test("a session that the site has ended is begun anew, once", async () => {
-  const { key, port } = app.game;
+  const { key } = app.game;
   await app.awards.list(key);
-  const end = (times: number) =>
-    fetch(`http://127.0.0.1:${port}/control/fault`, {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify({ on: "/awards/", answer: "nonsense", times }),
-    });
+  const end = (times: number) => disturb({ on: "/awards/", answer: "nonsense", times });
   expect((await end(1)).ok).toBe(true);
   expect(await app.awards.list(key)).toContain("pinnedAwards");
   await end(9);
