@@ -38,7 +38,9 @@ export function ItemRow({ item, name, children }: RowProps) {
         <span>
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
-          <small className="k-quiet k-clamp">{bonusesOf(item) || item.description}</small>
+          <small className="k-quiet" style={{ display: "block" }}>
+            {bonusesOf(item) || item.description}
+          </small>
         </span>
       </span>
       {children}

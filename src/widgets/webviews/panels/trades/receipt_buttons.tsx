@@ -25,7 +25,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
         await platform().hand.copy(text);
         showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds });
       } catch (error) {
-        showBrowserToast({ text: `No receipt: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
+        showBrowserToast({ text: `Nothing was copied: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
       }
     }, "receipt");
   const edit = () => {
