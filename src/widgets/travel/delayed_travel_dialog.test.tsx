@@ -65,18 +65,19 @@ test("a boarding call is found again, moves with the player's choice and follows
   cleanup();
 
   // The forecast has changed meanwhile: what is set keeps its time until the player shifts it.
-  render(<DelayedTravelDialog {...departure} departureTime={now + 90 * minute} />);
+  render(<DelayedTravelDialog {...departure} departureTime={now + 77 * minute} />);
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
+  expect(screen.getByRole("combobox").textContent).toBe("-17 min");
   expect(await pending()).toEqual([[211105, 60, ...texts]]);
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
-  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, ...texts]]));
+  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
   cleanup();
 
   the("SettingsProvider").discreetNotifications = true;
-  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, "Scheduled", "Departure"]]));
+  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, "Scheduled", "Departure"]]));
   the("SettingsProvider").discreetNotifications = false;
-  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 80, ...texts]]));
+  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
 });
 
 test("what was tapped last still counts when the planner is closed at once", async () => {
@@ -84,14 +85,17 @@ test("what was tapped last still counts when the planner is closed at once", asy
   tap("Set boarding call alarm");
   cleanup();
   await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute }]));
+  // From then on only the alarm itself knows when.
+  await vi.waitFor(() => expect(the("Departures").reminders.due(boardingCall(departure))).toBeNull());
 });
 
 test("an alarm names the item, and one that comes too late isn't set", async () => {
-  const view = render(<DelayedTravelDialog {...departure} />);
+  const view = render(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
+  await act(async () => tap("Set boarding call timer"));
+  await the("Departures").reminders.settled();
+  expect(await app.alarms.pending()).toEqual([]);
+  view.rerender(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call alarm");
   await screen.findByRole("button", { name: "Cancel boarding call alarm" });
   expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute, message: "Flight Boarding - Teapot" }]);
-  view.rerender(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
-  await act(async () => tap("Set boarding call timer"));
-  expect(await app.alarms.pending()).toHaveLength(1);
 });

@@ -24,12 +24,17 @@ const DelayedTravelDialog = observer((departure: Departure) => {
   const departures = the("Departures");
   const { reminders } = departures;
   const subject = boardingCall(departure);
-  const [chosen, setChosen] = useState(0);
-  const delays = validDelays(departure.departureTime, clock.now());
-  const delay = delays.includes(chosen) ? chosen : delays[0]!;
+  const [chosen, setChosen] = useState<number | null>(null);
+  const valid = validDelays(departure.departureTime, clock.now());
+  // What is set already stands there as it is, also when the forecast has changed since.
+  const set = reminders.planned.find((one) => one.subject === subject);
+  const setDelay = set ? Math.round((set.due - departure.departureTime) / 60_000) : 0;
+  const delays = set && !valid.includes(setDelay) ? [...valid, setDelay].sort((one, other) => one - other) : valid;
+  const wanted = chosen ?? setDelay;
+  const delay = delays.includes(wanted) ? wanted : delays[0]!;
   useEffect(() => {
     unawaited(reminders.retrieve(), "planned departures");
-    return () => unawaited(departures.endPlan, "departure plan");
+    return () => unawaited(departures.endPlan(), "departure plan");
   }, [departures, reminders]);
   const timeText = (at: number) => playerTime(at).formatHour;
 
