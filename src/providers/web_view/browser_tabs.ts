@@ -465,11 +465,14 @@ export class BrowserTabs {
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
     const { historyBack, historyForward } = tab;
-    this._beforeStep.set(tab, {
-      url: tab.url,
-      historyBack: [...historyBack],
-      historyForward: [...historyForward],
-    });
+    // Of two quick steps the page asks about the first, and the player then stays where both began.
+    if (!this._beforeStep.has(tab)) {
+      this._beforeStep.set(tab, {
+        url: tab.url,
+        historyBack: [...historyBack],
+        historyForward: [...historyForward],
+      });
+    }
     remember(tab);
     tab[list].pop();
     tab.url = url;

@@ -374,6 +374,9 @@ test("a tab's own history", async () => {
   expect(browser.tryGoForward()).toBe(true);
   expect(paths()).toEqual([[a, b], c, []]);
   expect([browser.tryGoForward(), toasts.at(-1)?.text]).toEqual([false, "Can't go forward!"]);
+  pageOf(0).forbids = "";
+  visit(c);
+  browser.tryGoBack();
   browser.tryGoBack();
   // The page asked first.
   browser.reportTabStay(current().webViewKey);
