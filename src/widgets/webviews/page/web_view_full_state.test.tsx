@@ -35,7 +35,7 @@ const webViews = {
   reload: vi.fn(async () => undefined),
   scroll: vi.fn(async () => ({ x: 0, y: 500 })),
   scrollTo: vi.fn(async () => undefined),
-  url: vi.fn(async (): Promise<string | null> => null),
+  url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? gameUrl(gym) : null)),
   async evaluate(_view: string, source: string) {
     ranIn.push({ readyState: shown.readyState, source });
     if (!source.includes("isServed")) return null;
@@ -106,6 +106,15 @@ test("a tab that rested when the app was loaded anew runs again once the player 
   await taken.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
   taken.dispose();
+});
+
+test("a page that went on while the app was loaded anew isn't sent back, and the way back is known", async () => {
+  page.dispose();
+  page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
+  await expect.poll(() => page.currentUrl).toBe(gameUrl(gym));
+  tell("loadStop", gym);
+  expect(webViews.load).not.toHaveBeenCalled();
+  expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
 });
 
 test("a tab that is opened long after the app was loaded anew gets a new page: that of before is closed by then", async () => {

@@ -183,19 +183,19 @@ export class WebViewFullState implements ToolPage {
     }
   }
 
+  /** The page goes on where it is: it may have got there while no page of the app could see it. */
   async takeUp(controller: WebViewController) {
     const url = await controller.view.url();
-    if (url === null || (this.widget.url !== "" && !this._isSamePage(url, this.widget.url))) {
+    if (url === null || url === "about:blank") {
       await this._loadUrl(this.widget.url);
       return;
     }
+    // What the tab remembers is one step back then.
+    this.visits.completed(this.widget.url);
     this.currentUrl = url;
     // One that still loads tells when it has.
-    if (await this.runScript('document.readyState === "complete"')) await this._onLoadStop(url);
-  }
-
-  private _isSamePage(one: string, other: string) {
-    return the("WebViewProvider").areUrlsEquivalent(one, other);
+    const isThere = await this.runScript('document.readyState === "complete"');
+    if (isThere && this.currentUrl === url) await this._onLoadStop(url);
   }
 
   dispose() {
