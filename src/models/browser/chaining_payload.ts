@@ -7,6 +7,8 @@ export interface ChainingPayload {
   attackNotesList: (string | null)[];
   /** "red", "orange", "green", or "z" or null for none. */
   attackNotesColorList: (string | null)[];
+  /** Who came before them, and whose list doesn't know yet. */
+  attackedBefore?: readonly string[];
   /** The attacked ids go to the war roster, not to the target list. */
   warMembers?: boolean;
   /** The attacked ids are reported to no list. */

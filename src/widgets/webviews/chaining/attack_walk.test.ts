@@ -130,6 +130,20 @@ test("who was hit back and isn't in the war roster isn't said to be updated", as
   expect(updated).toEqual([["12"]]);
 });
 
+test("when the app loads anew within a series, whoever was attacked before is still read anew", async () => {
+  walk.start(seriesOf(5));
+  await next();
+  await next();
+  const afterReload = new AttackWalk(page, { ofBrowser: true, skips: () => skips });
+  afterReload.start(structuredClone(walk.restOverReload!));
+  expect(afterReload.title).toBe("C");
+  afterReload.next();
+  await vi.waitFor(() => expect(afterReload.isBusy).toBe(false));
+  afterReload.end();
+  // C isn't in the player's list.
+  expect(updated).toEqual([["11", "12", "14"]]);
+});
+
 test.each([true, false])(
   "beside the app each target is read anew once the player goes on (skipping: %s)",
   async (later) => {

@@ -51,7 +51,7 @@ export class AttackWalk {
   /** The chain's clock stands above the page. */
   isChainShown = false;
   /** Whose page was opened since the lists were last told. */
-  private _attacked: string[] = [];
+  private _attacked: readonly string[] = [];
   private _closeNote: (() => void) | undefined;
   private readonly _page: WalkedPage;
   private readonly _options: Options;
@@ -61,7 +61,7 @@ export class AttackWalk {
     this._options = options;
     makeAutoObservable<AttackWalk, "_page" | "_options" | "_attacked" | "_closeNote">(
       this,
-      { series: observableRef, _page: false, _options: false, _attacked: false, _closeNote: false },
+      { series: observableRef, _attacked: observableRef, _page: false, _options: false, _closeNote: false },
       { autoBind: true },
     );
   }
@@ -83,6 +83,11 @@ export class AttackWalk {
     };
   }
 
+  /** The same for when the app has loaded anew: nobody will have told the lists of these attacks. */
+  get restOverReload(): ChainingPayload | null {
+    return this.rest && { ...this.rest, attackedBefore: this._attacked };
+  }
+
   /** The target's name while their page, or the way there, is on screen. */
   get title(): string | null {
     if (!this.series) return null;
@@ -96,7 +101,7 @@ export class AttackWalk {
     this.end();
     this.series = structuredClone(series);
     this.place = 0;
-    this._attacked = series.attackIdList.slice(0, 1);
+    this._attacked = [...new Set([...(series.attackedBefore ?? []), series.attackIdList[0]!])];
     // It has read its list by the time that it is told of attacks.
     find("TargetsProvider");
     this.isChainShown = find("ChainStatusController")?.watcherActive ?? false;
@@ -185,7 +190,7 @@ export class AttackWalk {
     this.isBusy = true;
     this.place = place;
     // A first one who was skipped wasn't attacked.
-    this._attacked = from === 0 ? [id] : [...this._attacked, id];
+    this._attacked = [...(from === 0 ? this._attacked.slice(0, -1) : this._attacked), id];
     this._page.setBackButton(true);
     this._page.load(attackUrl(id));
     await when(() => attackedIn(this._page.currentUrl) === id, { timeout: arrivalMs }).catch(() => undefined);

@@ -14,6 +14,6 @@ export function seriesModule(page: ToolPage): PageModule {
   const { walk } = page;
   // Behind the app, or behind another tab, nobody reads the clock.
   const View = observer(() => walk.series && walk.isChainShown && page.isSeen && <ChainWidget />);
-  reaction(() => walk.rest, kept.set, { fireImmediately: walk.series !== null });
+  reaction(() => walk.restOverReload, kept.set, { fireImmediately: walk.series !== null });
   return { panel: { at: "top", View }, onBrowserClosed: () => walk.report(), dispose: walk.end };
 }
