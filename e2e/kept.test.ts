@@ -6,8 +6,9 @@ import { type App, phone, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 import { gameLog } from "./game.ts";
 import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { fieldInFocus, toursSeen } from "./player.ts";
 import { slowLine } from "./slow_line.ts";
+import { Twin } from "./twin.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
@@ -97,12 +98,9 @@ test("after a damage of the settings and a move to another game the player has a
   await expect.poll(leadsTo("City")).toBe("https://own.test/city");
 });
 
-test("on a phone's line the last step of a slider is stored, although the page closes right after it", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_travelDrugCooldownWarning: true };
-  const app = await startApp({ browser: inject("browser"), settings });
-  onTestFinished(app.end);
-  await enterKey(app.page, "KuvoLocalPlayer1");
-  const line = await slowLine(Number(new URL(app.url).port), { roundTripMs: 300 });
+/** The app on a line of its own. */
+async function overPhoneLine(app: App, roundTripMs?: number) {
+  const line = await slowLine(Number(new URL(app.url).port), { roundTripMs });
   onTestFinished(() => void line.close());
   const browser = await chromium.launch({
     executablePath: findChromium(),
@@ -113,6 +111,15 @@ test("on a phone's line the last step of a slider is stored, although the page c
   await app.page.close();
   page.setDefaultTimeout(patience);
   await page.goto(await app.wayIn());
+  return { line, page };
+}
+
+test("on a phone's line the last step of a slider is stored, although the page closes right after it", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_travelDrugCooldownWarning: true };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  await enterKey(app.page, "KuvoLocalPlayer1");
+  const { page } = await overPhoneLine(app, 300);
   await go(page, "Settings");
   await button(page, "Advanced browser settings").tap();
   const hours = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
@@ -123,4 +130,26 @@ test("on a phone's line the last step of a slider is stored, although the page c
   await expect
     .poll(() => readFile(settingsFile(app), "utf8"))
     .toContain(`"key":"kuvo_travelDrugCooldownWarningThreshold","store":"app_preferences","value":${before + 5}}`);
+});
+
+test("what is typed into the game's page while the line is cut gets there afterwards", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  const { line, page } = await overPhoneLine(app);
+  const field = fieldInFocus(page);
+  await button(page, "Browser").tap();
+  await page.locator(".k-web .k-title").getByText("Login").waitFor();
+  await page.locator(".k-no-picture").waitFor({ state: "detached" });
+  const browser = page.context().browser()!;
+  const twin = await Twin.of(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
+  const { x, y } = await twin.place("input[type=password]");
+  await page.touchscreen.tap(x, y);
+  await page.keyboard.type("k");
+  await expect.poll(() => field.value).toBe("•");
+  line.cut();
+  await page.getByText("Connecting to your computer again...").waitFor();
+  await page.keyboard.type("uvo");
+  await page.keyboard.press("Enter");
+  line.mend();
+  await page.locator(".k-web .k-title").getByText("Home").waitFor();
 });

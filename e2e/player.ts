@@ -34,7 +34,7 @@ interface Options {
 }
 
 /** The field of the game's page that has the focus, as the page tells of it from now on. */
-function fieldInFocus(page: Page) {
+export function fieldInFocus(page: Page) {
   const field = { value: "" };
   page.on("websocket", (line) => {
     line.on("framereceived", ({ payload }) => {

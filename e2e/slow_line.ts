@@ -14,11 +14,30 @@ export async function slowLine(to: number, { roundTripMs = 40, megabits = 20 } =
     from.on("close", () => setTimeout(() => into.destroy(), roundTripMs));
     from.on("error", () => undefined);
   };
+  const open = new Set<Socket>();
+  let isCut = false;
   const server = createServer((near) => {
+    if (isCut) {
+      near.destroy();
+      return;
+    }
+    open.add(near);
+    near.on("close", () => open.delete(near));
     const far = connect(to, "127.0.0.1");
     pass(near, far);
     pass(far, near);
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  return { port: (server.address() as AddressInfo).port, close: () => server.close() };
+  return {
+    port: (server.address() as AddressInfo).port,
+    /** All that is open breaks off, and nothing gets through until `mend`. */
+    cut() {
+      isCut = true;
+      for (const socket of open) socket.destroy();
+    },
+    mend() {
+      isCut = false;
+    },
+    close: () => server.close(),
+  };
 }

@@ -18,6 +18,8 @@ export type FromWorker =
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" of each shown view, in their order: a new connection hears them again. */
 const shown = new Map<number, PictureRequest>();
+/** What was typed while the line was cut. Taps would hit what the player no longer sees. */
+let unsent: PictureRequest[] = [];
 let line: WebSocket | undefined;
 /** Number of the last picture that was drawn; each connection counts anew. */
 let newest = 0;
@@ -32,7 +34,8 @@ function connect(url: string, protocols: string[]) {
     line = socket;
     newest = 0;
     waitMs = 250;
-    for (const request of shown.values()) socket.send(JSON.stringify(request));
+    for (const request of [...shown.values(), ...unsent]) socket.send(JSON.stringify(request));
+    unsent = [];
     tell({ connected: true });
   };
   socket.onmessage = ({ data }) => {
@@ -98,6 +101,7 @@ function send(request: PictureRequest) {
     shown.delete(request.view);
   }
   if (line?.readyState === WebSocket.OPEN) line.send(JSON.stringify(request));
+  else if ("turn" in request) unsent.push(request);
 }
 
 addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
