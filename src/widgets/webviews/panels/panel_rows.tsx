@@ -45,7 +45,6 @@ export function PanelSlider<T extends number | readonly [number, number]>(props:
         min={min}
         max={max}
         step={step}
-        disableSwap
         getAriaLabel={(end) => (from === null ? label : `${label}: ${end === 0 ? "from" : "to"}`)}
         getAriaValueText={shown}
         valueLabelDisplay={beside ? "auto" : "off"}

@@ -17,6 +17,7 @@ import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
 import { gymGains, gymModule } from "./gym_module.tsx";
+import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionOf, scoreAt } from "./jail/score_scale.ts";
 
 let platform: TestPlatform;
@@ -169,4 +170,30 @@ test("the jail's scores on their slider", () => {
   const places = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];
   expect(places.map(scoreAt)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
   for (const place of places) expect(positionOf(scoreAt(place))).toBeCloseTo(place);
+});
+
+test("two knobs that stand in one place can be dragged apart both ways", async () => {
+  standIn("UserController", { playerName: "MaraQuill" });
+  const settings = the("SettingsProvider");
+  await settings.loaded;
+  render(<JailPanel />);
+  fireEvent.click(screen.getByRole("button", { name: /JAIL/ }));
+  const slider = screen.getByLabelText("Level: from").closest(".MuiSlider-root")!;
+  slider.getBoundingClientRect = () => new DOMRect(0, 0, 99, 10);
+  const drag = (from: number, to: number) => {
+    act(() => {
+      settings.jailFilter = { ...settings.jailFilter, levelMin: from, levelMax: from };
+    });
+    const at = (level: number) => ({ pointerId: 1, buttons: 1, clientX: level - 1, clientY: 5 });
+    fireEvent.pointerDown(slider, at(from));
+    fireEvent.pointerMove(document, at(to));
+    fireEvent.pointerUp(document, at(to));
+    return [settings.jailFilter.levelMin, settings.jailFilter.levelMax];
+  };
+  expect([drag(1, 60), drag(50, 80), drag(50, 20), drag(100, 40)]).toEqual([
+    [1, 60],
+    [50, 80],
+    [20, 50],
+    [40, 100],
+  ]);
 });
