@@ -67,7 +67,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
         </CardRow>
         <CardRow>
           <span className="pc-row k-grow fr-low">
-            Lvl {friend.level}
+            Lvl&nbsp;{friend.level}
             {hasFaction && faction && (
               <>
                 <FactionMark name={name} faction={faction} />
