@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
 import { the } from "../../config/registry.ts";
 import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
@@ -10,7 +10,7 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { hearToasts } from "../../utils/testing.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
-import type { FirestoreHelper } from "./firestore_helper.ts";
+import { FirestoreHelper } from "./firestore_helper.ts";
 
 let cloud: TestCloud;
 let device: TestApp;
@@ -160,6 +160,25 @@ test("a choice that waits for the cloud's list isn't written over a later one", 
   expect(now).toMatchObject({ refillsNotification: true, refillsTime: 18, foreignRestockNotification: true });
   expect(Object.keys(now.restockActiveAlerts as CloudFields)).toEqual(["uni-Rose"]);
   expect(alerts.user).toMatchObject({ refillsTime: 18 });
+});
+
+test("a choice that waits for the cloud's list isn't lost with the page", async () => {
+  const leaving: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  clock.stopAt(1000);
+  await hold({ abroadStayIntervals: [5], refillsTime: 22 });
+  const page = new FirestoreHelper();
+  await page.refresh();
+  clock.step(3_600_000);
+  const read = device.cloud.readDocument;
+  device.cloud.readDocument = () => new Promise(() => undefined);
+  void page.setAbroadStayIntervals((minutes) => [...minutes, 1440]);
+  void page.setAbroadStayIntervals((minutes) => [...minutes, 60]);
+  void page.setRefillTime(18);
+  for (const leave of leaving) leave();
+  device.cloud.readDocument = read;
+  expect(await stored()).toMatchObject({ abroadStayIntervals: [5, 60, 1440], refillsTime: 18 });
 });
 
 test("where there is no document yet, the first switches make it, in their order", async () => {

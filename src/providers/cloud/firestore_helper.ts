@@ -13,6 +13,7 @@ import { isMap } from "../../utils/is_map.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { whenLeaving } from "../../utils/when_leaving.ts";
 
 const players = "players";
 
@@ -145,6 +146,7 @@ export class FirestoreHelper {
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
     // Known by then, it lets every change leave without a question before it.
     unawaited(this.ownId(), "cloud user");
+    whenLeaving(this._hurry);
   }
 
   /** Null: nothing is known yet. */
@@ -354,6 +356,16 @@ export class FirestoreHelper {
       if (this.fault) unawaited(this.refresh(), "alerts");
     });
     return isDone;
+  }
+
+  /** What still waits for the cloud's lists goes by those that are known. A page that stays corrects it with the answer. */
+  private _hurry() {
+    let user = this._known;
+    if (!this._reading || !this._uid || !user) return;
+    for (const change of this._changes) {
+      unawaited(platform().cloud.writeDocument(players, this._uid, change.fields(user), change.how), "alerts");
+      user = changed(user, change);
+    }
   }
 
   private async _write(fields: CloudFields, how: Change["how"]) {
