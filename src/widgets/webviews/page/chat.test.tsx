@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { observable } from "mobx";
+import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
 import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
@@ -32,4 +32,11 @@ test("the icon hides the game's chat and brings it back; each load hides it agai
     browser.chatRemovalEnabledGlobal = false;
   });
   expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("a page whose chat was hidden for full screen has it back after the app was loaded anew", () => {
+  const { page, ran } = testPage();
+  chatModule(page);
+  runInAction(() => Object.assign(page, { controller: {} }));
+  expect(ran).toEqual([showChats]);
 });

@@ -11,17 +11,14 @@ import type { PageModule, ToolPage } from "./page_module.ts";
 /** A page that hides the game's chat does so again whenever it loads, as soon as the chat is there. */
 export function chatModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
+  const isWanted = () => (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
   const hide = async () => {
-    const wanted = (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
-    if (wanted) await page.runScript(hideChats);
+    if (isWanted()) await page.runScript(hideChats);
   };
-  // Without the icon nothing would bring a hidden chat back.
   const stop = reaction(
-    () => browser.chatRemovalEnabledGlobal,
-    (canHide) => {
-      if (!page.chatRemovalActive || browser.fullScreenChatsRemoved) return;
-      unawaited(page.runScript(canHide ? hideChats : showChats), "chat");
-    },
+    // Without the icon nothing would bring a hidden chat back, nor one that was hidden before the app was loaded anew.
+    () => ({ canHide: browser.chatRemovalEnabledGlobal, view: page.controller }),
+    () => unawaited(page.runScript(isWanted() ? hideChats : showChats), "chat"),
   );
   return {
     inSeries: true,
