@@ -12,7 +12,7 @@ import { compareUses, type PublicFigures } from "../strength/training.ts";
 export interface Scouted {
   member: Member;
   strength: Strength;
-  /** Battle stats as seen or scored; 0: neither. */
+  /** All battle stats together, as seen or scored; 0: neither. One that was seen alone says nothing of the others. */
   total: number;
   /** The app's own estimate, or else the score for those who prefer it; 0: neither. */
   estimated: number;
@@ -26,13 +26,15 @@ export interface Scouted {
 export function scout(member: Member, by: Beholder): Scouted {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
   const strength = strengthOf({ playerId, playerName, estimate }, by);
-  const score = by.prefersScores ? find("FFScouterCacheController")?.get(playerId)?.estimate : undefined;
+  const score = (by.prefersScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
+  const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
+  const isSeen = strength.from === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
     strength,
-    total: strength.from === "spy" || strength.from === "battleScore" ? strength.value : 0,
-    estimated: estimateValue(estimate) || (score ?? 0),
-    spy: find("SpiesController")?.find(String(playerId), playerName ?? undefined),
+    total: isSeen ? strength.value : score,
+    estimated: estimateValue(estimate) || score,
+    spy,
     fairFight: fairFightOf(playerId, member.fairFight, by),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
     place: countryCheck(status.description, status.state),

@@ -85,6 +85,17 @@ test.each<[Partial<WarSettings>, Told, number]>([
   expect(smartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
 });
 
+test("of whom only one battle stat was seen isn't taken for the weakest of all", () => {
+  const unseen = { value: -1 };
+  const spy = { strength: { value: 900 }, speed: unseen, defense: unseen, dexterity: unseen, total: unseen };
+  register("SpiesController", { find: () => spy } as never);
+  const member = one({ name: "ann" });
+  const beside = { ranges: attributeRanges([member]), now };
+  const scoreOf = (weights: Partial<WarSettings>) =>
+    smartScore(member, { ...WarSettings.empty(), ...weights }, beside).total;
+  expect([scoreOf({ weightStats: -1 }), scoreOf({ weightStrength: -1 })]).toEqual([0, 1]);
+});
+
 const off: QuickFilters = {
   onlineFilterStatus: 0,
   okayRedFilterStatus: 0,
