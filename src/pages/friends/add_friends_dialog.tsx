@@ -21,9 +21,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const [byPlayer, setByPlayer] = useState(false);
   const submit = async () => {
     const id = faction.read();
-    if (id === null) return;
-    faction.clear(id);
-    await importFaction(byPlayer, id);
+    if (id !== null && (await importFaction(byPlayer, id))) faction.clear(id);
   };
   const begin = () => unawaited(submit, "import faction");
   const close = () => {
@@ -103,13 +101,13 @@ async function addFriend(id: string): Promise<ToastRequest> {
     : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red };
 }
 
-/** It goes on when the dialog is gone, and tells how it went. */
-async function importFaction(byPlayer: boolean, id: string) {
+/** It goes on when the dialog is gone, and tells how it went. False: nobody came. */
+async function importFaction(byPlayer: boolean, id: string): Promise<boolean> {
   const outcome = await the("FriendsProvider").addFriendsFromFaction(byPlayer, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = outcome;
   if (!success) {
     showToast({ text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 });
-    return;
+    return false;
   }
   const counts = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
   showToast({
@@ -117,6 +115,7 @@ async function importFaction(byPlayer: boolean, id: string) {
     color: errorCount === 0 ? toastColors.green : toastColors.orange,
     seconds: 5,
   });
+  return true;
 }
 
 const Progress = observer(({ of: { message, current, total } }: { of: FactionImport }) => (
