@@ -24,7 +24,7 @@ const shop = (rows: string) => `<div class="titleContainer___x"><h4> South Afric
   <div class="stockTableWrapper___x"><ul>${rows}</ul></div>`;
 
 test.each([
-  ["$1,250", "<div><span>Stock</span>1,204</div>", { id: 7, quantity: 1204, cost: 1250 }],
+  ["$1,250 Buy", "<div><span>Stock</span>1,204</div>", { id: 7, quantity: 1204, cost: 1250 }],
   ["$1.5k", "", { id: 7, quantity: 0, cost: 1500 }],
   ["$2.01m", "<div><span>stock:</span> 0</div>", { id: 7, quantity: 0, cost: 2_010_000 }],
   ["$1b", "<div><span>in stock</span> 3</div>", { id: 7, quantity: 3, cost: 1e9 }],

@@ -24,9 +24,9 @@ export interface SeenShop {
 export function readForeignShop(): SeenShop | null | undefined {
   if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
   const digitsIn = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
-  /** "$2.01m" is 2,010,000. */
+  /** "$2.01m" is 2,010,000, "$5 Buy" is 5. */
   const costIn = (text: string) => {
-    const [, digits = "0", unit = ""] = /\$\s*([\d,.]+)\s*([kmb]?)/i.exec(text) ?? [];
+    const [, digits = "0", unit = ""] = /\$\s*([\d,.]+)(?:\s*([kmb])(?![a-z]))?/i.exec(text) ?? [];
     const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
     return Math.round(Number(digits.replaceAll(",", "")) * size) || 0;
   };
