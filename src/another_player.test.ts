@@ -7,6 +7,7 @@ import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
 import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
 import { naturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
+import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { plainAccess, prefs } from "./services/prefs.ts";
 import { ofThePlayer, type SettingKey, settings } from "./services/prefs_table.ts";
 import { type TestApp, testApp } from "./testing.ts";
@@ -83,12 +84,17 @@ test("another player signs in: all that was told about the former one is gone, a
     const others = { boolean: !start, number: 77, string: "x", object: ["x"] };
     await write(others[typeof start as keyof typeof others] as never);
   }
+  // It came while the phone slept, and waits for the next start.
+  const alert = { title: "Stocks", body: "SOU has reached $20" };
+  await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: alert });
   const stored = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
   const before = await stored();
   const piet = await signIn("KuvoLocalPlayer4");
   expect([sees(), placesOf(marks)]).toEqual([[false, false], []]);
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(piet.playerId));
   const after = await stored();
+  await drainFcmInbox();
+  expect(await prefs.getDataStockMarket()).toBe("");
   expect([await app.gameLogin.known(mara.playerId!), await secure.get("kuvo_nativePasswordHash")]).toEqual([
     null,
     null,

@@ -38,6 +38,9 @@ export async function drainFcmInbox() {
   }
 }
 
+/** What still waits was told to a former player. */
+export const forgetFcmInbox = () => platform().inbox.remove(pendingKey);
+
 async function addStockTexts(texts: string[]) {
   const old = await prefs.getDataStockMarket();
   await prefs.setDataStockMarket([...(old === "" ? [] : [old]), ...texts].join("\n"));
