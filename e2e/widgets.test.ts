@@ -47,8 +47,11 @@ test("it is small, and drawn as soon as it is loaded", async () => {
   await fresh.close();
 });
 
-test("a tap opens what it stands for in the app, in the window that the widget came from", async () => {
-  await energy().tap();
+test("a click opens what it stands for in the window that the widget came from, also while that is drawn anew", async () => {
+  await energy().hover();
+  await widget.mouse.down();
+  await widget.evaluate(() => dispatchEvent(new Event("resize")));
+  await widget.mouse.up();
   await app.page.locator(".k-web:visible .k-title").waitFor();
   expect(app.context.pages()).toHaveLength(2);
 });

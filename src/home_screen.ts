@@ -161,7 +161,18 @@ function content(): Part[] {
   return [draw("p", { class: "error", role: "status" }, error), draw("div", { class: "old" }, ...figures)];
 }
 
+/** A mouse clicks only what it still finds where it was pressed, so nothing is drawn anew until then. */
+let isPressed = false;
+let isDue = false;
+function press(event: Event) {
+  isPressed = event.type === "pointerdown";
+  // The click itself comes first.
+  if (!isPressed && isDue) setTimeout(show);
+}
+
 function show() {
+  isDue = isPressed;
+  if (isPressed) return;
   document.documentElement.classList.toggle("dark", news?.values.darkMode === true);
   const focus = document.activeElement?.getAttribute("aria-label")?.split(",")[0];
   card.replaceChildren(
@@ -174,6 +185,7 @@ function show() {
   if (focus) again?.focus();
 }
 
+for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, press);
 document.addEventListener("visibilitychange", () => void connect());
 window.addEventListener("online", () => void connect());
 window.addEventListener("resize", () => news && show());
