@@ -10,7 +10,7 @@ import { naturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { plainAccess, prefs } from "./services/prefs.ts";
 import { ofThePlayer, type SettingKey, settings } from "./services/prefs_table.ts";
-import { type TestApp, testApp } from "./testing.ts";
+import { standIn, type TestApp, testApp } from "./testing.ts";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -104,4 +104,13 @@ test("another player signs in: all that was told about the former one is gone, a
   const fights = ["kuvo_targetsList", "kuvo_warFactions"];
   expect(changed.sort()).toEqual([...Object.keys(ofThePlayer), ...own, ...fights].sort());
   expect(targets.targets).toMatchObject([{ playerId: Number(attacked), respectGain: -1 }]);
+});
+
+test("another player doesn't go on with the former one's series of attacks", async () => {
+  await the("UserController").loadPreferences();
+  await signIn(app.game.key);
+  const cancelChainingBrowser = vi.fn();
+  standIn("WebViewProvider", { cancelChainingBrowser });
+  await signIn("KuvoLocalPlayer4");
+  expect(cancelChainingBrowser).toHaveBeenCalled();
 });

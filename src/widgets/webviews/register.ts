@@ -1,9 +1,10 @@
 import type { Feature } from "../../config/features.ts";
-import { provide } from "../../config/registry.ts";
+import { findMade, provide } from "../../config/registry.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
 import type { AttackAssist } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
+import { keptSeries } from "./chaining/kept_series.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -97,4 +98,9 @@ export const browser: Feature = {
     "travelWarnings",
   ],
   providers: { WebViewProvider: () => new WebViewProvider() },
+  playerChanged() {
+    // Nobody else goes on with their series of attacks.
+    keptSeries.set(null);
+    findMade("WebViewProvider")?.cancelChainingBrowser();
+  },
 };

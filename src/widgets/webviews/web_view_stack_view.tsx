@@ -10,7 +10,7 @@ import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { Guard } from "../common/guard.tsx";
 import { Loading } from "../common/states.tsx";
-import { takeSeries } from "./chaining/series_module.tsx";
+import { keptSeries } from "./chaining/kept_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
@@ -32,7 +32,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = screen;
     const restore = async () => {
-      const kept = takeSeries();
+      const kept = keptSeries.take();
       const chainingPayload = recallLastSession ? kept : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
       const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
