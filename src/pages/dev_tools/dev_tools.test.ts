@@ -3,6 +3,7 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { endOf } from "../../utils/days.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { testPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
 import { NetworkState } from "./network_state.ts";
@@ -99,6 +100,17 @@ test("an edited cookie stays the one that it was, and one that is refused is sai
   expect(setCookie).toHaveBeenLastCalledWith(url, { ...kept, value: "2", expiresMs: undefined, domain: ".a.test" });
   setCookie.mockRejectedValueOnce(new Error("no"));
   expect(await state.addCookie({ name: "b", value: "" })).toBe(false);
+});
+
+test("of a page that hangs the browser still tells the cookies", async () => {
+  Object.assign(app.webViews, { cookies: async () => [{ name: "a", value: "1" }], logins: async () => [] });
+  const hangs = { storageItems: () => new Promise(() => undefined) };
+  const state = new StorageState(
+    pageWith({ url: async () => "https://a.test/", quota: async () => undefined, ...hangs }),
+  );
+  unawaited(state.load, "storage");
+  await vi.waitFor(() => expect(state.cookies).toHaveLength(1));
+  expect(state.items.local).toBeUndefined();
 });
 
 test("a cookie that ends today is still there today", () => {

@@ -86,16 +86,23 @@ export class StorageState {
     const { webViews } = platform();
     const address = await view.url().catch(() => null);
     const url = address && /^https?:/.test(address) ? address : null;
-    const [cookies, local, session, logins, disk] = await Promise.all([
-      url ? webViews.cookies(url).catch(() => []) : [],
+    const take = (found: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "disk">>) =>
+      runInAction(() => {
+        if (turn === this._reads) Object.assign(this, found);
+      });
+    // A page that hangs doesn't tell its items; all else the browser knows by itself.
+    const items = Promise.all([
       url ? view.storageItems("local").catch(() => []) : [],
       url ? view.storageItems("session").catch(() => []) : [],
+    ]);
+    const [cookies, logins, disk] = await Promise.all([
+      url ? webViews.cookies(url).catch(() => []) : [],
       webViews.logins().catch(() => []),
       url ? view.quota().catch(() => undefined) : undefined,
     ]);
-    runInAction(() => {
-      if (turn === this._reads) Object.assign(this, { url, cookies, items: { local, session }, logins, disk });
-    });
+    take({ url, cookies, logins, disk, items: url === this.url ? this.items : {} });
+    const [local, session] = await items;
+    take({ items: { local, session } });
   }
 
   /** Does it, and reads all anew. False: it didn't work, and the player knows. */
