@@ -10,6 +10,7 @@ import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
 const silenceMs = widgetBeatMs * 2.5;
 const retryMs = 3000;
 const saidMs = 4000;
+const longestPressMs = 1000;
 const mostUnopened = 2;
 
 const away = "Your computer can't be reached.";
@@ -162,17 +163,21 @@ function content(): Part[] {
 }
 
 /** A mouse clicks only what it still finds where it was pressed, so nothing is drawn anew until then. */
-let isPressed = false;
+let pressed: ReturnType<typeof setTimeout> | undefined;
 let isDue = false;
 function press(event: Event) {
-  isPressed = event.type === "pointerdown";
-  // The click itself comes first.
-  if (!isPressed && isDue) setTimeout(show);
+  const release = () => {
+    pressed = undefined;
+    if (isDue) show();
+  };
+  clearTimeout(pressed);
+  // The click itself comes first. After a press for the browser's own menu no end may be told.
+  pressed = setTimeout(release, event.type === "pointerdown" ? longestPressMs : 0);
 }
 
 function show() {
-  isDue = isPressed;
-  if (isPressed) return;
+  isDue = pressed !== undefined;
+  if (isDue) return;
   document.documentElement.classList.toggle("dark", news?.values.darkMode === true);
   const focus = document.activeElement?.getAttribute("aria-label")?.split(",")[0];
   card.replaceChildren(
