@@ -98,6 +98,21 @@ test("another faction or company is told once", async () => {
   await vi.waitFor(() => expect(heard.anotherFaction.mock.calls).toEqual([[123], [0]]));
 });
 
+test("the faction and company that the dashboard tells of are the player's at the next start, also while the game is away", async () => {
+  user.setUserDetails(profile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
+  await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledOnce());
+  user.factionId = 123;
+  user.companyId = 0;
+  await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledTimes(2));
+
+  user = register("UserController", new UserController());
+  await user.loadPreferences();
+  await user.refreshed;
+  expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
+  await prefs.getLastKnownCompany();
+  expect([heard.anotherFaction.mock.calls, heard.anotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
+});
+
 test("another service gets its own key only while that is switched on", async () => {
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey(" ovik ");

@@ -5,6 +5,7 @@ import {
   ownProfileBasicFromJson,
   ownProfileBasicToJson,
 } from "../models/profile/own_profile_basic.ts";
+import { Faction, Job } from "../models/profile/shared_blocks.ts";
 import { prefs } from "../services/prefs.ts";
 import { PrefsDatabase } from "../services/prefs_database.ts";
 import { ofThePlayer } from "../services/prefs_table.ts";
@@ -57,6 +58,8 @@ export class UserController {
   }
   set factionId(id: number) {
     this._factionId = id;
+    const known = this.basic?.faction?.factionId ?? id;
+    if (known !== id) this._keepUp({ faction: { ...Faction.empty(), factionId: id } });
     unawaited(noticeChange("Faction", id), "faction change");
   }
   get companyId() {
@@ -64,6 +67,8 @@ export class UserController {
   }
   set companyId(id: number) {
     this._companyId = id;
+    const known = this.basic?.job?.companyId ?? id;
+    if (known !== id) this._keepUp({ job: { ...Job.empty(), companyId: id } });
     unawaited(noticeChange("Company", id), "company change");
   }
 
@@ -163,6 +168,12 @@ export class UserController {
       if (playerId === this._lastPlayer) await prefs.setAlternativeKeysPlayer(playerId);
     };
     unawaited(remember, "what was another player's");
+  }
+
+  /** By the stored profile the next start knows the player, also while the game is away. */
+  private _keepUp(news: Partial<OwnProfileBasic>) {
+    this.basic = { ...this.basic!, ...news };
+    this._save(ownProfileBasicToJson(this.basic));
   }
 
   private async _refresh() {
