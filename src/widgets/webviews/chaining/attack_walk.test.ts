@@ -6,7 +6,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { attackUrl, gameUrl } from "../../../services/open_link.ts";
 import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
@@ -115,6 +115,19 @@ test("of five targets the two in hospital are passed by; names, notes and report
   walk.report();
   // C isn't in the player's list.
   expect(updated).toEqual([["12", "15"]]);
+});
+
+test("whoever goes for medicine while the first target is looked up stays there, and goes on by themselves", async () => {
+  people["11"] = { color: "red" };
+  const medicine = { description: "Personal", url: gameUrl("item.php#medical-items") };
+  walk.start(seriesOf(3));
+  walk.begin();
+  page.load(attackUrl(11));
+  walk.openHealingPage(medicine);
+  await settled();
+  expect([page.currentUrl, walk.place, toasts]).toEqual([medicine.url, 0, []]);
+  await next();
+  expect(walk.title).toBe("B");
 });
 
 test("who was hit back and isn't in the war roster isn't said to be updated", async () => {

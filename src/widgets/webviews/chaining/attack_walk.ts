@@ -163,12 +163,18 @@ export class AttackWalk {
   private async _go(from: number, tries: number) {
     const { series } = this;
     if (!series) return;
+    const { currentUrl: before } = this._page;
     let found: NextTarget | undefined;
     if (tries > 0) {
       this._setBusy(true);
       found = await nextTarget(series, from, tries);
       // Another series may have begun meanwhile, or this one ended.
       if (this.series !== series) return;
+      // Nobody asked for the first search: it fetches no player from the medicine or the login that they went to meanwhile.
+      if (from === 0 && found.place && this._hasLeft(before)) {
+        this._setBusy(false);
+        return;
+      }
       this._tellSkipped(found);
     }
     const place = found ? found.place : from;
@@ -178,6 +184,11 @@ export class AttackWalk {
       await opened;
     }
     if (this.series === series) this._setBusy(false);
+  }
+
+  private _hasLeft(before: string): boolean {
+    const { currentUrl } = this._page;
+    return currentUrl !== "" && currentUrl !== before && attackedIn(currentUrl) === undefined;
   }
 
   private _setBusy(isBusy: boolean) {
