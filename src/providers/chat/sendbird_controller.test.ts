@@ -121,6 +121,15 @@ test("with no page open the host tells of messages, each marked with its chat, a
   );
 });
 
+test("whoever closes the app right after excluding the event's chat has it excluded", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  await chat.updateFactionAndCompanyPreferences();
+  const [channel] = (await app.chat.channels()).filter((one) => one.startsWith("elimination-"));
+  vi.spyOn(app.chat, "channels").mockReturnValue(new Promise(() => undefined));
+  chat.excludeEliminationMessages = true;
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush(channel!)).toBe("off"));
+});
+
 test("what the chat service doesn't take isn't shown as done", async () => {
   await fail("/users", "502");
   await chat.sendBirdNotificationsToggle(true);

@@ -45,6 +45,8 @@ export class SendbirdController {
   private _initialised: Promise<void> | undefined;
   /** Of these chats nobody knows yet what the player wants: they have taken another one's place. */
   private readonly _unknown = new Set<Kind>();
+  /** The chat of the event under way. Known before the player excludes it, it lets that leave without a question before. */
+  private _event: string | undefined;
   /** Where messages are sent to this device, as the chat service knows it. */
   private _token: string | null = null;
   private _last: Promise<unknown> = Promise.resolve();
@@ -54,7 +56,7 @@ export class SendbirdController {
   constructor() {
     makeAutoObservable<
       this,
-      "_excluded" | "_served" | "_changes" | "_initialised" | "_unknown" | "_token" | "_last" | "_takeBack"
+      "_excluded" | "_served" | "_changes" | "_initialised" | "_unknown" | "_event" | "_token" | "_last" | "_takeBack"
     >(
       this,
       {
@@ -63,6 +65,7 @@ export class SendbirdController {
         _changes: false,
         _initialised: false,
         _unknown: false,
+        _event: false,
         _token: false,
         _last: false,
         _takeBack: false,
@@ -161,6 +164,7 @@ export class SendbirdController {
   playerChanged(id: number) {
     this.connected = false;
     this.doNotDisturbEnabled = false;
+    this._event = undefined;
     for (const kind of kinds) this._changes[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
@@ -304,14 +308,16 @@ export class SendbirdController {
 
   private async _channelOf(kind: Kind): Promise<string | undefined> {
     if (kind === "Elimination") {
-      return (await this._ask((chat) => chat.channels())).find((channelUrl) => channelUrl.startsWith("elimination-"));
+      const all = await this._ask((chat) => chat.channels());
+      this._event = all.find((channelUrl) => channelUrl.startsWith("elimination-"));
+      return this._event;
     }
     const id = this._idOf(kind);
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
   private async _setPush(kind: Kind, exclude: boolean) {
-    const channel = await this._channelOf(kind);
+    const channel = (kind === "Elimination" && this._event) || (await this._channelOf(kind));
     if (channel) await this._ask((chat) => chat.setChannelPush(channel, exclude ? "off" : "all"));
   }
 
