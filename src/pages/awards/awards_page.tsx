@@ -208,7 +208,7 @@ const Score = observer(({ state }: Props) => {
   });
   return (
     <p className="aw-score">
-      Your rarity score: <b>{String(Math.round(state.score * 100) / 100)}</b>
+      Your rarity score: <b>{state.score.toFixed(2).replace(/0$/, "")}</b>
       <IconButton
         small
         path={mdiInformationOutline}
