@@ -29,6 +29,7 @@ const webViews = {
   create: vi.fn(async () => undefined),
   dispose: async () => undefined,
   setSettings: async () => undefined,
+  pause: async () => undefined,
   resume: vi.fn(async () => undefined),
   resumeAll: async () => undefined,
   load: vi.fn(async (_view: string, _url: string) => undefined),
@@ -117,14 +118,22 @@ test("a page that went on while the app was loaded anew isn't sent back, and the
   expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
 });
 
-test("a tab that is opened long after the app was loaded anew gets a new page: that of before is closed by then", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const pages = new TabPages();
-  await vi.advanceTimersByTimeAsync(60_000);
-  vi.useRealTimers();
-  const late = pages.create({ ...page.widget, tabUid: "late", key: "now" });
-  await expect.poll(() => late.engine.id).toBe("late.now");
-  late.dispose();
+test("a tab that is opened long after the app was loaded anew still has its page; what belongs to no tab is closed", async () => {
+  const { addTab, removeTab } = the("WebViewProvider");
+  const tab = addTab({ tabUid: "late", sleepTab: true });
+  const pageLater = async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    const pages = new TabPages();
+    await vi.advanceTimersByTimeAsync(120_000);
+    vi.useRealTimers();
+    const late = pages.create({ ...tab.widget, key: "now" });
+    await expect.poll(() => late.engine.id).not.toBeNull();
+    late.dispose();
+    return late.engine.id;
+  };
+  expect(await pageLater()).toBe("late.before");
+  removeTab({ position: 1 });
+  expect(await pageLater()).toBe("late.now");
 });
 
 test("a tab without an engine tries again when it is reloaded, and with the next address", async () => {
