@@ -19,6 +19,7 @@ import { tellImport } from "./services/backup/import_outcome.ts";
 import { takePlace, takeUnreadToasts } from "./services/load_anew.ts";
 import { startUp } from "./start_up.ts";
 import { type Back, listenToBack } from "./utils/back_gesture.ts";
+import { ignoreHastyTaps } from "./utils/hasty_taps.ts";
 import { bringStyles, fetchAhead, loadFile } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
@@ -87,6 +88,7 @@ async function main() {
   unawaited(keepWatch, "chain watcher");
   unawaited(shell.fetchStart(), "first section");
   listenToBack(onBack);
+  ignoreHastyTaps();
   app.render(
     <Guard name="app" fallback={({ error }) => <FaultCover error={error} />}>
       <MyApp />

@@ -1,0 +1,61 @@
+/** So far apart are the two taps of one finger at most. */
+const reach = 20;
+const secondTapMs = 300;
+
+const scrolling = ["touchstart", "touchmove"];
+
+const controls = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
+const controlAt = ({ target }: Event) =>
+  target instanceof Element ? (target.closest<HTMLElement>(controls) ?? target) : undefined;
+const nameOf = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
+
+/** "Back" on the next page, say: whoever taps on quickly means that one, too. */
+const isAlike = (one: Element, other: Element) =>
+  one.contains(other) || (one.tagName === other.tagName && nameOf(one) !== "" && nameOf(one) === nameOf(other));
+
+/**
+ * The second of two quick taps does nothing if something else has come under the finger since the first: the player
+ * can't have meant what they hadn't seen, and it may be a switch, or the game's own page.
+ */
+export function ignoreHastyTaps() {
+  let last: { x: number; y: number; at: number; control: Element } | undefined;
+  /** When the screen showed what the last tap did; on a slow phone that takes its time. */
+  let shownAt = 0;
+  let isHasty = false;
+
+  const look = (event: PointerEvent) => {
+    const { clientX: x, clientY: y, timeStamp: at } = event;
+    const control = controlAt(event);
+    isHasty =
+      last !== undefined &&
+      control !== undefined &&
+      Math.hypot(x - last.x, y - last.y) <= reach &&
+      at < Math.max(last.at + secondTapMs, shownAt) &&
+      !isAlike(last.control, control);
+    if (!isHasty) last = control && { x, y, at, control };
+  };
+  window.addEventListener("pointerdown", look, { capture: true });
+
+  const pass = (event: Event) => {
+    const isClick = event.type === "click";
+    // The keyboard's clicks have no finger before them.
+    if (!isHasty || (isClick && (event as MouseEvent).detail === 0)) {
+      if (isClick) awaitPicture();
+      return;
+    }
+    event.stopPropagation();
+    // Else the finger's click and the focus would follow. It may still scroll.
+    if (event.cancelable && !scrolling.includes(event.type)) event.preventDefault();
+  };
+  const awaitPicture = () => {
+    shownAt = Number.POSITIVE_INFINITY;
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        shownAt = performance.now();
+      }),
+    );
+  };
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrolling]) {
+    window.addEventListener(type, pass, { capture: true, passive: scrolling.includes(type) });
+  }
+}
