@@ -68,6 +68,13 @@ test("a page can remind of another player's release, which may come earlier, be 
   expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
 });
 
+test("a second tap before the first one shows doesn't undo it", async () => {
+  await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
+  expect([reminders.isSet(123), (await planned()).length]).toEqual([true, 1]);
+  await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
+  expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
+});
+
 test.each([
   [
     "doesn't answer",

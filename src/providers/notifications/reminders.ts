@@ -123,14 +123,19 @@ export class Reminders {
     this._become(planned);
   }
 
-  /** The player's tap: sets the reminder, or cancels it. */
+  /**
+   * The player's tap: sets the reminder, or cancels it. It means what they saw then: on a slow line they tap again before
+   * the first tap shows, and that must not undo it.
+   */
   toggle(subject: number, kind?: NotificationType): Promise<void> {
-    if (!this.isSet(subject, kind)) askForNotices();
+    const isWanted = !this.isSet(subject, kind);
+    if (isWanted) askForNotices();
     return this._next(async () => {
       const { name } = await this._source.look(subject);
       try {
         await inTime(this.retrieve(), patienceMs, new PlatformError("timeout", noAnswer));
         const set = this._of(subject, kind);
+        if (isWanted === set.length > 0) return;
         for (const one of set) {
           await this._cancel(one);
           showToast({
@@ -139,7 +144,7 @@ export class Reminders {
             color: toastColors.orange,
           });
         }
-        if (set.length === 0) await this._set(subject, kind ?? this.kind(subject), name);
+        if (isWanted) await this._set(subject, kind ?? this.kind(subject), name);
         await this.retrieve();
       } catch (error) {
         const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reasonOf(error)}`;
