@@ -64,6 +64,8 @@ export class ApiCallerController {
 
   onInit() {
     this._callTimestamps = lastCalls.get() ?? [];
+    this._forgetOldCalls(clock.now());
+    this.callCountStream.set(this._callTimestamps.length);
     this._stopTicking = ticker.every(1, () => this._checkQueue());
     const load = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();

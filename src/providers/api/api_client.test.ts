@@ -184,7 +184,7 @@ test("what was asked before the page loaded anew counts until its minute is over
   for (let call = 0; call < 75; call++) await ApiCallsV1.getTravel();
   const next = new ApiCallerController();
   next.onInit();
-  expect(next.hasRoom).toBe(false);
+  expect([next.hasRoom, next.callCountStream.value]).toEqual([false, 75]);
   clock.step(60_000);
   expect(next.hasRoom).toBe(true);
   next.onClose();
