@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
+import { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -13,6 +14,7 @@ import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
 import { CooldownsCard } from "./cooldowns_card.tsx";
 import { EventsCard } from "./events_card.tsx";
+import { MiscCard } from "./misc_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
@@ -92,6 +94,18 @@ test("no answer doesn't read as if there were nothing", () => {
   expect(shown()).toMatch(/so far.*Error: API disabled/);
   Object.assign(page, { misc: { education: {} }, virusKnown: true, eventsError: null, eventsKnown: true });
   expect(shown()).toMatch(/well done!.*Nothing has happened yet/);
+});
+
+test.each([
+  [{ money: { city_bank: { amount: 5, until: now + 6600 } } }, "until"],
+  [{ city_bank: { amount: 5, time_left: 7200 } }, "until"],
+  [{ city_bank: { amount: 5, time_left: 600 } }, "ready to collect"],
+])("an investment of which the game told ten minutes ago ends when it does: %j", (reply, shown) => {
+  page.misc = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(reply)));
+  Object.assign(page, { miscAt: (now - 600) * 1000, serverTime: clock.date() });
+  render(<MiscCard page={page} />);
+  const end = shown === "until" ? ` ${page.timeText(new Date((now + 6600) * 1000))}` : "";
+  expect(screen.getByText("Bank:").parentElement?.textContent).toContain(shown + end);
 });
 
 test("what comes late keeps its place until the page knows all, unless it wasn't there last time", () => {

@@ -96,12 +96,11 @@ const Bank = observer(({ page }: { page: ProfilePageState }) => {
   const bank = page.misc?.money.cityBank;
   if (!bank?.amount) return null;
   // The older reply tells the seconds left in place of the end.
-  const left = bank.until < 1e9 ? bank.until : bank.until - page.serverTime.getTime() / 1000;
-  const end = new Date(page.serverTime.getTime() + left * 1000);
+  const end = new Date(bank.until * 1000 + (bank.until < 1e9 ? page.miscAt : 0));
   return (
     <Fact label="Bank:">
       {dollars(bank.amount)}{" "}
-      {left > 0 ? (
+      {bank.until > 0 && end > page.serverTime ? (
         <span className="k-quiet">until {page.timeText(end)}</span>
       ) : (
         <b className={textTone("green")}>ready to collect</b>
