@@ -232,7 +232,7 @@ test("the war roster's settings come back as they were, broken ones as a new pla
   }
 });
 
-test("background work has its own copy, which an empty setting never erases", async () => {
+test("background work has its own copy, which a missing setting never erases", async () => {
   const copy = async () => [
     await BackgroundPrefs.getOwnDetails(),
     await BackgroundPrefs.getDefaultTimeFormat(),
@@ -254,6 +254,18 @@ test("background work has its own copy, which an empty setting never erases", as
   await prefs.setActiveShortcutsList([]);
   expect(await copy()).toEqual(["{new}", "12", "zendra", []]);
   expect([await prefs.getOwnDetails(), await prefs.getDefaultTimeZone()]).toEqual(["{new}", "zendra"]);
+});
+
+test("a key that is taken out is gone from background work, too, also if the page or the host ends at that moment", async () => {
+  await prefs.setOwnDetails("{profile}");
+  vi.spyOn(platform.settings, "put").mockReturnValueOnce(new Promise(() => undefined));
+  void prefs.setOwnDetails("");
+  await vi.waitFor(async () => expect(await BackgroundPrefs.getOwnDetails()).toBe(""));
+
+  await prefs.setOwnDetails("");
+  await platform.keyValue.set("kuvo_ownDetails", "{profile}");
+  await prefs.syncBackgroundPrefs();
+  expect(await BackgroundPrefs.getOwnDetails()).toBe("");
 });
 
 test("the saved trip and the racing switch live only in the background's store", async () => {

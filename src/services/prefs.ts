@@ -173,10 +173,17 @@ export const mirroredKeys = [
   "kuvo_activeShortcutsList",
 ] as const;
 
-/** Writes the settings database first, then the copy that background work reads. */
+/**
+ * Writes the settings database and the copy that background work reads. Both leave at once: if the page ended in between,
+ * that work would go on with a key that the player has taken out.
+ */
 async function inBoth<T extends string | string[]>(key: SettingKey, write: (value: T) => Promise<void>, value: T) {
-  await write(value);
-  await platform().keyValue.set(key, value);
+  try {
+    await Promise.all([write(value), platform().keyValue.set(key, value)]);
+  } catch (error) {
+    await special.syncBackgroundPrefs();
+    throw error;
+  }
 }
 
 /** Accessors that read or write more than one plain value. */
@@ -316,11 +323,12 @@ const special = {
   setActiveShortcutsList: (list: readonly string[]) =>
     inBoth("kuvo_activeShortcutsList", plain.setActiveShortcutsList, [...list]),
 
-  /** Brings the copy that background work reads up to date. An empty value never erases what the copy holds. */
+  /** Brings the copy that background work reads up to date. A missing value never erases what the copy holds. */
   async syncBackgroundPrefs() {
     const { keyValue } = platform();
+    const stored = await PrefsDatabase.getKeys();
     const copy = async (key: string, value: string | readonly string[]) => {
-      if (value.length > 0 || (await keyValue.get(key)) === undefined)
+      if (value.length > 0 || stored.includes(key) || (await keyValue.get(key)) === undefined)
         await keyValue.set(key, typeof value === "string" ? value : [...value]);
     };
     // All at once: the first screen waits for this, and a phone's line is slow.
