@@ -54,7 +54,7 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await expect.poll(gold).toBe(false);
 });
 
-test("a long press presses nothing of the page that it opens, and of many tabs the current one is in sight", async () => {
+test("a long press presses nothing of the page that it opens, nor a second tap what a dialog lay over; of many tabs the current one is in sight", async () => {
   const tabsSave = Array.from({ length: 12 }, (_, place) => ({ tabUid: `${place}`, pageTitle: `Tab ${place}` }));
   const player = await Player.start({
     browser: inject("browser"),
@@ -93,4 +93,14 @@ test("a long press presses nothing of the page that it opens, and of many tabs t
   await player.fingers.touch("touchEnd");
   await player.fingers.tap(finger);
   await expect.poll(() => pressed).toEqual(["touch"]);
+
+  // Nor does a tap too many on the button that closes a dialog.
+  await player.button("Quick menu").click();
+  await page.getByRole("menuitem", { name: "Options" }).click();
+  const close = (await player.button("Close").boundingBox())!;
+  const inIt = { x: close.x + close.width / 2, y: close.y + close.height / 2 };
+  await player.fingers.tap(inIt);
+  await player.fingers.tap(inIt);
+  await player.fingers.tap({ x: inIt.x - 150, y: inIt.y });
+  await expect.poll(() => pressed).toEqual(["touch", "touch"]);
 });
