@@ -19,7 +19,9 @@ test("an alert is on as long as the server has it so: after quick taps, a refusa
   await openAlerts();
 
   const written = async () => (await gameLog(folder)).filter(({ path }) => path.endsWith(":commit")).length;
-  const before = await written();
+  // The sign-in makes the document, then says who plays, that they are there and how their alerts vibrate.
+  const before = 4;
+  await expect.poll(written, { timeout: patience }).toBe(before);
   await game(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
   for (let n = 0; n < 5; n++) await alert("Energy full").tap();
   expect(await alert("Energy full").isChecked()).toBe(true);
