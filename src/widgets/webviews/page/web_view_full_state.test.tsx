@@ -30,6 +30,7 @@ const webViews = {
   dispose: async () => undefined,
   setSettings: async () => undefined,
   pause: async () => undefined,
+  clearMatches: vi.fn(async () => undefined),
   resume: vi.fn(async () => undefined),
   resumeAll: async () => undefined,
   load: vi.fn(async (_view: string, _url: string) => undefined),
@@ -114,6 +115,7 @@ test("a page that went on while the app was loaded anew isn't sent back, and the
   page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
   await expect.poll(() => page.currentUrl).toBe(gameUrl(gym));
   tell("loadStop", gym);
+  expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
   expect(webViews.load).not.toHaveBeenCalled();
   expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
 });

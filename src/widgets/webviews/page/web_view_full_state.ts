@@ -193,6 +193,8 @@ export class WebViewFullState implements ToolPage {
     // What the tab remembers is one step back then.
     this.visits.completed(this.widget.url);
     this.currentUrl = url;
+    // The field that a search was typed into is gone.
+    controller.view.clearMatches().catch(ignored);
     // One that still loads tells when it has.
     const isThere = await this.runScript('document.readyState === "complete"');
     if (isThere && this.currentUrl === url) await this._onLoadStop(url);
