@@ -105,6 +105,8 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   await vi.waitFor(() => expect(notices().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stocks = await tap("Shares");
+  // It rings until somebody stops it, though nobody had the app open at its moment.
+  await stocks.getByRole("dialog", { name: "Alarm" }).getByRole("button", { name: "Stop" }).click();
   const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
   await update.getByText("TCS rose", { exact: true }).click();
   await update.getByRole("button", { name: "Close" }).click();
@@ -124,13 +126,16 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   );
   await closeApp(energy);
 
-  const alarm = await tap("Alarm");
-  await alarm.waitForTimeout(1500);
+  const next = await app.context.newPage();
+  await next.goto(await app.wayIn());
+  await next.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
+  await next.waitForTimeout(1500);
   // Neither the gym nor the stock alert comes again, and nothing waits any longer.
   expect(games.filter((path) => path !== "/")).toEqual(["/gym.php"]);
-  expect(await alarm.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
-  expect(await alarm.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
-  expect(await alarm.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
+  expect(await next.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
+  expect(await next.getByRole("dialog", { name: "Alarm" }).count()).toBe(0);
+  expect(await next.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
+  expect(await next.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
 });
 
 test("what came due while the host was down is delivered once, marked late", async () => {

@@ -34,9 +34,7 @@ export function createAlarms(context: HostContext): Alarms {
       icon: "notification_icon",
       reminder,
     };
-    // Also for a page that will ring: it may be gone before anybody heard it.
-    await shade.post({ ...notification, channel: channelOf(alarm) }, lateMs);
-    if (context.pageIsOpen()) context.emit("alarm", alarm);
+    await shade.post({ ...notification, channel: channelOf(alarm), rings: alarm }, lateMs);
   });
   return {
     async set(alarm) {

@@ -146,22 +146,16 @@ test("a moment that is past is refused; one that passed on its way here counts a
   await vi.waitFor(async () => expect(await titles()).toEqual(["n2"]));
 });
 
-test("an alarm is a notification, rings in an open page, and is gone when cancelled", async () => {
-  const rung: string[] = [];
-  device.on("alarm", ({ id }) => rung.push(id));
+test("an alarm is a notification that rings, and is gone when cancelled", async () => {
   await device.alarms.set(alarm("travel", noon + minute));
   await device.alarms.set(alarm("loot_alarm_4_3", noon + minute));
   await device.alarms.cancel("travel");
   clock.step(minute);
-  await vi.waitFor(async () => expect(await titles()).toEqual(["Alarm"]));
+  await vi.waitFor(async () => {
+    expect(await device.notifications.shown()).toMatchObject([{ title: "Alarm", rings: { id: "loot_alarm_4_3" } }]);
+  });
   await device.alarms.cancel("loot_alarm_4_3");
   expect(await titles()).toEqual([]);
-
-  device.answer("webView.navigate", () => true);
-  await device.alarms.set(alarm("energy", noon + 2 * minute));
-  clock.step(minute);
-  await vi.waitFor(() => expect(rung).toEqual(["energy"]));
-  expect(await titles()).toEqual(["Alarm"]);
 });
 
 test("tasks run by name, periodic ones once however much they missed", async () => {

@@ -57,6 +57,8 @@ export interface Notification {
   ongoing?: boolean;
   actions?: NotificationAction[];
   reminder?: Reminder;
+  /** The alarm that is due: a page rings as long as this stands, also one that was away at that moment. */
+  rings?: Alarm;
   /** It moves by itself. The player may dismiss it, though it is `ongoing`. */
   live?: Pick<LiveUpdate, "from" | "to" | "flight">;
 }
@@ -121,7 +123,7 @@ export interface Alarm {
   reminder?: Reminder;
 }
 
-/** The phone's clock app. A due alarm is a notification and, for a page that is open, the event "alarm". */
+/** The phone's clock app. A due alarm is a notification that `rings`. */
 export interface Alarms {
   /** Refuses a moment already past ("refused"). */
   set(alarm: Alarm): Promise<void>;

@@ -12,7 +12,7 @@ import type { Hand } from "./hand.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
-import type { Alarm, Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
+import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
 import type { KeyValueStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
 import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
@@ -53,7 +53,6 @@ export interface PlatformEvents {
   "notification.shown": ShownNotification;
   "notification.gone": { purpose: string; id: number };
   "notification.response": NotificationResponse;
-  alarm: Alarm;
   "push.opened": PushMessage;
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;

@@ -7,7 +7,7 @@ import { toldBody } from "../../services/late_notice.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { alarmPurpose } from "./ringing_alarms.ts";
+import { alarmOf } from "./ringing_alarms.ts";
 
 const standardSound = "alerts/slow_spring_board.wav";
 
@@ -55,7 +55,7 @@ export function signal(one: ShownNotification) {
   if (isQuiet || isLeft) return;
   // An alarm has its own dialog, and a lasting one is told of again and again.
   const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;
-  if (!isSeen && !one.ongoing && !one.purpose.startsWith(alarmPurpose)) showBriefly(one);
+  if (!isSeen && !one.ongoing && !alarmOf(one)) showBriefly(one);
   if (hand.canVibrate() && vibration.some((ms) => ms > 0)) hand.vibrate(vibration);
   if (!file) return;
   if (hand.soundAllowed()) hand.play(file);

@@ -161,7 +161,8 @@ test("what the device doesn't show comes up over the app, and leads to its place
   const post = (more = {}) =>
     platform.notifications.show({ purpose: "alert", id: 1, title: "T", body: "B", channel: channel(), ...more });
   await post({ ongoing: true });
-  await post({ purpose: "alarm energy" });
+  await ring("energy");
+  await vi.waitFor(() => expect(find("RingingAlarms")!.ringing).toHaveLength(1));
   device.isOn = true;
   await post();
   device.isOn = false;
@@ -220,6 +221,21 @@ test("alarms ring until they are stopped or their notification is gone", async (
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
 });
 
+test("an alarm that came due while the page was loading anew rings there, if that was just now", async () => {
+  await ring("energy");
+  await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(1));
+  const alarms = find("RingingAlarms")!;
+  alarms.start();
+  await vi.waitFor(() => expect(alarms.ringing.map(({ id }) => id)).toEqual(["energy"]));
+  expect(beat()).toBe(1);
+  alarms.stop();
+  // The host was down at its moment: hours later it is only a notification.
+  await ring("late", { at: clock.now() + 1000 });
+  clock.step(3_600_000);
+  await vi.waitFor(async () => expect(await platform.notifications.shown()).toMatchObject([{ rings: { id: "late" } }]));
+  expect(alarms.ringing).toEqual([]);
+});
+
 test("an alarm rings on in the next page, on whatever device, and falls silent in the one before", async () => {
   const state = new ValueStream<LinkState>("open");
   standIn("PageLink", { state });
@@ -239,7 +255,7 @@ test("an alarm rings on in the next page, on whatever device, and falls silent i
   clock.step(3_600_000);
   const muchLater = new RingingAlarms();
   muchLater.start();
-  await Promise.all([platform.keyValue.get("kuvo_ringing"), platform.notifications.shown()]);
+  await platform.notifications.shown();
   expect(muchLater.ringing).toEqual([]);
   next.stop();
 });

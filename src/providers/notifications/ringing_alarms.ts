@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import type { Alarm } from "../../platform/notifications.ts";
+import type { Alarm, ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -8,14 +8,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 const everySeconds = 2;
 const sound = "alerts/slow_spring_board.wav";
 const vibration = [0, 600, 300, 600];
-/** What rings now, for the next page. */
-const key = "kuvo_ringing";
-/** A page that is opened later than that is no longer for the alarm. */
+/** So long after its moment an alarm is only a notification: nobody opens the app for it any more. */
 const longestMs = 600_000;
 
-/** Under it the host shows the alarm's notification, whose signal is the first ring. */
-export const alarmPurpose = "alarm ";
-const purposeOf = (id: string) => `${alarmPurpose}${id}`;
+/** The alarm that this notification stands for, as long as it is worth a noise. */
+export const alarmOf = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+  clock.since(shownAt - lateMs) < longestMs ? rings : undefined;
+const purposeOf = (id: string) => `alarm ${id}`;
 
 /** Alarms and timers that ring until the player stops them, also when the page loads anew or another device has the app. */
 export class RingingAlarms {
@@ -27,10 +26,11 @@ export class RingingAlarms {
   }
 
   start() {
-    platform().on("alarm", this._ring);
+    platform().on("notification.shown", this._ring);
     platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => purposeOf(alarm.id) === purpose));
     find("PageLink")?.state.listen((state) => state === "elsewhere" && this._fallSilent());
-    unawaited(this._ringOn(), "alarm");
+    // Due while no page was there, or ringing in the one before.
+    unawaited(async () => (await platform().notifications.shown()).forEach(this._ring), "alarm");
   }
 
   stop() {
@@ -39,8 +39,10 @@ export class RingingAlarms {
     for (const { id } of stopped) unawaited(platform().notifications.cancel(purposeOf(id)), "alarm");
   }
 
-  private _ring(alarm: Alarm) {
-    this._set([...this.ringing.filter(({ id }) => id !== alarm.id), alarm]);
+  private _ring(notification: ShownNotification) {
+    const alarm = alarmOf(notification);
+    if (!alarm) return;
+    this.ringing = [...this.ringing.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopBeat) return;
     this._stopBeat = ticker.every(everySeconds, this._beat);
     unawaited(the("Navigation").ask("RingingDialog", {}), "alarm");
@@ -55,27 +57,13 @@ export class RingingAlarms {
   private _remove(isMeant: (alarm: Alarm) => boolean) {
     const left = this.ringing.filter((alarm) => !isMeant(alarm));
     if (left.length === this.ringing.length) return;
-    this._set(left);
+    this.ringing = left;
     if (left.length === 0) this._fallSilent();
-  }
-
-  private _set(ringing: readonly Alarm[]) {
-    this.ringing = ringing;
-    unawaited(platform().keyValue.set(key, JSON.stringify(ringing)), "alarm");
   }
 
   private _fallSilent() {
     this.ringing = [];
     this._stopBeat?.();
     this._stopBeat = undefined;
-  }
-
-  private async _ringOn() {
-    const { keyValue, notifications } = platform();
-    const [kept, shown] = await Promise.all([keyValue.get(key), notifications.shown()]);
-    const alarms: Alarm[] = typeof kept === "string" ? JSON.parse(kept) : [];
-    const isLeft = ({ id }: Alarm) =>
-      shown.some(({ purpose, shownAt }) => purpose === purposeOf(id) && clock.since(shownAt) < longestMs);
-    alarms.filter(isLeft).forEach(this._ring);
   }
 }
