@@ -297,6 +297,15 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   close();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toEqual([]));
   expect(await openElsewhere(1)).toBe(false);
+
+  // Switched off while the line is cut, it stays off in the page that comes then.
+  await chain.activateWatcher();
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
+  vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
+  chain.deactivateWatcher();
+  chain = make();
+  await keepWatch();
+  expect(chain.watcherActive).toBe(false);
 });
 
 test("what the player has set outlives the app, and one unreadable entry costs nothing else", async () => {

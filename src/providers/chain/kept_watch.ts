@@ -19,10 +19,10 @@ export async function keepWatch() {
   if (!chain) return;
   const watch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
   const tell = () => {
-    sessionStorage.setItem(key, watch());
+    sessionStorage.setItem(key, watch() || String(clock.now()));
     unawaited(platform().keyValue.set(key, [watch(), String(clock.now())]), "chain watcher");
   };
-  const before = sessionStorage.getItem(key) || (await lastWatch());
+  const before = await lastWatch(sessionStorage.getItem(key) ?? "");
   if (before) {
     await chain.goOnWatching(before === "panic");
     tell();
@@ -37,9 +37,11 @@ export async function keepWatch() {
   link?.listen(() => link.value === "elsewhere" && chain.deactivateWatcher());
 }
 
-/** What a page that was there a moment ago had under watch. */
-async function lastWatch(): Promise<string | undefined> {
+/** What a page that was there a moment ago had under watch. `own`: what this tab did last, or when it ended its watch. */
+async function lastWatch(own: string): Promise<string | undefined> {
+  if (own === "panic" || own === "chain") return own;
   const told = await platform().keyValue.get(key);
-  if (!Array.isArray(told)) return undefined;
+  // The host may not have heard of that end.
+  if (!Array.isArray(told) || Number(told[1]) <= Number(own)) return undefined;
   return Math.abs(clock.now() - Number(told[1])) < longestSilenceMs ? told[0] : undefined;
 }
