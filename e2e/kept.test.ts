@@ -132,6 +132,19 @@ test("on a phone's line the last step of a slider is stored, although the page c
     .toContain(`"key":"kuvo_travelDrugCooldownWarningThreshold","store":"app_preferences","value":${before + 5}}`);
 });
 
+test("on a phone's line a reminder is set, although the page loads anew right after the tap", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  await enterKey(app.page, "KuvoLocalPlayer1");
+  const { page } = await overPhoneLine(app, 300);
+  await go(page, "Profile");
+  await page.getByRole("button", { name: "Tap to activate notification Energy" }).tap();
+  await page.reload();
+  await expect
+    .poll(() => readFile(join(app.folder, "host", "schedule.json"), "utf8").catch(() => ""))
+    .toContain('"title":"ZENDRA ENERGY"');
+});
+
 test("what is typed into the game's page while the line is cut gets there afterwards", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);

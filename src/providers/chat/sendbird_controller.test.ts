@@ -11,6 +11,7 @@ import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { hearToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
+import { letGo } from "../../utils/when_leaving.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PushIntake } from "../notifications/push_intake.ts";
@@ -128,6 +129,17 @@ test("whoever closes the app right after excluding the event's chat has it exclu
   vi.spyOn(app.chat, "channels").mockReturnValue(new Promise(() => undefined));
   chat.excludeEliminationMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush(channel!)).toBe("off"));
+});
+
+test("what is changed while the app still signs in to the chat isn't lost with a page that ends then", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  vi.spyOn(app.chat, "connect").mockReturnValue(new Promise(() => undefined));
+  void chat.register();
+  chat.excludeFactionMessages = true;
+  void chat.sendBirdNotificationsToggle(false);
+  letGo();
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });
 
 test("what the chat service doesn't take isn't shown as done", async () => {

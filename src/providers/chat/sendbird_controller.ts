@@ -17,6 +17,7 @@ import { logToUser } from "../../utils/log_to_user.ts";
 import { two } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { untilLeaving } from "../../utils/when_leaving.ts";
 import { noticesAnswered } from "../notifications/alert_places.ts";
 
 type Kind = "Faction" | "Company" | "Elimination";
@@ -118,9 +119,9 @@ export class SendbirdController {
     if (this.connected) unawaited(this.register(), "chat");
   }
 
-  /** What the service is told last has to be what the player wants: one after the other. */
+  /** What the service is told last has to be what the player wants: one after the other, while there is time for that. */
   private _inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = this._last.then(work, work);
+    const turn = untilLeaving(this._last).then(work, work);
     this._last = turn;
     return turn;
   }

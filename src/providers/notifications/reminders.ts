@@ -9,6 +9,7 @@ import { clock } from "../../utils/clock.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { untilLeaving } from "../../utils/when_leaving.ts";
 import { playerTime } from "../player_time.ts";
 import { askForNotices, tellAlertSet } from "./alert_places.ts";
 
@@ -109,10 +110,9 @@ export class Reminders {
 
   /** Finds out what is planned, also by other pages. */
   async retrieve() {
-    const [notifications, alarms] = await Promise.all([
-      platform().notifications.pending(),
-      platform().alarms.pending(),
-    ]);
+    const answer = await untilLeaving(Promise.all([platform().notifications.pending(), platform().alarms.pending()]));
+    if (!answer) return;
+    const [notifications, alarms] = answer;
     const { playerId } = the("UserController");
     const planned = [...notifications, ...alarms].flatMap((one: ScheduledNotification | Alarm) => {
       const { at, reminder } = one;
@@ -220,7 +220,7 @@ export class Reminders {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
-    if (kind === "notification") await assessExactAlarmsPermissionsAndroid(the("SettingsProvider"));
+    if (kind === "notification") await untilLeaving(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     await this._plan(subject, kind, due);
     const about = `${name} ${kind}`;
     const toast = { text: `${about} set for ${time}`, about, color: toastColors.green, seconds: 5 };
@@ -238,7 +238,7 @@ export class Reminders {
     const at = Math.max(due - this._ahead(subject, kind), clock.now() + 1000);
     const reminder: Reminder = { purpose, subject, due, player: the("UserController").playerId };
     if (kind === "notification") {
-      await platform().notifications.schedule({
+      const planned = platform().notifications.schedule({
         ...look,
         purpose,
         id: subject,
@@ -248,9 +248,10 @@ export class Reminders {
         priority: "high",
         reminder,
       });
+      await untilLeaving(planned);
       return;
     }
-    await platform().alarms.set({
+    const planned = platform().alarms.set({
       id: this._alarmId(subject, kind),
       kind,
       at,
@@ -259,12 +260,15 @@ export class Reminders {
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,
     });
+    await untilLeaving(planned);
   }
 
   private _cancel({ subject, kind }: Planned): Promise<void> {
-    return kind === "notification"
-      ? platform().notifications.cancel(this._source.purpose, subject)
-      : platform().alarms.cancel(this._alarmId(subject, kind));
+    return untilLeaving(
+      kind === "notification"
+        ? platform().notifications.cancel(this._source.purpose, subject)
+        : platform().alarms.cancel(this._alarmId(subject, kind)),
+    );
   }
 
   private _alarmId(subject: number, kind: NotificationType): string {
