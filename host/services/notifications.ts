@@ -106,8 +106,8 @@ export class Shade implements Notifications {
     }
     await this._remove(isMeant);
   }
-  async cancelShown() {
-    await this._remove(({ ongoing }) => !ongoing);
+  async cancelShown(until = Number.POSITIVE_INFINITY) {
+    await this._remove(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
   async respond(given: NotificationResponse) {

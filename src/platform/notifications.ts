@@ -96,7 +96,8 @@ export interface Notifications {
   shown(): Promise<ShownNotification[]>;
   /** Removes it, whether scheduled or shown. Without an id: all of that purpose. */
   cancel(purpose: string, id?: number): Promise<void>;
-  cancelShown(): Promise<void>;
+  /** `until`: those that came later stay. */
+  cancelShown(until?: number): Promise<void>;
   /** The player tapped, replied to or dismissed one in the page or in the browser's own shade. */
   respond(response: NotificationResponse): Promise<void>;
   dismiss(purpose: string, id: number): Promise<void>;

@@ -110,9 +110,11 @@ export class NotificationTray {
     await platform().notifications.dismiss(purpose, id);
   }
   async dismissAll() {
+    const newest = Math.max(...this.shown.map(({ shownAt }) => shownAt));
     // At once: the host tells of each that it is gone, and a hundred take their time.
     this._set(this.shown.filter(({ ongoing }) => ongoing));
-    await platform().notifications.cancelShown();
+    // What comes until the host hears of it is still news.
+    await platform().notifications.cancelShown(newest);
   }
 
   /**

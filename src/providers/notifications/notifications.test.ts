@@ -192,6 +192,23 @@ test("coming back to the app removes what the player has looked at, and nothing 
   expect(device.closeAll).toHaveBeenCalled();
 });
 
+test("whoever dismisses all keeps an alert that comes at that moment", async () => {
+  const post = (id: number) =>
+    platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel() });
+  const tray = new NotificationTray();
+  await tray.start();
+  await post(1);
+  clock.step(100);
+  const { cancelShown } = platform.notifications;
+  platform.notifications.cancelShown = async (until) => {
+    await post(2);
+    await cancelShown.call(platform.notifications, until);
+  };
+  await tray.dismissAll();
+  expect(tray.shown.map(({ id }) => id)).toEqual([2]);
+  expect(await bodies()).toHaveLength(1);
+});
+
 const ring = (id: string, more: Partial<Alarm> = {}) =>
   platform.alarms.set({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
 const beat = () => {
