@@ -7,8 +7,11 @@ import {
   ownProfileBasicFromJson,
   ownProfileBasicToJson,
 } from "../models/profile/own_profile_basic.ts";
+import type { LinkState } from "../platform/page_link.ts";
 import { prefs } from "../services/prefs.ts";
+import { standIn } from "../testing.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
+import { ValueStream } from "../utils/value_stream.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { UserController } from "./user_controller.ts";
 
@@ -77,6 +80,16 @@ test("a player who was removed meanwhile doesn't come back with a late answer", 
   await user.refreshed;
   expect(user).toMatchObject({ apiKey: "", playerId: 0, playerName: "", isApiKeyValid: false });
   expect(await prefs.getOwnDetails()).toBe("");
+});
+
+test("a key that is taken out while the host is away is taken from the one that is started in its place", async () => {
+  const state = new ValueStream<LinkState>("lost");
+  standIn("PageLink", { state });
+  heard.keyRemoved.mockReturnValueOnce(new Promise(() => undefined));
+  void user.removeKey();
+  expect(heard.keyRemoved).toHaveBeenCalledTimes(1);
+  state.set("restarted");
+  expect(heard.keyRemoved).toHaveBeenCalledTimes(2);
 });
 
 test("text that is no profile counts as no user", async () => {

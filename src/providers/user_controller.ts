@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { tellFeatures } from "../config/features.ts";
+import { find } from "../config/registry.ts";
 import {
   OwnProfileBasic,
   ownProfileBasicFromJson,
@@ -137,7 +138,14 @@ export class UserController {
 
   private _leave() {
     const before = this.left;
-    this.left = tellFeatures("keyRemoved").then(() => before);
+    const tell = () => tellFeatures("keyRemoved");
+    const told = tell();
+    // The host may have been away: one that was started anew has heard nothing of it, and this page ends soon.
+    const stop = find("PageLink")?.state.listen((state) => state === "restarted" && unawaited(tell, "removed key"));
+    this.left = told.then(() => {
+      stop?.();
+      return before;
+    });
   }
 
   /** All in one go, so that nobody sees one player's things beside another one's name. */
