@@ -19,3 +19,6 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
     signal?.addEventListener("abort", end);
   });
 }
+
+/** A button that has just come to do the opposite takes no tap until the player has seen that: they may be tapping again. */
+export const untilSeen = () => pause(0.5);

@@ -3,7 +3,7 @@ import { VirtuosoGridMockContext } from "react-virtuoso";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
-import type { TargetModel } from "../../models/chaining/target_model.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -19,11 +19,10 @@ afterEach(async () => {
   await app.end();
 });
 
-test("whom the player is adding to their targets is still the one when the attacks change their order", async () => {
+function showAttacks() {
   const attacks = [1, 2, 3].map((id) => [id, { attacker_id: id, attacker_name: `P${id}`, timestamp_ended: id }]);
   const reply = JSON.stringify({ attacks: Object.fromEntries(attacks) });
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(AttackModel.fromJson(readJsonObject(reply)));
-  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise<TargetModel>(() => undefined));
   act(() => the("DrawerPageState").openSection("chaining"));
   const room = { viewportHeight: 900, viewportWidth: 400, itemHeight: 100, itemWidth: 400 };
   render(<AttacksPage />, {
@@ -31,8 +30,23 @@ test("whom the player is adding to their targets is still the one when the attac
       <VirtuosoGridMockContext.Provider value={room}>{children}</VirtuosoGridMockContext.Provider>
     ),
   });
-  const add = (id: number) => screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
+}
+const add = (id: number) => screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
+
+test("whom the player is adding to their targets is still the one when the attacks change their order", async () => {
+  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise<TargetModel>(() => undefined));
+  showAttacks();
   fireEvent.click(await add(3));
   act(() => the("AttacksProvider").sortAttacks("dateAsc"));
   expect([(await add(1)).disabled, (await add(3)).disabled]).toEqual([false, true]);
+});
+
+test("a second tap doesn't take out again whom the first has just put into the targets", async () => {
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
+  showAttacks();
+  fireEvent.click(await add(3));
+  await vi.waitFor(() => expect(the("TargetsProvider").targetOf(3)).toBeDefined());
+  fireEvent.click(await add(3));
+  await screen.findByRole("button", { name: "Remove P3 from your targets" });
+  expect(the("TargetsProvider").targetOf(3)).toBeDefined();
 });

@@ -2,6 +2,7 @@ import { mdiLoading, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
+import { untilSeen } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
@@ -11,7 +12,7 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
   const targets = the("TargetsProvider");
   const [isAdding, setIsAdding] = useState(false);
   const told = { about: `target ${id}`, seconds: 5 };
-  if (targets.targetOf(Number(id))) {
+  if (targets.targetOf(Number(id)) && !isAdding) {
     const remove = async () => {
       await targets.deleteTargetById(id);
       showToast({ ...told, text: `Removed ${name}!`, color: toastColors.orange });
@@ -28,9 +29,10 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
   const add = async () => {
     setIsAdding(true);
     const added = await targets.addTarget(await targets.getAttacks(), id);
-    setIsAdding(false);
     if (added.success) showToast({ ...told, text: `Added ${added.name} [${id}]`, color: toastColors.green });
     else showToast({ ...told, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
+    await untilSeen();
+    setIsAdding(false);
   };
   return (
     <IconButton

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { gameUrl } from "../../services/open_link.ts";
+import { untilSeen } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -58,6 +59,7 @@ function ListButton({ list: { place, has, add, remove }, about }: ListButtonProp
     setIsBusy(true);
     try {
       showToast({ ...(await (has ? remove() : add())), about });
+      await untilSeen();
     } finally {
       setIsBusy(false);
     }
