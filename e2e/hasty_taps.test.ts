@@ -32,4 +32,8 @@ test("the second of two quick taps changes nothing that has only just come under
   expect(await vibration.isChecked()).toBe(before);
   await vibration.tap();
   expect(await vibration.isChecked()).toBe(!before);
+
+  // In the bar on top, though, whoever goes back taps on for the menu at the same place.
+  await tapTwice("Back");
+  await page.getByRole("link", { name: "Chaining" }).waitFor();
 });

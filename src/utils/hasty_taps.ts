@@ -1,6 +1,6 @@
 /** So far apart are the two taps of one finger at most. */
 const reach = 20;
-const secondTapMs = 300;
+const secondTapMs = 250;
 
 const scrolling = ["touchstart", "touchmove"];
 
@@ -9,9 +9,11 @@ const controlAt = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controls) ?? target) : undefined;
 const nameOf = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
-/** "Back" on the next page, say: whoever taps on quickly means that one, too. */
+/** "Back" and then the menu, say: whoever taps on quickly in the bar on top means that one, too. */
 const isAlike = (one: Element, other: Element) =>
-  one.contains(other) || (one.tagName === other.tagName && nameOf(one) !== "" && nameOf(one) === nameOf(other));
+  one.contains(other) ||
+  other.closest(".k-bar") !== null ||
+  (one.tagName === other.tagName && nameOf(one) !== "" && nameOf(one) === nameOf(other));
 
 /**
  * The second of two quick taps does nothing if something else has come under the finger since the first: the player
