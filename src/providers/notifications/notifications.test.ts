@@ -61,6 +61,13 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "904 one"]));
 });
 
+test("of two alerts that come while the page has just loaded neither takes the other's place", async () => {
+  const intake = new PushIntake();
+  await Promise.all([intake.take(alert("one")), intake.take(alert("two"))]);
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one"]));
+  expect((await platform.notifications.pending()).map(({ id, body }) => [id, body])).toEqual([[902, "two"]]);
+});
+
 test("a page that slept when a push came doesn't tell of it again", async () => {
   new PushIntake().start();
   const ask = (until: number) => platform.ask("push", [alert("Full"), until], 0, false);

@@ -15,6 +15,8 @@ export class PushIntake {
   private _last: { text: string; at: number } | undefined;
   private _burst = 0;
   private _number: number | undefined;
+  /** Asked for once: of several pushes that come meanwhile each needs a number of its own. */
+  private _before: Promise<number> | undefined;
 
   start() {
     platform().answer("push", async (push, until) => {
@@ -39,25 +41,33 @@ export class PushIntake {
     this._last = { text, at: now };
     const isClose = last !== undefined && Math.abs(now - last.at) < closeMs;
     if (isClose && text !== "" && text === last.text) return;
-    this._burst = isClose ? this._burst + 1 : 0;
+    const burst = isClose ? this._burst + 1 : 0;
+    this._burst = burst;
     const id = await this._nextNumber();
-    if (this._burst === 0) {
+    if (burst === 0) {
       showNotification(content, id);
       return;
     }
     // The host waits, not the page: the player may close it before the time has come.
     const later = await notificationOf(content, id);
-    await platform().notifications.schedule({ ...later, at: now + this._burst * spacingMs });
+    await platform().notifications.schedule({ ...later, at: now + burst * spacingMs });
   }
 
   /** Goes on where the last page left off, so that a reload replaces no alert that nobody has read. */
   private async _nextNumber() {
-    if (this._number === undefined) {
-      const { notifications } = platform();
-      const held = [...(await notifications.shown()), ...(await notifications.pending())];
-      this._number = held.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? firstNumber;
-    }
-    this._number = this._number >= lastNumber ? firstNumber : this._number + 1;
+    this._before ??= this._lastNumber().catch((error) => {
+      this._before = undefined;
+      throw error;
+    });
+    const before = await this._before;
+    const last = this._number ?? before;
+    this._number = last >= lastNumber ? firstNumber : last + 1;
     return this._number;
+  }
+
+  private async _lastNumber() {
+    const { notifications } = platform();
+    const held = [...(await notifications.shown()), ...(await notifications.pending())];
+    return held.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? firstNumber;
   }
 }
