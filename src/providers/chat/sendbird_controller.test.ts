@@ -94,14 +94,15 @@ test("what others write arrives, can be answered, and says nothing of the player
   await says("TobiasFenn", "another faction's");
   await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): at the harbour: 20:00?"]));
 
-  const [message] = await shown();
-  await app.notifications.respond({
-    purpose: chatPurpose,
-    id: message!.id,
-    actionId: replyAction,
-    input: "Yes & soon",
-  });
-  await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Yes &amp; soon"));
+  const tray = the("NotificationTray");
+  await tray.start();
+  const [message] = tray.shown;
+  const sent = vi.spyOn(app.chat, "send");
+  const answers = [1, 2].map(() => tray.act(message!, replyAction, "Yes & soon"));
+  // It has left by then, whatever becomes of the page.
+  expect(sent).toHaveBeenCalledOnce();
+  await Promise.all(answers);
+  expect([await seenBy("OdetteMarsh"), await shown()]).toEqual([expect.stringContaining("Yes &amp; soon"), []]);
 
   standIn("WebViewProvider", { isOnScreen: true });
   await says("OdetteMarsh", "seen in the browser");

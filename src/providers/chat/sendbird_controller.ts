@@ -4,11 +4,9 @@ import type { Chat } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
 import {
   type ChatMessage,
-  chatOfPayload,
   chatPurpose,
   createSendBirdNotificationsChannel,
   removeSendBirdNotificationsChannel,
-  replyAction,
   showSendbirdNotification,
 } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -76,10 +74,6 @@ export class SendbirdController {
   }
 
   onInit() {
-    platform().on("notification.response", ({ purpose, actionId, payload, input }) => {
-      if (purpose !== chatPurpose || actionId !== replyAction || !input) return;
-      unawaited(() => this.sendMessage(chatOfPayload(payload), input), "chat reply");
-    });
     unawaited(this.init(), "chat");
   }
 

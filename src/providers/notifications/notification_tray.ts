@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { tagOf } from "../../platform/browser_notice.ts";
 import {
   answerTo,
@@ -8,6 +8,7 @@ import {
   type ShownNotification,
 } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
+import { chatOfPayload, chatPurpose } from "../../services/chat_notifications.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const seenKey = "kuvo_seenNotifications";
@@ -103,8 +104,19 @@ export class NotificationTray {
     this.close();
     await platform().notifications.respond({ purpose, id });
   }
-  async act({ purpose, id }: Named, actionId: string, input?: string) {
-    await platform().notifications.respond({ purpose, id, actionId, input });
+  async act(one: ShownNotification, actionId: string, input?: string) {
+    const { purpose, id, payload } = one;
+    const { notifications } = platform();
+    if (purpose !== chatPurpose || !input) {
+      await notifications.respond({ purpose, id, actionId, input });
+      return;
+    }
+    // A second tap on "Send" comes before the host has taken the message away.
+    if (this.shown.every(isOther(one))) return;
+    this._set(this.shown.filter(isOther(one)));
+    // Both leave at once: of a response the host would tell this page alone, which may end now.
+    const sent = the("SendbirdController").sendMessage(chatOfPayload(payload), input);
+    await Promise.all([sent, notifications.dismiss(purpose, id)]);
   }
   async dismiss({ purpose, id }: Named) {
     await platform().notifications.dismiss(purpose, id);
