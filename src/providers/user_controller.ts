@@ -138,14 +138,18 @@ export class UserController {
 
   private _leave() {
     const before = this.left;
-    const tell = () => tellFeatures("keyRemoved");
-    const told = tell();
-    // The host may have been away: one that was started anew has heard nothing of it, and this page ends soon.
-    const stop = find("PageLink")?.state.listen((state) => state === "restarted" && unawaited(tell, "removed key"));
-    this.left = told.then(() => {
+    const leave = async () => {
+      let again: Promise<void> | undefined;
+      // The host may have been away: one that was started anew has heard nothing of it, and this page ends soon.
+      const stop = find("PageLink")?.state.listen((state) => {
+        if (state === "restarted") again = tellFeatures("keyRemoved");
+      });
+      await tellFeatures("keyRemoved");
+      await again;
       stop?.();
-      return before;
-    });
+      await before;
+    };
+    this.left = leave();
   }
 
   /** All in one go, so that nobody sees one player's things beside another one's name. */
