@@ -34,7 +34,15 @@ export const SeriesTools = observer(({ walk, onEnd }: Props) => (
         />
       </span>
     ) : (
-      onEnd && <IconButton path={mdiStopCircleOutline} label="End the series" onTap={onEnd} />
+      onEnd && (
+        <IconButton
+          path={mdiStopCircleOutline}
+          label="End the series"
+          // It takes the place of "next", whose second tap isn't for it.
+          disabled={walk.isBusy && walk.place > 0}
+          onTap={onEnd}
+        />
+      )
     )}
   </>
 ));

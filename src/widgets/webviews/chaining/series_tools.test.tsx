@@ -1,0 +1,27 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { observable, runInAction } from "mobx";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { attackUrl } from "../../../services/open_link.ts";
+import { testApp } from "../../../testing.ts";
+import { AttackWalk } from "./attack_walk.ts";
+import { SeriesTools } from "./series_tools.tsx";
+
+test("the second tap on \"next\" doesn't end a series whose last target's page is still on its way", async () => {
+  const app = await testApp();
+  onTestFinished(app.end);
+  const page = observable({ currentUrl: "", load: () => undefined, setBackButton: () => undefined });
+  const walk = new AttackWalk(page, { ofBrowser: true, skips: () => ({ first: false, later: false }) });
+  const lists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
+  const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
+  walk.start({ attackIdList: ["11", "12"], ...lists, ...shown });
+  const end = vi.fn();
+  render(<SeriesTools walk={walk} onEnd={end} />);
+  fireEvent.click(screen.getByRole("button", { name: "Next attack" }));
+
+  const last = screen.getByRole("button", { name: "End the series" });
+  fireEvent.click(last);
+  expect(end).not.toHaveBeenCalled();
+  await act(async () => runInAction(() => Object.assign(page, { currentUrl: attackUrl("12") })));
+  fireEvent.click(last);
+  expect(end).toHaveBeenCalledOnce();
+});
