@@ -1,5 +1,8 @@
+import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { Player } from "./player.ts";
+import { startApp } from "./app.ts";
+import { Fingers } from "./fingers.ts";
+import { Player, toursSeen } from "./player.ts";
 
 test("what the player opens in the browser's bars closes and stays closed, and the game follows the app's theme", async () => {
   const player = await Player.start({
@@ -103,4 +106,32 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
   await player.fingers.tap(inIt);
   await player.fingers.tap({ x: inIt.x - 150, y: inIt.y });
   await expect.poll(() => pressed).toEqual(["touch", "touch"]);
+});
+
+test("a double tap does one thing: what it opens or uncovers gets nothing of it", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  const { page } = app;
+  const fingers = await Fingers.on(page);
+  const open = () => page.locator("[role=dialog]:visible").count();
+  const tapTwice = async (target: Locator) => {
+    const { x, y, width, height } = (await target.boundingBox())!;
+    await fingers.doubleTap({ x: x + width / 2, y: y + height / 2 });
+  };
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const bar = page.locator(".k-web:visible .k-title");
+  await button("Browser").waitFor();
+  await tapTwice(button("Browser"));
+  await bar.getByText("Login").waitFor();
+  expect(await open()).toBe(0);
+
+  await tapTwice(bar);
+  await page.waitForTimeout(300);
+  expect(await open()).toBe(1);
+  await button("Close").tap();
+  await expect.poll(open).toBe(0);
+
+  await tapTwice(button("Close browser"));
+  await bar.waitFor({ state: "detached" });
+  expect(await open()).toBe(0);
 });

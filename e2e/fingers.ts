@@ -31,6 +31,15 @@ export class Fingers {
     await Promise.all([this.touch("touchStart", point), this.touch("touchEnd")]);
   }
 
+  /** As quick as a player's, however busy the machine is. */
+  async doubleTap(point: Point) {
+    const start = Date.now();
+    for (const time of [start, start + 120]) {
+      await this._send("touchStart", [point], time);
+      await this._send("touchEnd", [], time + 40);
+    }
+  }
+
   /** Moves from one place to the other, one step a frame, and lets go while it still moves, however busy the machine is. */
   async swipe(from: Point, to: Point, steps = 8) {
     const start = Date.now();
