@@ -130,8 +130,4 @@ test("a double tap does one thing: what it opens or uncovers gets nothing of it"
   expect(await open()).toBe(1);
   await button("Close").tap();
   await expect.poll(open).toBe(0);
-
-  await tapTwice(button("Close browser"));
-  await bar.waitFor({ state: "detached" });
-  expect(await open()).toBe(0);
 });

@@ -166,3 +166,19 @@ test("what is typed into the game's page while the line is cut gets there afterw
   line.mend();
   await page.locator(".k-web .k-title").getByText("Home").waitFor();
 });
+
+test("on a phone's line a password gets there before the tap on the button right after it", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  const { page } = await overPhoneLine(app, 500);
+  await button(page, "Browser").tap();
+  await page.locator(".k-web .k-title").getByText("Login").waitFor();
+  await page.locator(".k-no-picture").waitFor({ state: "detached" });
+  const browser = page.context().browser()!;
+  const twin = await Twin.of(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
+  const [field, logIn] = [await twin.place("input[type=password]"), await twin.place("main button")];
+  await page.touchscreen.tap(field.x, field.y);
+  await page.keyboard.type("kuvo");
+  await page.touchscreen.tap(logIn.x, logIn.y);
+  await page.locator(".k-web .k-title").getByText("Home").waitFor();
+});

@@ -52,7 +52,10 @@ export class Input {
         const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.scale, y: y / this.scale }));
         this.isTouched = points.length > 0;
         const timestamp = this._momentOf(request);
-        session.post("Input.dispatchTouchEvent", { type, touchPoints, ...(timestamp ? { timestamp } : {}) });
+        const touch = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
+        // What is typed next is for the field that a tap brings the focus.
+        if (isTap) this._effect = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
+        else session.post("Input.dispatchTouchEvent", touch);
         return;
       }
       case "mouse":

@@ -263,6 +263,7 @@ export class PictureState {
     if (!this._isOnPage(event)) return;
     // Without this the browser would scroll the app and send the same touch again as a mouse.
     event.preventDefault();
+    this._typing?.hurry();
     if (this._typing) this._typing.byTouch = true;
     for (const touch of event.changedTouches) {
       const id = this._freeNumber();
@@ -397,6 +398,7 @@ export class PictureState {
   private _mouseDown(event: MouseEvent) {
     if (!this._isOnPage(event)) return;
     event.preventDefault();
+    this._typing?.hurry();
     if (this._typing) this._typing.byTouch = false;
     this._typing?.takeKeys();
     this._sendMouse("down", event);

@@ -155,6 +155,15 @@ export class Typing {
     for (const press of this._waiting.splice(0)) press();
   }
 
+  /** The finger comes down elsewhere: what was typed until then goes first, or a button would send the form without it. */
+  hurry() {
+    const { value } = this._input;
+    if (!this._opening || (value === "" && this._waiting.length === 0)) return;
+    if (value !== "") this._type({ is: "insert", text: value });
+    this._adopt("", 0, 0);
+    for (const press of this._waiting.splice(0)) press();
+  }
+
   /** The player went to a field of the app. */
   leave() {
     if (this._field) this._send({ is: "blur" });
