@@ -9,10 +9,13 @@ const controlAt = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controls) ?? target) : undefined;
 const nameOf = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
-/** "Back" and then the menu, say: whoever taps on quickly in the bar on top means that one, too. */
+/**
+ * "Back" and then the menu, say: whoever taps on quickly in the bar on top means that one, too. But not the browser's
+ * title, which lies where the app has the browser's button.
+ */
 const isAlike = (one: Element, other: Element) =>
   one.contains(other) ||
-  other.closest(".k-bar") !== null ||
+  (other.closest(".k-bar") !== null && !other.matches(".k-title")) ||
   (one.tagName === other.tagName && nameOf(one) !== "" && nameOf(one) === nameOf(other));
 
 /**
