@@ -3,6 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
+import { clock } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
@@ -23,6 +24,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   setToaster(undefined);
+  clock.reset();
   // Saves run in order: once this one is through, so are the test's own.
   await the("UserScriptsProvider").importScriptsFromList(false, []);
   await platform.end();
@@ -90,8 +92,11 @@ test("the app's own key is used only after a warning, a script's own one without
   const source = text("Keyed", "", 'ask("###KUVO-APIKEY###");');
   const first = typed("First", source);
   await first.save();
+  // A second tap at once has read nothing.
+  await first.save();
   expect(names()).toEqual([]);
   expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
+  clock.step(1000);
   await first.save();
   const second = typed("Second", source);
   second.setKey(" abcd1234 ");

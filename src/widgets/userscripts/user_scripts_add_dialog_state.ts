@@ -8,6 +8,7 @@ import {
   type UserScriptTime,
 } from "../../providers/userscripts/user_script_model.ts";
 import type { ScriptChange } from "../../providers/userscripts/user_scripts_provider.ts";
+import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { overReload } from "../../utils/over_reload.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -29,6 +30,8 @@ const draft = overReload<Draft>("kuvo_scriptDraft");
 
 const noHeader = "No header was found in the script, it will be injected in all pages!";
 const nameTaken = "Script name already taken!";
+/** Nobody has read a warning sooner: another tap on the same button is still the first one's. */
+const readMs = 1000;
 
 const warn = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
 const praise = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
@@ -51,6 +54,7 @@ export class UserScriptsAddDialogState {
   private readonly _close: () => void;
   private readonly _start: string;
   private readonly _warnedOfKey = new Set<Side>();
+  private _warnedAt = 0;
   private _fetches = 0;
   private _closeKeyWarning: (() => void) | undefined;
 
@@ -72,7 +76,7 @@ export class UserScriptsAddDialogState {
       const { of, ...typed } = left;
       Object.assign(this, typed);
     }
-    makeAutoObservable<this, "_close" | "_start" | "_warnedOfKey" | "_fetches" | "_closeKeyWarning">(
+    makeAutoObservable<this, "_close" | "_start" | "_warnedOfKey" | "_warnedAt" | "_fetches" | "_closeKeyWarning">(
       this,
       {
         script: false,
@@ -81,6 +85,7 @@ export class UserScriptsAddDialogState {
         _close: false,
         _start: false,
         _warnedOfKey: false,
+        _warnedAt: false,
         _fetches: false,
         _closeKeyWarning: false,
       },
@@ -147,9 +152,11 @@ export class UserScriptsAddDialogState {
   }
 
   private _isKeyMissing(): boolean {
+    if (clock.since(this._warnedAt) < readMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this._warnedOfKey.has(this.side)) return false;
     this._warnedOfKey.add(this.side);
+    this._warnedAt = clock.now();
     this._closeKeyWarning = warn(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.doneLabel}' again to proceed without one.`,
       10,

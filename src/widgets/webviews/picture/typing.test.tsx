@@ -32,6 +32,26 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   ]);
 });
 
+test("what was typed leaves before the finger goes on to the next field, and only once", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  const next = { ...place, y: 80 };
+  for (const [at, text] of [
+    [place, "Soup"],
+    [next, "Bread"],
+  ] as const) {
+    typing.hurry();
+    typing.openFor({ ...kind, ...at, fixed: false }, at);
+    (document.activeElement as HTMLTextAreaElement).value = text;
+  }
+  expect(sent).toMatchObject([{ is: "insert", text: "Soup" }]);
+  const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+  typing.follow({ ...kind, ...place, ...there });
+  typing.follow({ ...kind, ...next, ...there, focus: 2 });
+  expect(sent).toMatchObject([{ text: "Soup" }, { is: "insert", text: "Bread" }]);
+});
+
 test("keys for the page go into a password field only while the page has the focus in one", () => {
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
