@@ -5,8 +5,14 @@ export function whenLeaving(run: () => void) {
 }
 
 const waiting = new Set<() => void>();
-/** Nothing waits for an answer any longer. */
+let isLeaving = false;
+
+/** Nothing waits for an answer any longer, nor does what comes right after it. A page that stays waits again. */
 export function letGo() {
+  isLeaving = true;
+  setTimeout(() => {
+    isLeaving = false;
+  });
   for (const goOn of waiting) goOn();
 }
 whenLeaving(letGo);
@@ -15,7 +21,8 @@ whenLeaving(letGo);
 export function untilLeaving<T>(answer: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
     const goOn = () => done(undefined);
-    waiting.add(goOn);
+    if (isLeaving) goOn();
+    else waiting.add(goOn);
     answer.then(done, fail).finally(() => waiting.delete(goOn));
   });
 }

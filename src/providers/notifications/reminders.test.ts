@@ -7,6 +7,7 @@ import { channelOf } from "../../services/notification_channels.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { hearToasts } from "../../utils/testing.ts";
+import { letGo } from "../../utils/when_leaving.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { Reminders } from "./reminders.ts";
 
@@ -66,6 +67,16 @@ test("a page can remind of another player's release, which may come earlier, be 
   releases.set(123, null);
   await reminders.check();
   expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
+});
+
+test("what is tapped while the computer still answers something else leaves with a page that ends", async () => {
+  const { pending } = platform.notifications;
+  platform.notifications.pending = () => new Promise<never>(() => undefined);
+  void reminders.check();
+  void reminders.toggle(123);
+  await Promise.resolve();
+  letGo();
+  await vi.waitFor(async () => expect(await pending.call(platform.notifications)).toHaveLength(1));
 });
 
 test("a second tap before the first one shows doesn't undo it", async () => {

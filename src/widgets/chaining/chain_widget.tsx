@@ -136,8 +136,9 @@ const Energy = observer(() => {
   );
 });
 
-const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7 });
-const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5 });
+const about = "chain watcher";
+const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7, about });
+const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5, about });
 
 const watchText = (staysOn: boolean) => {
   const screen = staysOn
