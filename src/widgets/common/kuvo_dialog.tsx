@@ -12,7 +12,6 @@ import {
 } from "react";
 import { Icon } from "./icon.tsx";
 import { useFocusBack } from "./use_focus_back.ts";
-import { useTapCover } from "./use_tap_cover.ts";
 
 /** Every dialog has a name for those who don't see it: its title, some words of its own or, without either, all that it says. */
 type Named = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
@@ -34,7 +33,6 @@ export function KuvoDialog(props: Props) {
   const { open = true, onClose, title, name, badge, actions, dismissible = true, maxWidth = 400, children } = props;
   const nameId = useId();
   useFocusBack(open);
-  useTapCover();
   return (
     <Dialog
       open={open}

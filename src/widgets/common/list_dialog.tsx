@@ -1,7 +1,6 @@
 import "./list_dialog.css";
 import Dialog from "@mui/material/Dialog";
 import { type ReactNode, useId } from "react";
-import { useTapCover } from "./use_tap_cover.ts";
 
 interface Props {
   title: string;
@@ -17,7 +16,6 @@ interface Props {
 /** A dialog with a long list: as high as the screen allows, and it keeps its size whatever the list holds. */
 export function ListDialog({ title, onClose, dismissible = true, actions, children }: Props) {
   const id = useId();
-  useTapCover();
   return (
     <Dialog
       open
