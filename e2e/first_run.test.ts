@@ -36,7 +36,8 @@ test.each([
   await page.getByText("ERROR LOADING USER").waitFor();
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
-  await page.getByRole("button", { name: "Profile", exact: true }).click();
+  // At the desk it comes right under the mouse, where a click so soon would count as the second of a double one.
+  await page.getByRole("button", { name: "Profile", exact: true }).press("Enter");
   await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
 
   // At the desk the drawer stands beside the page.
