@@ -57,6 +57,9 @@ export function ignoreHastyTaps() {
     requestAnimationFrame(() =>
       setTimeout(() => {
         shownAt = performance.now();
+        // What comes only later isn't the tap's own doing, and a quick player may have waited for it.
+        const there = last && document.elementFromPoint(last.x, last.y);
+        if (last && there && (there.contains(last.control) || last.control.contains(there))) last = undefined;
       }),
     );
   };
