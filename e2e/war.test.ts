@@ -89,10 +89,12 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   const first = async (name: string) => expect.poll(async () => (await names())[0], { timeout: patience }).toBe(name);
   await tap("Only who is okay");
   await cards.nth(1).waitFor();
+  await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
   const [top = "", second = ""] = await names();
-  const { x, y } = (await cards.nth(1).boundingBox())!;
-  await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
-  await cards.nth(1).locator("xpath=ancestor::*[contains(@class, 'k-swipe')]").getByText("Pin").tap();
+  const fingers = await Fingers.on(page);
+  const { x, y } = (await page.getByRole("article", { name: second, exact: true }).boundingBox())!;
+  await fingers.swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
+  await tap(`Pin: ${second}`);
   await first(second);
 
   await cards.first().getByText(second, { exact: true }).tap();
