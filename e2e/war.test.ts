@@ -90,9 +90,12 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   await tap("Only who is okay");
   await cards.nth(1).waitFor();
   await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
-  const [top = "", second = ""] = await names();
+  const [, second = ""] = await names();
   const fingers = await Fingers.on(page);
-  const { x, y } = (await page.getByRole("article", { name: second, exact: true }).boundingBox())!;
+  const card = page.getByRole("article", { name: second, exact: true });
+  // It glides to its place first.
+  await card.tap({ trial: true });
+  const { x, y } = (await card.boundingBox())!;
   await fingers.swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
   await tap(`Pin: ${second}`);
   await first(second);
@@ -103,7 +106,7 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   await game(app.folder, "clock", { step: 60 });
   await tap("Close browser");
   // Whom the player has just hit is gone without their asking.
-  await first(top);
+  await expect.poll(names).not.toContain(second);
 });
 
 test("with the page closed, the player hears of an enemy's release just before it", async () => {
