@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { type TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { ofPayload } from "../../providers/entry_routes.ts";
@@ -71,6 +72,17 @@ test("a boss's loot rises at its moments, to the second", () => {
   const rises = [0, 1_800, 5_400, 12_600, 27_000].flatMap((at) => [at - 1, at, at + 1]);
   const levels = rises.map((seconds) => lootLevelAt(now, (now + seconds) * 1000)).join("");
   expect(levels).toBe("001112223334445");
+});
+
+test("whoever comes right after entering their key waits until the cloud knows them", async () => {
+  app.cloud.readRealtime = async () => {
+    throw new PlatformError("refused", "UNAUTHENTICATED");
+  };
+  const loaded = state.load();
+  app.cloud.readRealtime = async (path) => realtime[path] ?? null;
+  app.context.emit("cloud.user", { uid: "new" });
+  await loaded;
+  expect(state).toMatchObject({ isLoaded: true, fault: null });
 });
 
 test("a boss who went back into hospital follows the game, others the database; those without a time aren't shown", async () => {

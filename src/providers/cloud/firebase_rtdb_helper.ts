@@ -1,6 +1,29 @@
 import { platform } from "../../platform/platform.ts";
+import { isFailure } from "../../platform/platform_error.ts";
+import { inTime } from "../../utils/in_time.ts";
 import { isMap } from "../../utils/is_map.ts";
 import { errorText, log } from "../../utils/log.ts";
+
+/** So long a new user takes to be made at most. */
+const signInMs = 15_000;
+
+/** Only whom the cloud knows gets an answer, and right after the key was entered the player's user is still being made. */
+async function readAsUser(path: string): Promise<unknown> {
+  const { cloud } = platform();
+  let stop = () => {};
+  const signedIn = new Promise<void>((done) => {
+    stop = platform().on("cloud.user", (user) => user && done());
+  });
+  try {
+    return await cloud.readRealtime(path);
+  } catch (error) {
+    if (!isFailure(error, "refused")) throw error;
+    await inTime(signedIn, signInMs, error as Error);
+    return await cloud.readRealtime(path);
+  } finally {
+    stop();
+  }
+}
 
 /** What all players read from the realtime database. */
 export const FirebaseRtdbHelper = {
@@ -18,18 +41,17 @@ export const FirebaseRtdbHelper = {
 
   /** The ids of those who can be attacked for loot, in the server's order. Rejects when there is no list. */
   async getLootNpcs(): Promise<string[]> {
-    const told = await platform().cloud.readRealtime("loot/npcs");
+    const told = await readAsUser("loot/npcs");
     if (typeof told !== "string") throw new Error("there is no list of NPCs");
     return told.replace(/\s/g, "").split(",").filter(Boolean);
   },
 
   /** The same with the Unix seconds of each one's release from hospital, and whether players attack them by a schedule. */
   async getLoot() {
-    const { cloud } = platform();
     const [npcs, hospital, isActive] = await Promise.all([
       FirebaseRtdbHelper.getLootNpcs(),
-      cloud.readRealtime("loot/hospital"),
-      cloud.readRealtime("loot/lootRangersActive"),
+      readAsUser("loot/hospital"),
+      readAsUser("loot/lootRangersActive"),
     ]);
     if (typeof hospital !== "object" || hospital === null) throw new Error("there are no hospital times");
     const times = Object.entries(hospital).filter((entry): entry is [string, number] => Number.isInteger(entry[1]));
