@@ -24,7 +24,8 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   await steer("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
   await button("Close browser").tap();
   await button("Use the local game's key").tap();
-  await button("Profile").tap();
+  // It lies where the key was loaded, and a second tap there would count as a double tap.
+  await button("Profile").press("Enter");
   await button("Open Foreign Stocks page").tap();
   await button("Filter").tap();
   for (const name of ["ALL", "South Africa AFR", "Drugs"]) await button(name).tap();

@@ -1,5 +1,5 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
-import { type AnswerOf, loadPage, type Pages } from "../config/pages.ts";
+import type { AnswerOf, Pages } from "../config/pages.ts";
 
 export interface OpenPage {
   id: number;
@@ -19,12 +19,9 @@ export class Navigation {
   pages: OpenPage[] = [];
   dialogs: OpenPage[] = [];
   private _count = 0;
-  /** Dialogs whose file is on its way; on a slow line that takes a while. */
-  private readonly _coming = new Set<string>();
 
   constructor() {
-    const own = { pages: observableRef, dialogs: observableRef, _coming: false } as const;
-    makeAutoObservable<this, "_coming">(this, own, { autoBind: true });
+    makeAutoObservable(this, { pages: observableRef, dialogs: observableRef }, { autoBind: true });
   }
 
   /** True while a drawer section is on screen, false with a page over it. */
@@ -57,12 +54,9 @@ export class Navigation {
 
   /** Shows a registered dialog over everything; resolves with what it was closed with. */
   ask<N extends keyof Pages>(name: N, props: Pages[N]): Promise<AnswerOf<N> | undefined> {
+    // A quick second tap comes before the first one's dialog covers what was tapped.
     const isSame = (one: OpenPage) => one.name === name && compareShallow(one.props, props);
-    // Nothing shows yet, and the player taps once more.
-    if (this._coming.has(name) && this.dialogs.some(isSame)) return Promise.resolve(undefined);
-    const isThere = () => this._coming.delete(name);
-    this._coming.add(name);
-    (loadPage(name)?.() ?? Promise.resolve()).then(isThere, isThere);
+    if (this.dialogs.some(isSame)) return Promise.resolve(undefined);
     return new Promise((done) => {
       const tell = done as OpenPage["done"];
       this.dialogs = [...this.dialogs, { id: ++this._count, name: name as string, props, isUrgent: false, done: tell }];

@@ -1,6 +1,7 @@
 /** So far apart are the two taps of one finger at most. */
 const reach = 20;
 const secondTapMs = 250;
+const longestTapMs = 1000;
 
 const scrolling = ["touchstart", "touchmove"];
 
@@ -15,6 +16,7 @@ const nameOf = (control: Element) => control.getAttribute("aria-label") ?? contr
  */
 const isAlike = (one: Element, other: Element) =>
   one.contains(other) ||
+  (one instanceof HTMLLabelElement && one.control === other) ||
   (other.closest(".k-bar") !== null && !other.matches(".k-title")) ||
   (one.tagName === other.tagName && nameOf(one) !== "" && nameOf(one) === nameOf(other));
 
@@ -27,6 +29,7 @@ export function ignoreHastyTaps() {
   /** When the screen showed what the last tap did; on a slow phone that takes its time. */
   let shownAt = 0;
   let isHasty = false;
+  let pressed: { at: number; control: Element } | undefined;
 
   const look = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
@@ -38,13 +41,21 @@ export function ignoreHastyTaps() {
       at < Math.max(last.at + secondTapMs, shownAt) &&
       !isAlike(last.control, control);
     if (!isHasty) last = control && { x, y, at, control };
+    pressed = control && { at, control };
+  };
+  /** What the tap before has brought came between this finger and its click. */
+  const hasChanged = (click: Event) => {
+    const control = controlAt(click);
+    const isOwn = pressed !== undefined && click.timeStamp - pressed.at < longestTapMs;
+    return isOwn && control !== undefined && !isAlike(pressed!.control, control);
   };
   window.addEventListener("pointerdown", look, { capture: true });
 
   const pass = (event: Event) => {
     const isClick = event.type === "click";
     // The keyboard's clicks have no finger before them.
-    if (!isHasty || (isClick && (event as MouseEvent).detail === 0)) {
+    const isByFinger = !isClick || (event as MouseEvent).detail > 0;
+    if (!isByFinger || !(isHasty || (isClick && hasChanged(event)))) {
       if (isClick) awaitPicture();
       return;
     }
@@ -57,9 +68,6 @@ export function ignoreHastyTaps() {
     requestAnimationFrame(() =>
       setTimeout(() => {
         shownAt = performance.now();
-        // What comes only later isn't the tap's own doing, and a quick player may have waited for it.
-        const there = last && document.elementFromPoint(last.x, last.y);
-        if (last && there && (there.contains(last.control) || last.control.contains(there))) last = undefined;
       }),
     );
   };
