@@ -145,6 +145,20 @@ test("a page that was away for too long loads anew, and keeps what the player en
   expect(await platform.settings.get("theme")).toBe("dark");
 });
 
+test("what the player did right before their page loads again is there, although it arrives after the new page", async () => {
+  startHost();
+  const page = newPage();
+  const { settings } = await page.connect();
+  await settings.put("targets", 109);
+  lines[0]!.pause();
+  void settings.put("targets", 110).catch(() => undefined);
+  page.close();
+  const again = await newPage().connect();
+  const seen = again.settings.get("targets");
+  lines[0]!.resume();
+  expect(await seen).toBe(110);
+});
+
 test("one page has the app: a second one may take over, the first must then load anew", async () => {
   startHost();
   const first = newPage("desk");

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import type { HostServices, PageQuestions } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
@@ -60,6 +61,8 @@ export interface PageLinkOptions {
 /** A page that is away must not fill the memory. When it comes back after more than this, it has to load anew. */
 const mostTold = 1000;
 const patienceMs = 5000;
+/** So long a page that loads again waits for what it said last before. A line that died unseen never ends. */
+const lastWordsMs = 2000;
 /** A page that was used more recently isn't left without asking. */
 const inUseMs = 60_000;
 /** What browsers close a socket with when its page ends. */
@@ -74,6 +77,8 @@ export class HostPageLink {
   readonly run = randomUUID();
   private readonly _options: PageLinkOptions;
   private _active: Session | undefined;
+  /** The same tab as it was before it loaded again. What the player did there last may still be on its way. */
+  private _leaving: Session | undefined;
   private readonly _questions = new Map<number, Question>();
   private readonly _beat: NodeJS.Timeout;
 
@@ -141,7 +146,8 @@ export class HostPageLink {
       }
       if (session) {
         // What an overtaken page or a socket that was replaced still sends counts for nothing.
-        if (session === this._active && session.socket === socket) this._receive(session, frame);
+        const counts = session === this._active || session === this._leaving;
+        if (counts && session.socket === socket) this._receive(session, frame);
         return;
       }
       clearTimeout(patience);
@@ -160,6 +166,7 @@ export class HostPageLink {
   /** Whoever had the app is let in no more. Let in again, they come as another browser, whose page has to load anew. */
   signOut() {
     this._active = undefined;
+    this._leaving = undefined;
   }
 
   end() {
@@ -206,6 +213,7 @@ export class HostPageLink {
       session.isClosed = false;
       before?.terminate();
     } else {
+      this._leaving = hello.begins && old?.tab === hello.tab ? old : undefined;
       session = {
         page: hello.page,
         tab: hello.tab,
@@ -246,11 +254,19 @@ export class HostPageLink {
   }
 
   private async _prepare() {
+    await this._hearOut();
     try {
       await this._options.beforePage?.();
     } catch (error) {
       log(`before the page: ${errorText(error)}`, "host");
     }
+  }
+
+  private async _hearOut() {
+    const leaving = this._leaving;
+    const { socket } = leaving ?? {};
+    if (socket) await Promise.race([new Promise((done) => socket.once("close", done)), pause(lastWordsMs)]);
+    if (leaving === this._leaving) this._leaving = undefined;
   }
 
   private _confirm(session: Session, seen: number) {
