@@ -48,3 +48,15 @@ test("a task that failed is due again; a cancelled one leaves nothing behind", a
   expect([task.mock.calls.length, other.mock.calls.length]).toEqual([2, 1]);
   expect(await prefs.getLastExecutionTime(name)).toBe(0);
 });
+
+test("a task that is cancelled right after it was changed neither runs on nor comes back", async () => {
+  const [task, changed] = [vi.fn(async () => undefined), vi.fn(async () => undefined)];
+  const tasks = new PeriodicExecutionController();
+  await tasks.registerTask(name, task);
+  const change = tasks.registerTask(name, changed, true);
+  await tasks.cancelTask(name);
+  await change;
+  clock.step(24 * hourMs);
+  await tasks.checkAndExecuteTasks();
+  expect([task.mock.calls.length, changed.mock.calls.length]).toEqual([1, 1]);
+});

@@ -1,6 +1,7 @@
 import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
 import { errorText, log } from "../utils/log.ts";
+import { unawaited } from "../utils/unawaited.ts";
 
 interface TaskDetails {
   callback: () => Promise<unknown>;
@@ -15,7 +16,8 @@ export class PeriodicExecutionController {
   private readonly _tasks = new Map<string, TaskDetails>();
 
   async registerTask(name: string, callback: () => Promise<unknown>, overwrite = false) {
-    if (overwrite && this._tasks.has(name)) await this.cancelTask(name);
+    // Nothing is waited for: a task that is cancelled meanwhile would come back.
+    if (overwrite && this._tasks.has(name)) unawaited(this.cancelTask(name), name);
     if (this._tasks.has(name)) {
       log(`Task with name "${name}" already exists`, logName);
       return;
