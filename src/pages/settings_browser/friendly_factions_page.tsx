@@ -45,8 +45,13 @@ const FriendlyFactionsPage = observer(() => {
         </p>
         {factions.length === 0 && <Empty icon={mdiAccountGroup} text="No friendly factions yet" />}
         {factions.map((faction, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: older lists may hold a faction twice
-          <div key={place} className="k-card k-row" style={{ padding: "4px 0 4px 12px", marginBottom: 8 }}>
+          // Counted from the end, the row that comes under the finger is another one: a second tap removes nothing more.
+          <div
+            // biome-ignore lint/suspicious/noArrayIndexKey: older lists may hold a faction twice
+            key={factions.length - place}
+            className="k-card k-row"
+            style={{ padding: "4px 0 4px 12px", marginBottom: 8 }}
+          >
             <div className="k-grow" style={{ overflowWrap: "anywhere" }}>
               {HtmlParser.fix(faction.name ?? "")}
               <p className="k-t12 k-quiet">[{faction.id}]</p>

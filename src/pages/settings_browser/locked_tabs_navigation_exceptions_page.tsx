@@ -72,8 +72,13 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
         <hr />
         <FormSection title="EXCEPTIONS">
           {pairs.map((pair, place) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two pairs may be alike in everything
-            <div key={place} className="k-row" style={{ padding: "6px 0", borderBottom: "1px solid var(--line)" }}>
+            // Counted from the end, the row that comes under the finger is another one: a second tap deletes nothing more.
+            <div
+              // biome-ignore lint/suspicious/noArrayIndexKey: two pairs may be alike in everything
+              key={pairs.length - place}
+              className="k-row"
+              style={{ padding: "6px 0", borderBottom: "1px solid var(--line)" }}
+            >
               <dl className="k-grow k-t12" style={{ margin: 0, overflowWrap: "anywhere" }}>
                 {pair.map((url, side) => (
                   // biome-ignore lint/suspicious/noArrayIndexKey: two sides that never move
@@ -87,10 +92,10 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
                   </div>
                 ))}
               </dl>
-              <IconButton path={mdiPencilOutline} label={`Edit exception ${place + 1}`} onTap={() => edit(pair)} />
+              <IconButton path={mdiPencilOutline} label={`Edit ${pair.join(" and ")}`} onTap={() => edit(pair)} />
               <IconButton
                 path={mdiDeleteOutline}
-                label={`Delete exception ${place + 1}`}
+                label={`Delete ${pair.join(" and ")}`}
                 className="k-red"
                 onTap={() => {
                   if (pair === edited) edit(null);

@@ -7,6 +7,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { standIn } from "../../testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
 import { barHint, cashProblem } from "./warning_texts.ts";
 
@@ -71,8 +72,8 @@ test("an exception that is being changed stays the same one while others go", ()
   render(<LockedTabsNavigationExceptionsPage />);
   const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
   const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
-  press("Edit exception 2");
-  press("Delete exception 1");
+  press("Edit b and b");
+  press("Delete a and a");
   type("URL 2", "  ");
   press("Update Exception");
   expect(screen.getByRole("alert").textContent).toBe("Both URLs must be provided.");
@@ -82,6 +83,24 @@ test("an exception that is being changed stays the same one while others go", ()
     ["c", "c"],
     ["b", "x"],
   ]);
+});
+
+test.each([
+  ["friendly faction", FriendlyFactionsPage],
+  ["locked tabs' exception", LockedTabsNavigationExceptionsPage],
+])("once a %s is removed, a second tap there meets another button than the first", (_, Page) => {
+  settings.setFriendlyFactions([
+    { name: "a", id: 1 },
+    { name: "b", id: 2 },
+  ]);
+  for (const name of ["a", "b"]) settings.addLockedTabNavigationException(name, name);
+  render(<Page />);
+  const first = () => screen.getAllByRole("button", { name: /^(Remove|Delete) [ab]( and .)?$/ })[0]!;
+  const tapped = first();
+  const name = tapped.getAttribute("aria-label");
+  fireEvent.click(tapped);
+  expect(first()).not.toBe(tapped);
+  expect(first().getAttribute("aria-label")).not.toBe(name);
 });
 
 test.each([
