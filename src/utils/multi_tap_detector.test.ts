@@ -21,3 +21,23 @@ test.each([
   vi.useRealTimers();
   expect(heard).toEqual(told);
 });
+
+test.each([
+  ["a double tap", [0, 200], [2]],
+  ["two taps apart", [0, 500], [1, 1]],
+  ["a double tap and another one", [0, 200, 700], [2, 1]],
+])("%s stays what it was on a device that was too busy to hear of it in time", (_, taps, told) => {
+  vi.useFakeTimers();
+  const heard: number[] = [];
+  const detector = new MultiTapDetector();
+  const start = performance.now();
+  for (const [place, tap] of taps.entries()) {
+    // The clock goes on, but no timer runs before the taps that wait.
+    if (place > 0) vi.spyOn(performance, "now").mockReturnValue(start + 2000 * place);
+    detector.onTap((count) => heard.push(count), start + tap);
+  }
+  vi.advanceTimersByTime(1000);
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  expect(heard).toEqual(told);
+});

@@ -7,5 +7,5 @@ export function useTaps(onTaps: (taps: number) => void) {
   const latest = useRef(onTaps);
   latest.current = onTaps;
   useEffect(() => () => detector.current.stop(), []);
-  return () => detector.current.onTap((taps) => latest.current(taps));
+  return ({ timeStamp }: { timeStamp: number }) => detector.current.onTap((taps) => latest.current(taps), timeStamp);
 }
