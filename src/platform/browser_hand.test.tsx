@@ -64,3 +64,34 @@ test("closing the keyboard leaves a field, and nobody's place among the buttons"
   closeKeyboard();
   expect(document.activeElement).toBe(document.body);
 });
+
+test("a phone that is slow to give the app its whole screen takes it back if the player has left full screen by then", async () => {
+  vi.spyOn(window, "matchMedia").mockReturnValue({ matches: true } as MediaQueryList);
+  let isFull = false;
+  let grant = () => {};
+  vi.stubGlobal("navigator", { userActivation: { isActive: true } });
+  Object.defineProperty(document, "fullscreenElement", {
+    configurable: true,
+    get: () => (isFull ? document.body : null),
+  });
+  document.documentElement.requestFullscreen = () =>
+    new Promise((done) => {
+      grant = () => {
+        isFull = true;
+        done();
+      };
+    });
+  document.exitFullscreen = async () => {
+    isFull = false;
+  };
+  const hand = createBrowserHand();
+  hand.fillScreen(true, false);
+  hand.fillScreen(false, false);
+  grant();
+  await vi.waitFor(() => expect(isFull).toBe(false));
+  hand.fillScreen(true, false);
+  grant();
+  await Promise.resolve();
+  expect(isFull).toBe(true);
+  vi.unstubAllGlobals();
+});

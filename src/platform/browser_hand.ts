@@ -54,8 +54,16 @@ export function createBrowserHand(): Hand {
   let lock: WakeLockSentinel | undefined;
   let wanted = false;
   let navigationUI: FullscreenNavigationUI = "hide";
+  let isToFill = false;
+  const emptyScreen = () => {
+    if (document.fullscreenElement) document.exitFullscreen().catch(() => undefined);
+  };
   const fill = () => {
-    document.documentElement.requestFullscreen?.({ navigationUI }).catch(() => undefined);
+    document.documentElement
+      .requestFullscreen?.({ navigationUI })
+      // A phone takes its time: the player may have left meanwhile.
+      .then(() => isToFill || emptyScreen())
+      .catch(() => undefined);
   };
 
   const sounds = new Map<string, string>();
@@ -178,8 +186,9 @@ export function createBrowserHand(): Hand {
     fillScreen(on, keepNavigation) {
       document.removeEventListener("pointerup", fill);
       navigationUI = keepNavigation ? "show" : "hide";
+      isToFill = on;
       if (!on) {
-        if (document.fullscreenElement) document.exitFullscreen().catch(() => undefined);
+        emptyScreen();
         return;
       }
       // On a desktop it would take the whole screen.
