@@ -118,7 +118,7 @@ test("whoever closes the dialog while the cloud is slow gets nothing restored", 
   expect([the("TargetsProvider").targets, told]).toEqual([[], ["Your settings were saved"]]);
 });
 
-test("a share is saved once the cloud has it; its password must be hard to guess", () => {
+test("a share counts as saved from the tap on, unless the cloud says no; its password must be hard to guess", async () => {
   expect(problemsOf("abcde")).toHaveLength(4);
   expect(problemsOf("Secret.1")).toEqual([]);
   const share = new OwnShare();
@@ -126,10 +126,15 @@ test("a share is saved once the cloud has it; its password must be hard to guess
   expect([share.groups, share.isSaved]).toEqual([["targets"], true]);
   share.choose("shortcuts", true);
   expect(share.isSaved).toBe(false);
-  const sent = share.written;
-  share.choose("shortcuts", false);
+  const answer = Promise.withResolvers<boolean>();
+  const saving = share.save(() => answer.promise);
+  // Whoever leaves now needn't hear that they didn't save.
   expect(share.isSaved).toBe(true);
-  // Changed again while the cloud was slow to take the last change.
-  share.keep(sent);
+  share.choose("shortcuts", false);
+  expect(share.isSaved).toBe(false);
+  answer.resolve(false);
+  await saving;
+  expect(share.isSaved).toBe(true);
+  share.choose("shortcuts", true);
   expect(share.isSaved).toBe(false);
 });

@@ -23,7 +23,7 @@ export class OwnShare {
 
   constructor() {
     makeAutoObservable(this, { groups: observableRef }, { autoBind: true });
-    this.keep();
+    this._saved = this.written;
   }
 
   /** As the cloud has it. */
@@ -32,7 +32,7 @@ export class OwnShare {
     this.isShared = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
     if (shared) this.groups = backupGroups.filter((group) => shared.includes(group));
-    this.keep();
+    this._saved = this.written;
   }
   setShared(isShared: boolean) {
     this.isShared = isShared;
@@ -44,8 +44,13 @@ export class OwnShare {
     this.groups = backupGroups.filter((one) => (one === group ? isChosen : this.groups.includes(one)));
   }
 
-  /** The cloud has this. By now the dialog may show something else. */
-  keep(written = this.written) {
+  /** `send` tells whether the cloud has it. Until it says no, whoever leaves has saved it. */
+  async save(send: () => Promise<boolean>) {
+    const before = this._saved;
+    this._saved = this.written;
+    if (!(await send())) this._setSaved(before);
+  }
+  private _setSaved(written: string) {
     this._saved = written;
   }
   get isSaved() {

@@ -132,8 +132,7 @@ const BackupShareDialog = observer(() => {
       showToast({ text, color: toastColors.red, seconds: 6, about: "backup" });
       return;
     }
-    const { written } = share;
-    if (await backup.share(share.isShared, password, share.groups)) share.keep(written);
+    await share.save(() => backup.share(share.isShared, password, share.groups));
   };
   const leave = () => {
     if (!share.isSaved) {

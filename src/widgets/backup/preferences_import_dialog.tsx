@@ -46,6 +46,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   }
   const { text, isProtected, mode, bringsScripts } = file;
   const restore = () => {
+    if (isBusy) return;
     if (isProtected && key.trim() === "") {
       tellError("No key entered");
       return;
@@ -61,10 +62,13 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     <KuvoDialog
       title="Import preferences"
       dismissible={false}
-      onClose={close}
+      // What is on its way to the host can't be called back.
+      onClose={() => !isBusy && close()}
       actions={
         <>
-          <Button onClick={() => close()}>Cancel</Button>
+          <Button disabled={isBusy} onClick={() => close()}>
+            Cancel
+          </Button>
           <Button loading={isBusy} onClick={restore}>
             Import
           </Button>
