@@ -56,12 +56,16 @@ test("a click opens what it stands for in the window that the widget came from, 
   expect(app.context.pages()).toHaveLength(2);
 });
 
-test("removed in the settings, it says so and can be placed again", async () => {
+test("removed in the settings, it says so and can be placed again, also while the host is away", async () => {
   await app.page.goto(app.url);
   await app.page.getByRole("button", { name: "Menu", exact: true }).tap();
   await app.page.getByRole("link", { name: "Settings" }).tap();
   await app.page.getByRole("button", { name: "Remove Status widget" }).tap();
-  await widget.getByRole("button", { name: "Place it again" }).tap();
+  const again = widget.getByRole("button", { name: "Place it again" });
+  await again.waitFor();
+  await app.kill();
+  await again.tap();
+  await app.start();
   await energy().waitFor();
 });
 

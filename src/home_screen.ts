@@ -94,6 +94,13 @@ function lost() {
   silence = setTimeout(connect, retryMs);
 }
 
+function placeAgain() {
+  if (socket?.readyState === WebSocket.OPEN) return tell({ widget, opened: true });
+  // It goes out with the next line that opens.
+  opened = true;
+  void connect();
+}
+
 const deeds = {
   reload() {
     if (state === "open") tell({ link: "kuvoWidget://reload_clicked" });
@@ -150,7 +157,7 @@ function content(): Part[] {
   if (!news && unopened >= mostUnopened) return [note(barred, "Show how", () => location.assign("/trust"))];
   if (!news) return [note(state === "lost" ? away : "")];
   const { values, isPlaced } = news;
-  if (!isPlaced) return [note("You have removed this widget.", "Place it again", () => tell({ widget, opened: true }))];
+  if (!isPlaced) return [note("You have removed this widget.", "Place it again", placeAgain)];
   const trouble = isWar ? values.rw_error : values.error_layout_visibility === true && values.error_message;
   const hasFigures = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = state === "lost" ? away : trouble ? String(trouble) : "";
