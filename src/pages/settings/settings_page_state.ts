@@ -170,6 +170,8 @@ export class SettingsPageState {
         return;
       }
       const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
+      // Until the cloud has them. Whoever loads the app anew before hasn't lost any alerts.
+      if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
       this._loadedAt = clock.now();
       this._set({ loading: false, error: null, profile });

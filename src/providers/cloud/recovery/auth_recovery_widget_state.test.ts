@@ -4,6 +4,7 @@ import { createSecure } from "../../../../host/services/secure_file.ts";
 import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
 import { the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
+import { SettingsPageState } from "../../../pages/settings/settings_page_state.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
@@ -196,6 +197,20 @@ test.each(["startAuthRecovery", "resumed"] as const)(
     expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
   },
 );
+
+test("whoever loads the app anew right after entering their key neither waits nor hears of lost alerts", async () => {
+  await forgetAlerts();
+  await the("UserController").removeKey();
+  await app.end();
+  app = await testApp({ plays: true, folder: cloud.folder });
+  // The former player is still being taken out of everything.
+  the("UserController").left = new Promise(() => undefined);
+  void new SettingsPageState().getApiDetails(app.game.key, true);
+  await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
+  await open();
+  await the("AuthRecovery").startAuthRecovery();
+  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+});
 
 test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended is told later", async () => {
   await loseUser();

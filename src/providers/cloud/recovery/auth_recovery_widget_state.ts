@@ -82,7 +82,7 @@ export class AuthRecoveryWidgetState {
       const user = await this._currentUser(trace);
       const isRecovering = await prefs.getAlertsToRecover();
       // It stays known if the cloud takes them only later, or the page ends before.
-      if (!user && !isRecovering) await prefs.setNewToCloud(true);
+      await prefs.setNewToCloud(!user && !isRecovering);
       if (!user || isRecovering) await this._createAnonymousUserAndRecover(trace);
     });
   }
@@ -147,6 +147,7 @@ export class AuthRecoveryWidgetState {
     trace.logStep("INITIAL_USER_CHECK", { state: trace.initialUserState, uid: user?.uid ?? "none" });
     if (!user) return "user";
     if (await prefs.getAlertsToRecover()) return "alerts";
+    if (await prefs.getNewToCloud()) await prefs.setNewToCloud(false);
     trace.logStep("USER_FOUND_IMMEDIATE", { uid: user.uid });
     this._take(user);
     this._tellRestored("immediate", trace);
