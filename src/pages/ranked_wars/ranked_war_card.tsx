@@ -9,6 +9,7 @@ import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { grouped } from "../../utils/numbers.ts";
+import { untilSeen } from "../../utils/pause.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -117,6 +118,7 @@ const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
     setIsBusy(true);
     try {
       showToast(await addFaction(id));
+      await untilSeen();
     } finally {
       setIsBusy(false);
     }

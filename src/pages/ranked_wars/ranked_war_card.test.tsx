@@ -1,0 +1,38 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
+import { FactionModel } from "../../models/faction/faction_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import { RankedWarCard } from "./ranked_war_card.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  setToaster(undefined);
+  await app.end();
+});
+
+test("a second tap doesn't take out again the enemy whom the first has just put into the war roster", async () => {
+  const told = vi.fn(() => () => undefined);
+  setToaster(told);
+  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(
+    FactionModel.fromJson(readJsonObject('{"ID":5,"name":"Fox","members":{}}')),
+  );
+  const war = RankedWar.fromJson(readJsonObject('{"factions":{"5":{"name":"Fox"}},"war":{"start":1}}'));
+  render(<RankedWarCard war={["1", war]} status="active" />);
+  fireEvent.click(screen.getByRole("button", { name: "Add Fox to War page" }));
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  await act(async () => undefined);
+  const remove = await screen.findByRole<HTMLButtonElement>("button", { name: "Remove Fox from War page" });
+  fireEvent.click(remove);
+  await vi.waitFor(() => expect(remove.disabled).toBe(false));
+  expect(the("WarController").isInRoster(5)).toBe(true);
+});
