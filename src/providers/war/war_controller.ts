@@ -225,13 +225,13 @@ export class WarController {
       removed.some(({ members }) => members.has(String(subject))),
     );
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
-    await this._writer.now();
+    // The way back doesn't wait until the roster is written: the player may take it at once, and then leave.
+    unawaited(this._writer.now(), "war roster");
     unawaited(this.updates.check(true), "war roster");
     return async () => {
       if (this.isInRoster(factionId)) return;
       this._setFactions([...this.factions, ...removed]);
-      await this._writer.now();
-      await this.releases.setAgain(awaited);
+      await Promise.all([this._writer.now(), this.releases.setAgain(awaited)]);
     };
   }
 

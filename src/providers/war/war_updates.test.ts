@@ -7,6 +7,7 @@ import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
+import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
@@ -81,6 +82,14 @@ test("a reminder comes 15 seconds before a member's release, goes and comes back
   await war.updates.quick();
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
   expect(war.releases.due(memberId)).toBeNull();
+});
+
+test("a faction that was removed by mistake comes back at once, also while the line is slow", async () => {
+  vi.spyOn(prefs, "setWarFactions").mockReturnValue(new Promise(() => undefined));
+  const putBack = await war.removeFaction(Number(enemies));
+  expect(war.isInRoster(Number(enemies))).toBe(false);
+  void putBack();
+  expect(war.isInRoster(Number(enemies))).toBe(true);
 });
 
 test("who was hospitalised again within seconds shows the new time; who has joined or left comes and goes", async () => {
