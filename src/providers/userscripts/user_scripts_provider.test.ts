@@ -103,6 +103,14 @@ test("a change right after loading is stored, and the last of many changes count
   expect(names(await restart())).toEqual(["A", "C", "D"]);
 });
 
+test("whoever has accepted the caution before any example came isn't told at the next start that scripts are lost", async () => {
+  vi.spyOn(platform.http, "request").mockRejectedValue(new Error("no line"));
+  const first = await loaded();
+  first.changeScriptsFirstTime(false);
+  await vi.waitFor(async () => expect(await prefs.getUserScriptsList()).not.toBe(null));
+  expect(await restart()).toMatchObject({ scriptsLoadedCorrectly: true, userScriptList: [] });
+});
+
 test.each([
   ["base64", (text: string) => `${text.slice(0, 40)}#${text.slice(41)}`],
   ["cut short", (text: string) => text.slice(0, text.length / 2)],

@@ -289,7 +289,10 @@ export class UserScriptsProvider {
   }
   changeScriptsFirstTime(value: boolean) {
     this.scriptsFirstTime = value;
-    if (!value) unawaited(prefs.setUserScriptsSectionNeverVisited(), "userscripts switch");
+    if (value) return;
+    // From now on a start that finds no list takes it for lost, and the examples may still be on their way.
+    this._saveLater();
+    unawaited(prefs.setUserScriptsSectionNeverVisited(), "userscripts switch");
   }
 
   private _saveLater() {
