@@ -1,4 +1,4 @@
-import { mdiArrowLeft, mdiChat, mdiChatRemove, mdiClose, mdiRefresh, mdiWebOff } from "@mdi/js";
+import { mdiChat, mdiChatRemove, mdiRefresh, mdiWebOff } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -11,6 +11,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { CheckCard } from "../../widgets/profile_check/check_card.tsx";
 import { SeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
+import { BackOrClose } from "../../widgets/webviews/page/back_or_close.tsx";
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
@@ -59,11 +60,7 @@ const Bar = observer(({ page }: { page: PanicBrowserState }) => {
   const { hidesChat } = page;
   return (
     <>
-      {page.backButtonClosesBrowser ? (
-        <IconButton path={mdiClose} label="Close browser" onTap={() => close()} />
-      ) : (
-        <IconButton path={mdiArrowLeft} label="Back" onTap={page.back} />
-      )}
+      <BackOrClose closes={page.backButtonClosesBrowser} onBack={page.back} onClose={() => close()} />
       <div className="k-title-area" {...swipes}>
         <button
           type="button"

@@ -22,6 +22,7 @@ import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { lowBarHeight, stripHeight } from "../screen/sizes.ts";
+import { BackOrClose } from "./back_or_close.tsx";
 import { PagePanels, PageTools } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -152,12 +153,8 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   };
   return (
     <header className="k-bar" {...swipes}>
-      {!closes ? (
-        <IconButton path={mdiArrowLeft} label="Back" onTap={back} />
-      ) : (
-        !the("WebViewProvider").webViewSplitActive && (
-          <IconButton path={mdiClose} label="Close browser" onTap={closeBrowser} />
-        )
+      {!(closes && the("WebViewProvider").webViewSplitActive) && (
+        <BackOrClose closes={closes} onBack={back} onClose={closeBrowser} />
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton
