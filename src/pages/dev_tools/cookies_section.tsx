@@ -107,8 +107,9 @@ function NewCookie({ state }: { state: StorageState }) {
   const add = async ({ domain, ...texts }: typeof blank) => {
     const isAdded = await state.addCookie({ ...texts, domain: domain || undefined, secure: isSecure, expiresMs });
     if (isAdded) {
-      setIsSecure(false);
-      setExpiresMs(undefined);
+      // The next one may be begun by now.
+      setIsSecure((now) => now !== isSecure && now);
+      setExpiresMs((now) => (now === expiresMs ? undefined : now));
     }
     return isAdded;
   };

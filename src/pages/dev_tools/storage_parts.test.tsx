@@ -1,6 +1,10 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { testApp } from "../../testing.ts";
+import { testPage } from "../../widgets/webviews/page/testing.ts";
+import { CookiesSection } from "./cookies_section.tsx";
 import { NewEntry } from "./storage_parts.tsx";
+import { StorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
 
@@ -18,4 +22,25 @@ test("what is typed while a slow line still adds the last entry stays", async ()
   };
   expect(await add("one", "tw")).toBe("tw");
   expect(await add("two", "two")).toBe("");
+});
+
+test("the next cookie stays secure when that is ticked while a slow line still adds the last one", async () => {
+  const app = await testApp();
+  onTestFinished(app.end);
+  const { promise: isAdded, resolve: add } = Promise.withResolvers<void>();
+  Object.assign(app.webViews, { cookies: async () => [], logins: async () => [], setCookie: () => isAdded });
+  const view = { url: async () => "https://a.test/", storageItems: async () => [], quota: async () => undefined };
+  const state = new StorageState(testPage({ controller: { view } as never }).page);
+  await state.load();
+  render(<CookiesSection state={state} />);
+  fireEvent.click(screen.getByRole("button", { name: "Cookies" }));
+  const name = screen.getByRole<HTMLInputElement>("textbox", { name: "Cookie Name" });
+  const isSecure = screen.getByRole<HTMLInputElement>("checkbox", { name: "Secure" });
+  fireEvent.change(name, { target: { value: "a" } });
+  fireEvent.change(screen.getByRole("textbox", { name: "Cookie Value" }), { target: { value: "1" } });
+  fireEvent.click(screen.getByRole("button", { name: "Add Cookie" }));
+  fireEvent.click(isSecure);
+  await act(async () => add());
+  await waitFor(() => expect(name.value).toBe(""));
+  expect(isSecure.checked).toBe(true);
 });

@@ -260,5 +260,6 @@ function statusIn(json: JsonObject): UserScriptUpdateStatus | undefined {
   const name = json.text("updateStatus", undefined);
   const status = statuses.find((one) => one === name);
   if (name !== undefined && !status) throw new Error(`${json.path("updateStatus")}: there is no such status`);
-  return status;
+  // The app was closed in the midst of a check, which nobody goes on with.
+  return status === "updating" ? "error" : status;
 }

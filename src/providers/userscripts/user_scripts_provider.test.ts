@@ -169,6 +169,13 @@ test("without any readable copy nothing is overwritten until the player decides"
   expect(await textOf("backup/userscripts_unreadable_backup.txt")).toBe("[broken too");
 });
 
+test("a check for updates that the end of the app has cut short isn't shown as under way for ever", async () => {
+  const first = await loaded();
+  first.addUserScriptByModel(Object.assign(script("A"), { updateStatus: "updating" }));
+  await stored(first);
+  expect((await restart()).userScriptList[0]).toMatchObject({ name: "A", updateStatus: "error" });
+});
+
 test("old stored forms are read", async () => {
   const old = { name: "Old", exampleCode: 2, source: header("Old", "// @version 3.1.4"), urls: ["https://a.test/*"] };
   const odd = { exampleCode: 0, source: header("x", "// @downloadURL https://a.test/x.user.js"), time: "start" };
