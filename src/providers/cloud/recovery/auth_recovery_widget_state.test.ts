@@ -212,6 +212,25 @@ test("whoever loads the app anew right after entering their key neither waits no
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
+test("a page that ends just when the cloud knows a new player leaves nothing to recover", async () => {
+  await forgetAlerts();
+  await the("FirestoreHelper").deleteUserProfile();
+  await loseUser();
+  const { settings } = app;
+  const last = vi.fn();
+  settings.put = async (key, value) => {
+    await settings.putAll([[key, value]]);
+    if (value !== false || !/ToCloud|ToRecover/.test(key)) return;
+    last();
+    await new Promise(() => undefined);
+  };
+  void the("AuthRecovery").signIn();
+  await vi.waitFor(() => expect(last).toHaveBeenCalled());
+  await open();
+  await the("AuthRecovery").startAuthRecovery();
+  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+});
+
 test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended is told later", async () => {
   await loseUser();
   const answer = Promise.withResolvers<null>();

@@ -272,8 +272,9 @@ export class AuthRecoveryWidgetState {
       const alerts = await tryRecoverAlerts(user.uid, trace);
       if (isOver()) return true;
       const tells = !(await prefs.getNewToCloud());
-      await prefs.setNewToCloud(false);
+      // Last: should the page end in between, the next start doesn't take a new player for one who has lost their alerts.
       await prefs.setAlertsToRecover(false);
+      await prefs.setNewToCloud(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
       if (!isRestored && tells && runFlags.justImportedFromLocalBackup) {
         unawaited(the("Navigation").ask("PrefsLocalAfterImportDialog", {}), "after import");
