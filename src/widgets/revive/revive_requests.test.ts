@@ -60,6 +60,16 @@ test("who cancels while the game is still asked pays nothing", async () => {
   expect(toasts).toEqual([]);
 });
 
+test("who was released while the dialog was open pays nothing", async () => {
+  const { status } = player("Okay", "green");
+  const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), status };
+  the("OwnStatusController").statusSource = "profile";
+  await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
+  await requestRevive(wish);
+  expect(http).not.toHaveBeenCalled();
+  expect(toasts).toEqual([expect.stringContaining("you are not currently hospitalized")]);
+});
+
 test("only a hurt player's request is sent", async () => {
   await requestRevive({ ...wish, profile: player("Okay", "green") });
   fetched.mockResolvedValue(new ApiError());

@@ -36,7 +36,9 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
     );
     return end();
   }
-  const { color = null, state = null, description = null } = profile.status ?? {};
+  // The player may have been released since they opened the dialog.
+  const status = the("OwnStatusController").statusModel?.status ?? profile.status;
+  const { color = null, state = null, description = null } = status ?? {};
   if (color !== "red" && state !== "Hospital") {
     toast("According to Zendra you are not currently hospitalized, please wait a few seconds and try again!", false);
     return end();
