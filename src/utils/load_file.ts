@@ -59,7 +59,18 @@ function bring(link: HTMLLinkElement) {
   link.replaceWith(next);
 }
 
+/** So few at a time, else what the player opens meanwhile would wait for all of them: on a slow line half a minute. */
+const filesAhead = 2;
+
 /** Asks for the app's other files before somebody opens what needs them: by then the line may be cut. */
 export function fetchAhead() {
-  for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')) link.rel = "modulepreload";
+  const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')];
+  const next = () => {
+    const link = links.shift();
+    if (!link) return;
+    link.onload = next;
+    link.onerror = next;
+    link.rel = "modulepreload";
+  };
+  for (let count = 0; count < filesAhead; count++) next();
 }
