@@ -9,7 +9,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("the floating button follows the mouse only while that is pressed, also when it let go elsewhere", () => {
+test("the floating button follows the mouse only while that is pressed, also when it let go elsewhere, and however quick it is", () => {
   clearRegistry();
   vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(412);
   vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(915);
@@ -38,4 +38,9 @@ test("the floating button follows the mouse only while that is pressed, also whe
   move(1, 150);
   fireEvent.pointerUp(button);
   expect(browser.fabSavedPositionXY).toEqual([130, 100]);
+
+  fireEvent.pointerDown(button, { buttons: 1, clientX: 150, clientY: 120 });
+  fireEvent.pointerLeave(button, { buttons: 1, clientX: 250, clientY: 120 });
+  fireEvent.pointerUp(button);
+  expect(browser.fabSavedPositionXY).toEqual([230, 100]);
 });

@@ -57,6 +57,16 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
     if (last.current) onMoved(last.current);
     drag(null);
   };
+  const follow = (event: PointerEvent<HTMLElement>) => {
+    // A mouse may have let go beside the button, which then never heard of it.
+    if (event.buttons === 0) start.current.down = false;
+    const { x, y, corner, down } = start.current;
+    const way = { x: event.clientX - x, y: event.clientY - y };
+    if (!down || (!last.current && Math.hypot(way.x, way.y) <= slop)) return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    clickFollows.current = true;
+    drag(cornerInside({ x: corner.x + way.x, y: corner.y + way.y }, size));
+  };
   return {
     corner: dragged ?? corner,
     isDragged: dragged !== null,
@@ -65,16 +75,9 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
         start.current = { x: clientX, y: clientY, corner, down: true };
         clickFollows.current = false;
       },
-      onPointerMove(event: PointerEvent<HTMLElement>) {
-        // A mouse may have let go beside the button, which then never heard of it.
-        if (event.buttons === 0) start.current.down = false;
-        const { x, y, corner, down } = start.current;
-        const way = { x: event.clientX - x, y: event.clientY - y };
-        if (!down || (!last.current && Math.hypot(way.x, way.y) <= slop)) return;
-        event.currentTarget.setPointerCapture(event.pointerId);
-        clickFollows.current = true;
-        drag(cornerInside({ x: corner.x + way.x, y: corner.y + way.y }, size));
-      },
+      onPointerMove: follow,
+      // A quick mouse is beside the button before its first move is told.
+      onPointerLeave: follow,
       onPointerUp: end,
       onPointerCancel: end,
       onClickCapture(event: { stopPropagation(): void }) {
