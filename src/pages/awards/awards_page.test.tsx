@@ -54,7 +54,7 @@ test("a player whom the site doesn't know any more learns what to do, in place o
   await screen.findByText("AWARDS LIST");
 });
 
-test("a pinned award has two buttons, but its pin is taken off once", async () => {
+test("a pinned award has two buttons, but its pin is taken off once, also when the player taps on until they see it", async () => {
   const award = awardFromJson("12", "Crimes", readJsonObject('{"awardType":"Honor","achieve":0.5,"name":"Thief"}'))!;
   the("AwardsProvider").setPinned([award]);
   const toggled = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
@@ -65,6 +65,8 @@ test("a pinned award has two buttons, but its pin is taken off once", async () =
     </>,
   );
   for (const button of screen.getAllByRole("button", { name: "Unpin Thief" })) fireEvent.click(button);
+  await vi.waitFor(() => expect(the("AwardsProvider").pinnedList).toEqual([]));
+  for (const button of screen.getAllByRole("button")) fireEvent.click(button);
   expect(await screen.findAllByRole("button", { name: "Pin Thief" })).toHaveLength(2);
   expect(toggled).toHaveBeenCalledOnce();
 });

@@ -4,6 +4,8 @@ import type { Award } from "../../models/awards/award.ts";
 import { platform } from "../../platform/platform.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { untilSeen } from "../../utils/pause.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 /** More the site doesn't take. */
 export const mostPinned = 3;
@@ -21,7 +23,7 @@ export class AwardsProvider {
     return this.pinnedList.some((award) => award.name === name);
   }
 
-  /** The site is changing its pin: who asks again meanwhile would undo that. */
+  /** The site is changing its pin, or has just done so: who asks again meanwhile would undo that. */
   isAsked({ name }: Award) {
     return this._asked.has(name);
   }
@@ -60,7 +62,11 @@ export class AwardsProvider {
       log(`Award's pin: ${errorText(error)}`);
       return null;
     } finally {
-      runInAction(() => this._asked.delete(name));
+      // Who taps again just as the answer comes would undo it.
+      unawaited(
+        untilSeen().then(() => runInAction(() => this._asked.delete(name))),
+        "award's pin",
+      );
     }
   }
 }
