@@ -13,24 +13,25 @@ export class Departures {
   readonly reminders = new Reminders({
     purpose: "departure",
     look: (subject) => this._look(subject),
-    // Only the planner that is open knows when; what is set already keeps its time.
-    due: (subject) => (subject === this._planned?.subject ? this._planned.at : undefined),
+    // Only its planner knows when; what is set already keeps its time.
+    due: (subject) => this._planned.get(subject)?.at,
     sideBySide: () => true,
     isExact: true,
   });
-  private _planned: { subject: number; at: number; itemName: string } | undefined;
+  /** By subject: the next planner may open while a tap in the last one is still on its way. */
+  private readonly _planned = new Map<number, { at: number; itemName: string }>();
 
   /** What the player now has in mind, so many minutes earlier or later than it was worked out. */
   plan(departure: Departure, delay: number) {
     const at = departure.departureTime + delay * 60_000;
-    this._planned = { subject: boardingCall(departure), at, itemName: departure.itemName };
+    this._planned.set(boardingCall(departure), { at, itemName: departure.itemName });
   }
 
-  async endPlan() {
-    const ended = this._planned;
+  async endPlan(subject: number) {
+    const ended = this._planned.get(subject);
     // The player may close the planner right after a tap.
     await this.reminders.settled();
-    if (this._planned === ended) this._planned = undefined;
+    if (this._planned.get(subject) === ended) this._planned.delete(subject);
   }
 
   /** What is set follows the player's choices from now on. Returns how to end that. */
@@ -41,7 +42,7 @@ export class Departures {
 
   private async _look(subject: number): Promise<ReminderLook> {
     const { countryName = "", itemId = "" } = readBoardingCall(subject) ?? {};
-    const itemName = subject === this._planned?.subject ? this._planned.itemName : await nameOf(itemId);
+    const itemName = this._planned.get(subject)?.itemName ?? (await nameOf(itemId));
     return {
       name: "Boarding call",
       title: `Your flight to ${countryName} is ready for boarding!`,

@@ -89,6 +89,19 @@ test("what was tapped last still counts when the planner is closed at once", asy
   await vi.waitFor(() => expect(the("Departures").reminders.due(boardingCall(departure))).toBeNull());
 });
 
+test("what was tapped in one planner still counts when the next one is opened before it is set", async () => {
+  for (const itemId of [5, 6]) {
+    render(<DelayedTravelDialog {...departure} departureTime={now + itemId * 10 * minute} itemId={itemId} />);
+    tap("Set boarding call notification");
+    cleanup();
+  }
+  await the("Departures").reminders.settled();
+  expect((await pending()).map(([id, minutes]) => [id, minutes])).toEqual([
+    [211105, 50],
+    [211106, 60],
+  ]);
+});
+
 test("an alarm names the item, and one that comes too late isn't set", async () => {
   const view = render(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
   await act(async () => tap("Set boarding call timer"));

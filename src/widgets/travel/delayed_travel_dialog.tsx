@@ -34,8 +34,8 @@ const DelayedTravelDialog = observer((departure: Departure) => {
   const delay = delays.includes(wanted) ? wanted : delays[0]!;
   useEffect(() => {
     unawaited(reminders.retrieve(), "planned departures");
-    return () => unawaited(departures.endPlan(), "departure plan");
-  }, [departures, reminders]);
+    return () => unawaited(departures.endPlan(subject), "departure plan");
+  }, [departures, reminders, subject]);
   const timeText = (at: number) => playerTime(at).formatHour;
 
   const toggle = async (kind: NotificationType) => {
