@@ -172,7 +172,8 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
   const change = async (on: boolean) => {
     if (on) askForNotices();
     const isDone = await alerts.updateActiveRestockAlerts({ [key]: on ? clock.now() : null });
-    if (!isDone || !on) return;
+    // By now the player may have switched it off again.
+    if (!isDone || !on || !isWatched(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
       const toast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
       tellAlertSet("notification", toast, async () => isWatched(stock));
@@ -180,6 +181,7 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
     }
     showToast({
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
+      about: "restock alerts",
       color: toastColors.orange,
       seconds: 8,
       action: {
