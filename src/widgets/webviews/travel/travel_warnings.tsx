@@ -31,8 +31,10 @@ export function travelWarningsModule(page: ToolPage) {
     async act() {
       const status = await the("OwnStatusController").askNow();
       if (!status) return false;
-      // Meanwhile they may have flown.
-      if (!page.isSeen || !isThere() || status.travel?.timeLeft) return true;
+      // Who looked elsewhere meanwhile is warned when they come back.
+      if (!page.isSeen || !isThere()) return false;
+      // Or they may have flown.
+      if (status.travel?.timeLeft) return true;
       const groups = wastesOf(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return true;
       const stop = when(() => !isThere(), showWastes(page, groups));

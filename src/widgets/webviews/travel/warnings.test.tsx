@@ -8,9 +8,11 @@ import type { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
+import { unreadToasts } from "../../../utils/toasts.ts";
 import { testPage } from "../page/testing.ts";
 import { energyCaution, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
+import { travelWarningsModule } from "./travel_warnings.tsx";
 import { wastesOf } from "./wastes.ts";
 
 let platform: TestApp;
@@ -121,6 +123,26 @@ test("whoever stays at the gym is warned once the game answers again", async () 
   ask.mockResolvedValue(status(chain(11)));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(showEnergyWarningMessage).toHaveBeenCalledTimes(1);
+  warnings.dispose?.();
+});
+
+test("whoever looks elsewhere before the game has answered is warned of their flight when they come back", async () => {
+  const told = Promise.withResolvers<ReturnType<typeof status>>();
+  const full = status({ energy: bar(100) });
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValueOnce(told.promise).mockResolvedValue(full);
+  standIn("UserController", { apiKey: "key" });
+  const { page } = testPage({ isSeen: true, runScript: async () => [{ it: "agency" }] });
+  const warnings = travelWarningsModule(page);
+  const become = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
+  become({ currentUrl: `${platform.config.gameSite}/page.php?sid=travel` });
+  await vi.waitFor(() => expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledOnce());
+  become({ isSeen: false });
+  told.resolve(full);
+  await new Promise((done) => setTimeout(done));
+  const isWarned = () => unreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
+  expect(isWarned()).toBe(false);
+  become({ isSeen: true });
+  await vi.waitFor(() => expect(isWarned()).toBe(true));
   warnings.dispose?.();
 });
 
