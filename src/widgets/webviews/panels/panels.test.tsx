@@ -12,10 +12,12 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { standIn } from "../../../testing.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { pageScript } from "../../../utils/page_script.ts";
+import { setToaster } from "../../../utils/toasts.ts";
 import { runHere, testPage } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
+import CrimesOptions from "./crimes/crimes_options.tsx";
 import { gymGains, gymModule } from "./gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionOf, scoreAt } from "./jail/score_scale.ts";
@@ -43,6 +45,26 @@ test("each quick crime sends what its row says, whatever a stored one claims", a
     expect(data).toBe(`nervetake=${nerve}&crime=${action}`);
     expect(url).toMatch(nerve > 3 ? /^crimes\.php\?step=docrime4&/ : /^crimes\.php\?step=docrime2&/);
   }
+});
+
+test("a second tap on the bin doesn't take the first one's way back", async () => {
+  const stored = crimes.slice(0, 2).map((crime) => writeJson({ ...crime }));
+  await platform.settings.put("kuvo_activeCrimesList", stored);
+  await the("SettingsProvider").loaded;
+  const undos: (() => void)[] = [];
+  setToaster(({ action }) => {
+    undos.push(action!.run);
+    return () => undefined;
+  });
+  onTestFinished(() => setToaster(undefined));
+  const { unmount } = render(<CrimesOptions />);
+  const bin = screen.getByRole("button", { name: "Deactivate all crimes" });
+  for (const _ of [1, 2]) fireEvent.click(bin);
+  expect(the("SettingsProvider").quickCrimes).toEqual([]);
+  act(() => undos.at(-1)!());
+  expect(the("SettingsProvider").quickCrimes).toEqual(crimes.slice(0, 2));
+  // The next test empties the document, in which the dialog has a place of its own.
+  unmount();
 });
 
 test("a crime that the page can't send yet leaves the page as it is", async () => {

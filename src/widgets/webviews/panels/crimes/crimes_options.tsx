@@ -28,7 +28,15 @@ export default observer(function CrimesOptions() {
   return (
     <PageDialog
       title="Quick Crimes"
-      actions={<IconButton path={mdiDeleteOutline} label="Deactivate all crimes" onTap={deactivateAll} />}
+      actions={
+        <IconButton
+          path={mdiDeleteOutline}
+          label="Deactivate all crimes"
+          // A second tap would say it again, with an "Undo" that brings nothing back.
+          disabled={quickCrimes.length === 0}
+          onTap={deactivateAll}
+        />
+      }
     >
       <div className="crimes">
         {Object.entries(crimesCategories).map(([nerve, category]) => (
