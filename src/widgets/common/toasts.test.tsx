@@ -1,5 +1,5 @@
 import { ThemeProvider } from "@mui/material/styles";
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
@@ -27,6 +27,18 @@ test("they come into a place that a screen reader knows already", () => {
   const known = document.querySelector("[aria-live=polite]");
   say("Added Ann");
   expect(known?.contains(screen.getByRole("status"))).toBe(true);
+});
+
+test("a wipe takes it away, but not a finger that was down before it came", () => {
+  say("Off", { seconds: 9, action: { text: "Undo", run: () => undefined } });
+  const toast = screen.getByRole("status");
+  fireEvent.pointerUp(toast, { clientX: 200, clientY: 800 });
+  later(300);
+  expect(shown()).toEqual(["OffUndo"]);
+  fireEvent.pointerDown(toast, { clientX: 200, clientY: 800 });
+  fireEvent.pointerUp(toast, { clientX: 300, clientY: 800 });
+  later(300);
+  expect(shown()).toEqual([]);
 });
 
 test("a few messages at a time, each once; what has a button or waits for its end stays beside them", () => {

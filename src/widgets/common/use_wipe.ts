@@ -4,13 +4,16 @@ const least = 12;
 
 /** Handlers for what can be wiped away. */
 export function useWipe(onWipe: () => void) {
-  const start = useRef({ x: 0, y: 0 });
+  /** Null: the finger came down elsewhere, before this was under it. */
+  const start = useRef<{ x: number; y: number } | null>(null);
   return {
     onPointerDown({ clientX: x, clientY: y }: PointerEvent) {
       start.current = { x, y };
     },
     onPointerUp({ clientX, clientY }: PointerEvent) {
-      if (Math.hypot(clientX - start.current.x, clientY - start.current.y) > least) onWipe();
+      const from = start.current;
+      start.current = null;
+      if (from && Math.hypot(clientX - from.x, clientY - from.y) > least) onWipe();
     },
   };
 }
