@@ -1,6 +1,14 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { BackOrClose } from "./back_or_close.tsx";
+
+test('two quick taps on "back" are two steps', () => {
+  const back = vi.fn();
+  render(<BackOrClose closes={false} onBack={back} onClose={vi.fn()} />);
+  for (const _ of [1, 2]) fireEvent.click(screen.getByRole("button", { name: "Back" }));
+  expect(back).toHaveBeenCalledTimes(2);
+  cleanup();
+});
 
 test('the second tap on "back" closes no browser, a later one does', async () => {
   vi.useFakeTimers();

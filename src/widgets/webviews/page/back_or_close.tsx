@@ -1,7 +1,5 @@
 import { mdiArrowLeft, mdiClose } from "@mdi/js";
-import { useState } from "react";
-import { untilSeen } from "../../../utils/pause.ts";
-import { unawaited } from "../../../utils/unawaited.ts";
+import { useRef } from "react";
 import { IconButton } from "../../common/icon_button.tsx";
 
 interface Props {
@@ -10,18 +8,22 @@ interface Props {
   onClose(): void;
 }
 
+/** So soon after "Back" nobody has seen yet that the button closes the browser now. */
+const unseenMs = 500;
+
 /** The first button of a browser's bar. */
 export function BackOrClose({ closes, onBack, onClose }: Props) {
-  const [isTaken, setIsTaken] = useState(false);
-  const back = async () => {
+  const backAt = useRef(Number.NEGATIVE_INFINITY);
+  const back = () => {
+    backAt.current = performance.now();
     onBack();
-    setIsTaken(true);
-    await untilSeen();
-    setIsTaken(false);
+  };
+  const close = () => {
+    if (performance.now() - backAt.current > unseenMs) onClose();
   };
   return closes ? (
-    <IconButton path={mdiClose} label="Close browser" disabled={isTaken} onTap={onClose} />
+    <IconButton path={mdiClose} label="Close browser" onTap={close} />
   ) : (
-    <IconButton path={mdiArrowLeft} label="Back" disabled={isTaken} onTap={() => unawaited(back, "back")} />
+    <IconButton path={mdiArrowLeft} label="Back" onTap={back} />
   );
 }
