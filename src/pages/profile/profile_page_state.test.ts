@@ -157,13 +157,13 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await vi.waitFor(() => expect(news()).toEqual([5, 5, 3]));
 });
 
-test("a pull asks the game at once, however often; what changes slowly only when it is some seconds old", async () => {
+test("a pull asks the game at once, but not while it is about to answer; what changes slowly only when it is some seconds old", async () => {
   await opened();
   await idle();
   const asks = () => [count(own), count("selections=events"), count("workstats")];
   const before = asks();
   const news = () => asks().map((asked, place) => asked - before[place]!);
-  page.refresh();
+  for (let n = 0; n < 3; n++) page.refresh();
   await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
   await idle();
   clock.step(20_000);

@@ -95,6 +95,7 @@ export class ProfilePageState {
   /** Numbers of the last reading that was begun and of the last one that counted: a slow one never hides a newer. */
   private _begun = 0;
   private _applied = 0;
+  private _underWay = 0;
   private _chain = { model: noChain, at: 0 };
   private _slowWork: Promise<void> | null = null;
   private _eventsWork: Promise<void> | null = null;
@@ -127,6 +128,7 @@ export class ProfilePageState {
       _lastMisc: false,
       _begun: false,
       _applied: false,
+      _underWay: false,
       _chain: false,
       _slowWork: false,
       _eventsWork: false,
@@ -208,7 +210,8 @@ export class ProfilePageState {
 
   /** What the player pulls for: all that the page shows. What changes slowly isn't asked again at each pull. */
   refresh() {
-    this._lastFetch = 0;
+    // An answer that is on its way is new enough.
+    if (this._underWay === 0) this._lastFetch = 0;
     if (clock.since(this._lastMisc) >= profileSeconds * 1000) this._lastMisc = 0;
     this.resetApiTimer({ initCall: true });
   }
@@ -248,7 +251,8 @@ export class ProfilePageState {
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const limit = Math.max(3, messagesShowNumber, eventsShowNumber);
     const chainAsked = this._fetchChain();
-    const profile = await ApiCallsV1.getOwnProfileExtended(limit);
+    this._underWay++;
+    const profile = await ApiCallsV1.getOwnProfileExtended(limit).finally(() => this._underWay--);
     const chain = await inTime(chainAsked, chainPatienceMs, new Error("late")).catch(() => this._lastChain());
     if (!this._alive || number < this._applied) return;
     this._applied = number;
