@@ -16,14 +16,20 @@ async function factionOf(playerId: number): Promise<number | ToastRequest> {
 const isListed = (id: number) => the("SettingsProvider").friendlyFactions.some((faction) => faction.id === id);
 
 /** Looks a faction up, by its own number or by that of a member, and lists it as friendly. The toast says how it went. */
-export async function addFriendlyFaction(typed: number, isPlayer: boolean): Promise<ToastRequest> {
+export async function addFriendlyFaction(
+  typed: number,
+  isPlayer: boolean,
+  cancelled?: AbortSignal,
+): Promise<ToastRequest> {
   const id = isPlayer ? await factionOf(typed) : typed;
+  cancelled?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)
     return warning("There is no need to add your own faction, you will be alerted about it by default!");
   const twice = warning("This faction is already in the list!");
   if (isListed(id)) return twice;
   const faction = await ApiCallsV1.getFaction(String(id));
+  cancelled?.throwIfAborted();
   if (faction instanceof ApiError) {
     const text = `Error contacting API, please try again later! (${faction.zendraErrorDetails})`;
     return { text, color: toastColors.red };

@@ -94,14 +94,14 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [text, setText] = useState("");
   const [problem, setProblem] = useState("");
   const form = useId();
-  const [isBusy, run] = useToldWork();
+  const [isBusy, run, cancel] = useToldWork();
   const add = async () => {
     const id = Number(text);
     if (id === 0) {
       setProblem("Enter a valid ID!");
       return;
     }
-    if (await run(() => addFriendlyFaction(id, isPlayer))) onClose();
+    if (await run((cancelled) => addFriendlyFaction(id, isPlayer, cancelled))) onClose();
   };
   return (
     <KuvoDialog
@@ -110,7 +110,14 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            onClick={() => {
+              cancel();
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
           <Button type="submit" form={form} loading={isBusy}>
             Add
           </Button>

@@ -1,7 +1,8 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
+import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { standIn } from "../../testing.ts";
@@ -64,6 +65,21 @@ test("a friendly faction is listed once, by its own number or by a member's, and
     "Otter does not belong to a",
     "Could not retrieve any fac",
   ]);
+});
+
+test("a friendly faction that is cancelled before the game has told its name isn't added", async () => {
+  const answer = Promise.withResolvers<FactionModel>();
+  vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(answer.promise);
+  render(<FriendlyFactionsPage />);
+  const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  press("Add");
+  const dialog = within(screen.getByRole("dialog"));
+  fireEvent.change(dialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
+  fireEvent.submit(dialog.getByLabelText("Insert faction ID"));
+  press("Cancel");
+  answer.resolve({ name: "beta" } as FactionModel);
+  await new Promise((done) => setTimeout(done));
+  expect([settings.friendlyFactions, toasts]).toEqual([[], []]);
 });
 
 test("an exception that is being changed stays the same one while others go", () => {

@@ -21,8 +21,8 @@ import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
 
 const mostStakeouts = 15;
 
-async function add(id: string): Promise<ToastRequest> {
-  const added = await the("StakeoutsController").addStakeout(id);
+async function add(id: string, cancelled: AbortSignal): Promise<ToastRequest> {
+  const added = await the("StakeoutsController").addStakeout(id, { cancelled });
   return added.success
     ? { text: `Added ${added.name} [${added.id}]`, color: toastColors.green }
     : { text: `Error adding ${id}: ${added.errorReason}`, color: toastColors.orange };

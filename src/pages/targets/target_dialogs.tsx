@@ -11,9 +11,9 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 
-async function add(id: string): Promise<ToastRequest> {
+async function add(id: string, cancelled: AbortSignal): Promise<ToastRequest> {
   const targets = the("TargetsProvider");
-  const added = await targets.addTarget(await targets.getAttacks(), id);
+  const added = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
   return added.success
     ? { text: `Added ${added.name} [${id}]`, color: toastColors.green }
     : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.orange };

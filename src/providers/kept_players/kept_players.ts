@@ -57,6 +57,8 @@ export interface AddOptions {
   replaces?: boolean;
   /** Others follow at once: the list needn't be written for each. */
   isOneOfMany?: boolean;
+  /** By the player, before the game has told who it is: nobody is added. */
+  cancelled?: AbortSignal;
 }
 
 interface ImportOptions {
@@ -126,7 +128,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   async add(playerId: string, ask: AskAbout<P>, options: AddOptions = {}): Promise<Added> {
-    const { notes = "", notesColor = "", replaces = false, isOneOfMany = false } = options;
+    const { notes = "", notesColor = "", replaces = false, isOneOfMany = false, cancelled } = options;
     if (!isPlayerId(playerId)) return refused(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
     const isTwice = () => !replaces && this.get(id) !== undefined;
@@ -134,6 +136,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     await this.loaded;
     if (isTwice()) return refused(this._kind.twice);
     const fresh = await this._ask(id, ask);
+    cancelled?.throwIfAborted();
     if (fresh instanceof ApiError) return refused(fresh);
     if (wipes !== this._wipes) return refused(`You have wiped your ${this._kind.name} meanwhile`);
     // Meanwhile they may have come in on another way.

@@ -11,7 +11,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type Added, type Fresh, KeptPlayers } from "../kept_players/kept_players.ts";
+import { type Added, type AddOptions, type Fresh, KeptPlayers } from "../kept_players/kept_players.ts";
 import { nextInTurn, restMs } from "./next_in_turn.ts";
 import { enabledKinds, newsBetween, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
@@ -78,8 +78,8 @@ export class StakeoutsController {
     return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
   }
 
-  addStakeout(playerId: string): Promise<Added> {
-    return this.list.add(playerId, this._askAbout);
+  addStakeout(playerId: string, options?: AddOptions): Promise<Added> {
+    return this.list.add(playerId, this._askAbout, options);
   }
 
   /** What happened while they were off is no news: alerts begin from how the players are now. */

@@ -71,6 +71,18 @@ test("an answer finds its target wherever the list has taken it, and nobody come
   expect(await keptIds()).toEqual([1, 3, 4]);
 });
 
+test("who is cancelled before the game has told of them isn't added", async () => {
+  const targets = await start();
+  const answer = Promise.withResolvers<TargetModel>();
+  getTarget.mockReturnValue(answer.promise);
+  const cancelling = new AbortController();
+  const added = targets.addTarget(noAttacks, "4", { cancelled: cancelling.signal });
+  cancelling.abort();
+  answer.resolve(made(4));
+  await expect(added).rejects.toBe(cancelling.signal.reason);
+  expect(targets.targets).toEqual([]);
+});
+
 test("what comes before the stored list is there joins it; an entry that can't be read is put aside", async () => {
   await prefs.setTargetsList([stored(5), "{damaged", stored(5), '{"player_id":null}']);
   const targets = new TargetsProvider();

@@ -10,17 +10,17 @@ interface Props {
   icon: string;
   label: string;
   /** The toast says how it went. */
-  add(playerId: string): Promise<ToastRequest>;
+  add(playerId: string, cancelled: AbortSignal): Promise<ToastRequest>;
   onClose(): void;
 }
 
 /** Puts somebody into a list by their id. */
 export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
   const typed = useTypedId();
-  const [isBusy, run] = useToldWork();
+  const [isBusy, run, cancel] = useToldWork();
   const submit = async () => {
     const id = typed.read();
-    if (id !== null && (await run(() => add(id)))) onClose();
+    if (id !== null && (await run((cancelled) => add(id, cancelled)))) onClose();
   };
   return (
     <KuvoDialog
@@ -33,7 +33,14 @@ export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
           <Button loading={isBusy} onClick={() => unawaited(submit, "add player")}>
             Add
           </Button>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            onClick={() => {
+              cancel();
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
         </>
       }
     >
