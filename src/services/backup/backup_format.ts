@@ -37,6 +37,7 @@ const personal = new Set([
   "kuvo_iosLiveActivityRacingPushToken",
   "kuvo_iosLiveActivityTravelPushToken",
   "kuvo_nativeLoginKeychainMigrated",
+  "kuvo_newToCloud",
   "kuvo_ovikStatsEnabledStatus",
   "kuvo_ownDetails",
   "kuvo_tryAutomaticLogins",

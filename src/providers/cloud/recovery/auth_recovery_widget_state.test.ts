@@ -1,5 +1,5 @@
 import { autorun } from "mobx";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSecure } from "../../../../host/services/secure_file.ts";
 import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
 import { the } from "../../../config/registry.ts";
@@ -13,6 +13,7 @@ import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
 import { runFlags } from "../../../utils/run_flags.ts";
 import { hearToasts } from "../../../utils/testing.ts";
+import { ApiCallsV1 } from "../../api/api_calls_v1.ts";
 
 const apiKey = "KuvoLocalPlayer1";
 const profile = { ...OwnProfileBasic.empty(), playerId: 1, name: "Otter", userApiKey: apiKey, userApiKeyValid: true };
@@ -209,6 +210,23 @@ test("whoever loads the app anew right after entering their key neither waits no
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
   await open();
   await the("AuthRecovery").startAuthRecovery();
+  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+});
+
+test("nor does another player who takes the place of one whom the cloud knows", async () => {
+  const other = { ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" };
+  const asked = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(other);
+  onTestFinished(() => asked.mockRestore());
+  // The page ends while the former player is still being taken out of everything.
+  app.cloud.signOut = () => new Promise(() => undefined);
+  void new SettingsPageState().getApiDetails(other.userApiKey, true);
+  await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
+  await app.end();
+  app = await testApp({ game: cloud.game, folder: cloud.folder });
+  await the("UserController").loadPreferences();
+  const recovery = the("AuthRecovery");
+  void recovery.startAuthRecovery();
+  await vi.waitFor(async () => expect([recovery.view, await prefs.getNewToCloud()]).toEqual([null, false]));
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
