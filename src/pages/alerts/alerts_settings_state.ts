@@ -3,7 +3,6 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -11,12 +10,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
 const about = "retaliation alerts";
-
-/** Whoever could not be signed in to the cloud yet, or hasn't got their alerts back. */
-async function recoverUser() {
-  const isWhole = (await the("AuthService").getUID()) && !(await prefs.getAlertsToRecover());
-  if (!isWhole) await the("AuthRecovery").resumed();
-}
 
 /** What the alerts page has to know beside the alerts themselves. */
 export class AlertsSettingsState {
@@ -40,7 +33,7 @@ export class AlertsSettingsState {
   async open() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const checked = this.access === "granted" ? undefined : this.checkAccess();
-    await Promise.all([the("FirestoreHelper").refresh(recoverUser()), checked, this._findToken()]);
+    await Promise.all([the("FirestoreHelper").refresh(), checked, this._findToken()]);
     await this._shareNewRights();
   }
 

@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { ofPayload } from "../../providers/entry_routes.ts";
 import { lootLevelAt } from "../../services/loot_levels.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LootPageState } from "./loot_page_state.ts";
 import { attackSubject, levelSubject } from "./loot_reminders.ts";
@@ -78,10 +78,11 @@ test("whoever comes right after entering their key waits until the cloud knows t
   app.cloud.readRealtime = async () => {
     throw new PlatformError("refused", "UNAUTHENTICATED");
   };
-  const loaded = state.load();
-  app.cloud.readRealtime = async (path) => realtime[path] ?? null;
-  app.context.emit("cloud.user", { uid: "new" });
-  await loaded;
+  const userReady = async () => {
+    app.cloud.readRealtime = async (path) => realtime[path] ?? null;
+  };
+  standIn("AuthRecovery", { userReady });
+  await state.load();
   expect(state).toMatchObject({ isLoaded: true, fault: null });
 });
 

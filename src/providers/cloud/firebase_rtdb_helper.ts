@@ -1,27 +1,22 @@
+import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { isMap } from "../../utils/is_map.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** So long a new user takes to be made at most. */
-const signInMs = 15_000;
+/** Whoever is only waiting for their alerts can read by then. */
+const longestWaitMs = 15_000;
 
-/** Only whom the cloud knows gets an answer, and right after the key was entered the player's user is still being made. */
+/** Only whom the cloud knows gets an answer. */
 async function readAsUser(path: string): Promise<unknown> {
   const { cloud } = platform();
-  let stop = () => {};
-  const signedIn = new Promise<void>((done) => {
-    stop = platform().on("cloud.user", (user) => user && done());
-  });
   try {
     return await cloud.readRealtime(path);
   } catch (error) {
     if (!isFailure(error, "refused")) throw error;
-    await inTime(signedIn, signInMs, error as Error);
+    await inTime(the("AuthRecovery").userReady(), longestWaitMs, error as Error).catch(() => undefined);
     return await cloud.readRealtime(path);
-  } finally {
-    stop();
   }
 }
 

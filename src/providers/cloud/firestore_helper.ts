@@ -181,9 +181,11 @@ export class FirestoreHelper {
    * For whoever shows alerts: first as this device knew them last, then, once there is a user, as the cloud has them. It
    * never fails.
    */
-  async refresh(userReady: Promise<unknown> = Promise.resolve()) {
+  async refresh() {
     const session = this._session;
-    const read = userReady.then(() => this._read());
+    const read = the("AuthRecovery")
+      .userReady()
+      .then(() => this._read());
     const told = read.then(
       () => null,
       (error) => {

@@ -169,6 +169,25 @@ test("a page that shows alerts has them back at once, and the start that follows
   expect((await alertsInCloud())?.energyNotification).toBe(true);
 });
 
+test("whoever looks at alerts right after entering their key sees them once the cloud knows them", async () => {
+  await forgetAlerts();
+  await the("FirestoreHelper").deleteUserProfile();
+  await loseUser();
+  const { signInAnonymously } = app.cloud;
+  const answer = Promise.withResolvers<void>();
+  app.cloud.signInAnonymously = () => answer.promise.then(signInAnonymously);
+  const signedIn = the("AuthRecovery").signIn();
+  const alerts = the("FirestoreHelper");
+  const faults: unknown[] = [];
+  const stop = autorun(() => faults.push(alerts.fault));
+  const shown = alerts.refresh();
+  await vi.waitFor(() => expect(the("AuthRecovery").isCreating).toBe(true));
+  answer.resolve();
+  await Promise.all([signedIn, shown]);
+  stop();
+  expect([alerts.isRead, faults]).toEqual([true, [null]]);
+});
+
 test("without a way to the cloud the player is told, and the next return to the app brings the alerts back", async () => {
   await loseUser();
   cloud.before = (_, response) => !!response.destroy();

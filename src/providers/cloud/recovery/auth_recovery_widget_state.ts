@@ -76,6 +76,15 @@ export class AuthRecoveryWidgetState {
       }));
   }
 
+  /**
+   * For whoever needs the cloud: completes once it knows the player and has their alerts, or can't be reached. Right after
+   * the key was entered, that takes a while.
+   */
+  async userReady() {
+    const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
+    if (!user || isRecovering) await this.resumed();
+  }
+
   /** The player has just entered their key. Whoever has no alerts yet needs none back. */
   signIn(): Promise<void> {
     return this._run(async (trace) => {
