@@ -1,11 +1,22 @@
 import { useEffect, useRef } from "react";
 import { MultiTapDetector } from "../../../utils/multi_tap_detector.ts";
 
-/** A click handler that tells how many taps came together. */
+/** A click handler that tells how many taps came together. Whatever is tapped next finds them done. */
 export function useTaps(onTaps: (taps: number) => void) {
   const detector = useRef(new MultiTapDetector());
+  const tapped = useRef<Element>(null);
   const latest = useRef(onTaps);
   latest.current = onTaps;
-  useEffect(() => () => detector.current.stop(), []);
-  return ({ timeStamp }: { timeStamp: number }) => detector.current.onTap((taps) => latest.current(taps), timeStamp);
+  useEffect(() => {
+    const settle = ({ target }: Event) => !tapped.current?.contains(target as Node) && detector.current.settle();
+    window.addEventListener("click", settle, { capture: true });
+    return () => {
+      window.removeEventListener("click", settle, { capture: true });
+      detector.current.stop();
+    };
+  }, []);
+  return ({ timeStamp, currentTarget }: { timeStamp: number; currentTarget: Element }) => {
+    tapped.current = currentTarget;
+    detector.current.onTap((taps) => latest.current(taps), timeStamp);
+  };
 }

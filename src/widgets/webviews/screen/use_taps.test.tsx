@@ -1,0 +1,24 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { useTaps } from "./use_taps.ts";
+
+function Tile({ onTaps }: { onTaps(taps: number): void }) {
+  return <button type="button" aria-label="Tile" onClick={useTaps(onTaps)} />;
+}
+
+test("a tap that may still become a double tap is done before whatever the player taps next", () => {
+  vi.useFakeTimers();
+  const done: string[] = [];
+  render(
+    <>
+      <Tile onTaps={(taps) => done.push(`tile ${taps}`)} />
+      <button type="button" aria-label="New tab" onClick={() => done.push("new tab")} />
+    </>,
+  );
+  const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  for (const name of ["Tile", "New tab", "Tile", "Tile", "New tab"]) tap(name);
+  vi.advanceTimersByTime(1000);
+  vi.useRealTimers();
+  expect(done).toEqual(["tile 1", "new tab", "tile 2", "new tab"]);
+  cleanup();
+});
