@@ -108,6 +108,16 @@ test("under watch each part of the time-out has its alarm in its own second", as
   expect(asked).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
 });
 
+test("the watcher isn't said to be on before its alarms are there, also when the line is cut for a moment", async () => {
+  vi.spyOn(platform.hand, "keepSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  const isOn = vi.fn();
+  const activation = chain.activateWatcher().then(isOn);
+  await settled();
+  expect(isOn).not.toHaveBeenCalled();
+  await pass(3);
+  await activation;
+});
+
 test("only a hit adds time, and an answer that is late or older than the last hit changes nothing", async () => {
   chain.showChain();
   await settled();

@@ -8,6 +8,7 @@ import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { two } from "../../utils/numbers.ts";
+import { pause } from "../../utils/pause.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -137,8 +138,21 @@ export class ChainStatusController {
     the("AudioController").play(tick);
     this._start();
     const staysOn = hand.holdScreen(true);
-    await hand.keepSounds(watcherSounds).catch((error) => log(`alarm sounds: ${errorText(error)}`));
+    await this._keepSounds();
     return staysOn;
+  }
+
+  /** The line may be cut just now, and again when they are needed. */
+  private async _keepSounds() {
+    while (this.watcherActive) {
+      try {
+        await platform().hand.keepSounds(watcherSounds);
+        return;
+      } catch (error) {
+        log(`alarm sounds: ${errorText(error)}`);
+        await pause(2);
+      }
+    }
   }
 
   /** The page was loaded anew under watch. */
