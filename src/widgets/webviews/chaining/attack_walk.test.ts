@@ -117,7 +117,7 @@ test("of five targets the two in hospital are passed by; names, notes and report
   expect(updated).toEqual([["12", "15"]]);
 });
 
-test("whoever goes for medicine while the first target is looked up stays there, and goes on by themselves", async () => {
+test("whoever goes for medicine while a target is looked up stays there, and goes on by themselves", async () => {
   people["11"] = { color: "red" };
   const medicine = { description: "Personal", url: gameUrl("item.php#medical-items") };
   walk.start(seriesOf(3));
@@ -128,6 +128,12 @@ test("whoever goes for medicine while the first target is looked up stays there,
   expect([page.currentUrl, walk.place, toasts]).toEqual([medicine.url, 0, []]);
   await next();
   expect(walk.title).toBe("B");
+  walk.next();
+  walk.openHealingPage(medicine);
+  await settled();
+  expect([page.currentUrl, walk.place]).toEqual([medicine.url, 1]);
+  await next();
+  expect(walk.title).toBe("C");
 });
 
 test("who was hit back and isn't in the war roster isn't said to be updated", async () => {

@@ -53,15 +53,24 @@ export class AttackWalk {
   /** Whose page was opened since the lists were last told. */
   private _attacked: readonly string[] = [];
   private _closeNote: (() => void) | undefined;
+  /** The player went for medicine since the last search began. */
+  private _isHealing = false;
   private readonly _page: WalkedPage;
   private readonly _options: Options;
 
   constructor(page: WalkedPage, options: Options) {
     this._page = page;
     this._options = options;
-    makeAutoObservable<AttackWalk, "_page" | "_options" | "_attacked" | "_closeNote">(
+    makeAutoObservable<AttackWalk, "_page" | "_options" | "_attacked" | "_closeNote" | "_isHealing">(
       this,
-      { series: observableRef, _attacked: observableRef, _page: false, _options: false, _closeNote: false },
+      {
+        series: observableRef,
+        _attacked: observableRef,
+        _page: false,
+        _options: false,
+        _closeNote: false,
+        _isHealing: false,
+      },
       { autoBind: true },
     );
   }
@@ -138,6 +147,7 @@ export class AttackWalk {
 
   /** The attack goes on by the bar's first button. */
   openHealingPage({ url }: HealingPages) {
+    this._isHealing = true;
     this._page.load(url);
     this._page.setBackButton(false);
   }
@@ -167,11 +177,12 @@ export class AttackWalk {
     let found: NextTarget | undefined;
     if (tries > 0) {
       this._setBusy(true);
+      this._isHealing = false;
       found = await nextTarget(series, from, tries);
       // Another series may have begun meanwhile, or this one ended.
       if (this.series !== series) return;
-      // Nobody asked for the first search: it fetches no player from the medicine or the login that they went to meanwhile.
-      if (from === 0 && found.place && this._hasLeft(before)) {
+      // It fetches no player from the medicine that they went for meanwhile, nor the first, which nobody asked for, from a login.
+      if (found.place && (this._isHealing || (from === 0 && this._hasLeft(before)))) {
         this._setBusy(false);
         return;
       }
