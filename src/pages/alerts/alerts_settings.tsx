@@ -40,6 +40,7 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
@@ -61,6 +62,7 @@ const AlertsSettings = observer(() => {
     unawaited(state.open, "alerts");
   }, [isSeen, state]);
   const { user, fault } = the("FirestoreHelper");
+  useRetries(isSeen && fault === "away", state.open);
   return (
     <PageFrame
       title="Alerts"

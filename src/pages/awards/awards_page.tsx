@@ -37,6 +37,7 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
 import { AwardCard } from "./award_card.tsx";
@@ -81,6 +82,7 @@ const Awards = observer(() => {
     unawaited(state.open(), "awards");
   }, [isSeen, state]);
   const { fault, isAllowed } = state;
+  useRetries(isSeen && fault === "site", state.load);
   // Whom the site has begun to refuse learns what to do there: older figures would hide it.
   const isLoaded = state.isLoaded && fault !== "user";
   return (

@@ -12,6 +12,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
 import { ItemCard } from "./item_card.tsx";
@@ -31,6 +32,7 @@ const ItemsPage = observer(() => {
     unawaited(state.load(), "items");
   }, [isSeen, state]);
   const { isLoaded, fault } = state;
+  useRetries(isSeen && fault !== null, state.load);
   return (
     <PageFrame
       title="Items"

@@ -13,6 +13,7 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { LootFilterDialog } from "./loot_filter_dialog.tsx";
 import { isUnderWay, LootPageState } from "./loot_page_state.ts";
 import { LootRangersCard } from "./loot_rangers_card.tsx";
@@ -43,6 +44,7 @@ const LootPage = observer(() => {
     };
   }, [isSeen, state, playerId]);
   const { isLoaded, fault, plan } = state;
+  useRetries(isSeen && fault !== null && fault !== "off", state.load);
   return (
     <PageFrame
       title="Loot"

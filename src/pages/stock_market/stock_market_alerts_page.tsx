@@ -16,6 +16,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -38,6 +39,7 @@ const Market = observer(() => {
     return ticker.every(refreshSeconds, state.load);
   }, [isSeen, state]);
   const { isLoaded, fault, alertsFault } = state;
+  useRetries(isSeen && alertsFault, state.open);
   const site = gameUrl("page.php?sid=stocks");
   return (
     <PageFrame

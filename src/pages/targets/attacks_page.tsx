@@ -5,7 +5,6 @@ import { useEffect, useState } from "react";
 import { VirtuosoGrid } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { attackSorts } from "../../providers/targets/attacks_provider.ts";
-import { ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsInFront } from "../../widgets/chaining/in_front.ts";
@@ -14,9 +13,8 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
-
-const retrySeconds = 30;
 
 async function refresh() {
   const attacks = the("AttacksProvider");
@@ -36,11 +34,7 @@ const AttacksPage = observer(() => {
     // The tab stays alive while the player fights on elsewhere.
     if (isInFront) unawaited(attacks.load(), "attacks");
   }, [attacks, playerId, isInFront]);
-  const hasFailed = attacks.apiErrorReason !== "";
-  useEffect(
-    () => (isInFront && hasFailed ? ticker.every(retrySeconds, attacks.load) : undefined),
-    [isInFront, hasFailed, attacks],
-  );
+  useRetries(isInFront && attacks.apiErrorReason !== "", attacks.load);
   const filter = () => {
     setHidesTargets(!hidesTargets);
     const text = hidesTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";

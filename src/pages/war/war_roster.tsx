@@ -15,6 +15,7 @@ import { useIsInFront } from "../../widgets/chaining/in_front.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
+import { useRetries } from "../../widgets/common/use_retries.ts";
 import { addFaction } from "../../widgets/war/add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
@@ -25,6 +26,7 @@ const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
   useEffect(() => {
     if (isInFront) unawaited(ranked.load, "ranked wars");
   }, [ranked, isInFront]);
+  useRetries(isInFront && ranked.error !== null, ranked.load);
   const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
   return (
     <Empty icon={mdiShieldPlus} text="You have no enemy faction yet.">
