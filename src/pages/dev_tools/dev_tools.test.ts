@@ -113,6 +113,24 @@ test("of a page that hangs the browser still tells the cookies", async () => {
   expect(state.items.local).toBeUndefined();
 });
 
+test("what is deleted is gone from the list before a slow line has answered, and back if it couldn't be", async () => {
+  const logins = ["a", "b"].map((user) => ({ host: "a.test", realm: user, user, password: "" }));
+  const { promise: answer, reject: refuse } = Promise.withResolvers<void>();
+  Object.assign(app.webViews, { cookies: async () => [], logins: async () => logins, forgetLogins: () => answer });
+  const items = [{ key: "a", value: "1" }];
+  const view = { url: async () => "https://a.test/", storageItems: async () => items, quota: async () => undefined };
+  const state = new StorageState(pageWith({ ...view, removeStorageItem: () => answer }));
+  await state.load();
+  // It was under way when the player deleted something.
+  const read = state.load();
+  const work = [state.forgetLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
+  await read;
+  expect([state.logins, state.items.local, state.items.session]).toEqual([[logins[1]], [], items]);
+  refuse(new Error("no"));
+  expect(await Promise.all(work)).toEqual([false, false]);
+  await vi.waitFor(() => expect([state.logins, state.items.local]).toEqual([logins, items]));
+});
+
 test("a cookie that ends today is still there today", () => {
   const end = new Date(endOf("2031-05-17"));
   expect([end.getDate(), end.getHours(), end.getMinutes()]).toEqual([17, 23, 59]);

@@ -118,6 +118,13 @@ export class StorageState {
     }
   }
 
+  /** Without what the player deletes, at once: whoever taps again on a slow line would else hit the row that moves up. */
+  private _showWithout(rest: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
+    // What is still being read knows nothing of it.
+    this._reads++;
+    Object.assign(this, rest);
+  }
+
   private get _site(): string {
     if (!this.url) throw new Error("This page can't keep anything");
     return this.url;
@@ -133,6 +140,7 @@ export class StorageState {
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
+    this._showWithout({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._change(() =>
       Promise.all(
         cookies.map(async ({ name, domain, path = "/", partition }) =>
@@ -146,6 +154,7 @@ export class StorageState {
     return this._change(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
   removeItem(kind: StoreKind, key: string) {
+    this._showWithout({ items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) } });
     return this._change(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
   clearDisk() {
@@ -153,6 +162,7 @@ export class StorageState {
   }
 
   forgetLogins(logins: readonly SiteLogin[]) {
+    this._showWithout({ logins: this.logins?.filter((one) => !logins.includes(one)) });
     return this._change(() => platform().webViews.forgetLogins(logins.map(({ host, realm }) => ({ host, realm }))));
   }
 }
