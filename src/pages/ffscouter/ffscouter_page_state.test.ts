@@ -100,6 +100,14 @@ test("who was found is there again after a reload and a search that failed, but 
   expect(idsOf(await open())).toEqual([]);
 });
 
+test("the filters stay open for whoever is typing in them when the answer comes", async () => {
+  const page = await open();
+  const search = page.search();
+  page.type("limit", "");
+  await search;
+  expect([idsOf(page).length, page.filtersExpanded]).toEqual([5, true]);
+});
+
 test("a search that finds nobody says so and forgets whom the last one found", async () => {
   const page = await open();
   await page.search();

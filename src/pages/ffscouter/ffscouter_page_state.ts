@@ -152,7 +152,8 @@ export class FFScouterPageState {
     if (this.isSearching || !mayAskFFScouter()) return;
     this.isSearching = true;
     this.error = null;
-    const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, this.filters);
+    const { filters, typed } = this;
+    const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
     if (this._isClosed) return;
     runInAction(() => {
       this.isSearching = false;
@@ -163,7 +164,8 @@ export class FFScouterPageState {
         this.refreshingAll?.stop();
         this.targets = result.data;
         if (result.data.length === 0) this.error = { message: noneFound, code: null };
-        this.filtersExpanded = false;
+        // Whoever is changing them for the next search goes on.
+        if (filters === this.filters && typed === this.typed) this.filtersExpanded = false;
         unawaited(this._keepTargets(), "found targets");
       }
     });
