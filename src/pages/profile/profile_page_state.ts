@@ -434,8 +434,17 @@ export class ProfilePageState {
   }
 
   async openOptions(statsChart: StatsChartZendraStats | null) {
-    const { goodData: apiGood, profile: user } = this;
-    await the("Navigation").open("ProfileOptionsPage", { apiGood, user, statsChart });
+    const page = this;
+    // The game may answer only while they are open.
+    await the("Navigation").open("ProfileOptionsPage", {
+      get apiGood() {
+        return page.goodData;
+      },
+      get user() {
+        return page.profile;
+      },
+      statsChart,
+    });
   }
 
   // For the cards.

@@ -1,11 +1,15 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { registerPage } from "../../config/pages.ts";
 import { provide, the } from "../../config/registry.ts";
 import { Datum, StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { onLog } from "../../utils/log.ts";
+import { OpenPages } from "../../widgets/common/open_pages.tsx";
+import { ProfilePageState } from "../profile/profile_page_state.ts";
 import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
 import IconsFilterPage from "./icons_filter_page.tsx";
 import ProfileNotificationsAndroid from "./profile_notifications_android.tsx";
@@ -63,6 +67,17 @@ test("the dashboard's options are stored as they are changed, and rows come and 
   await vi.waitFor(async () => expect(await stored("kuvo_eventsShowNumber")).toBe(100));
   expect(await stored("kuvo_showHeaderIcons")).toBe(false);
   expect(await stored("kuvo_zendraStatsChartDateTime")).toBe(0);
+});
+
+test("whoever opens the options before the game has answered gets to their triggers as soon as it has", async () => {
+  registerPage("ProfileOptionsPage", async () => ({ default: ProfileOptionsPage }));
+  const dashboard = new ProfilePageState();
+  render(<OpenPages />);
+  act(() => void dashboard.openOptions(null));
+  const triggers = await screen.findByRole<HTMLButtonElement>("button", { name: "Timings and triggers" });
+  expect(triggers.disabled).toBe(true);
+  act(() => runInAction(() => Object.assign(dashboard, { goodData: true })));
+  expect(triggers.disabled).toBe(false);
 });
 
 test("a moved card keeps its new place", async () => {

@@ -98,7 +98,8 @@ interface OneProps {
   isDialog: boolean;
 }
 
-function One({ page, close, isDialog }: OneProps) {
+/** What a page was opened with may go on changing. */
+const One = observer(({ page, close, isDialog }: OneProps) => {
   const View = pageComponent(page.name);
   const handle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
@@ -117,4 +118,4 @@ function One({ page, close, isDialog }: OneProps) {
       </Guard>
     </OpenPageContext.Provider>
   );
-}
+});
