@@ -1,5 +1,7 @@
 import { platform } from "../../platform/platform.ts";
+import { pause } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 export const outcomeKey = "kuvo_backupOutcome";
 
@@ -22,9 +24,17 @@ export type ImportOutcome = keyof typeof outcomes;
 const tell = (outcome: ImportOutcome) => void showToast({ ...outcomes[outcome], about: "backup" });
 export const tellFailedImport = () => tell("failed");
 
-/** Tells the player, once, how the import went. True: their settings are those of the file. */
+/** Tells the player how the import went. True: their settings are those of the file. */
 export async function tellImport(): Promise<boolean> {
-  const outcome = (await platform().keyValue.take(outcomeKey)) as ImportOutcome | undefined;
-  if (outcome) tell(outcome);
-  return outcome !== undefined && outcome !== "failed";
+  const { keyValue } = platform();
+  const outcome = (await keyValue.get(outcomeKey)) as ImportOutcome | undefined;
+  if (!outcome) return false;
+  tell(outcome);
+  // A page that loads anew before they could read it says it again.
+  const isRead = pause(outcomes[outcome].seconds);
+  unawaited(
+    isRead.then(() => keyValue.remove(outcomeKey)),
+    "outcome of an import",
+  );
+  return outcome !== "failed";
 }

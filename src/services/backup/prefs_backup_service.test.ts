@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { prefs } from "../prefs.ts";
 import { outcomeKey, tellImport } from "./import_outcome.ts";
@@ -52,8 +53,13 @@ test("a file is taken in once, before the next page; what background work reads 
     told.push(text);
     return () => undefined;
   });
-  expect([await tellImport(), await tellImport()]).toEqual([true, false]);
-  expect(told).toEqual([expect.stringContaining("User scripts of the file are switched off")]);
+  // The page loads anew before the player could read it.
+  expect([await tellImport(), await tellImport()]).toEqual([true, true]);
+  const text = expect.stringContaining("User scripts of the file are switched off");
+  expect(told).toEqual([text, text]);
+  clock.step(8000);
+  ticker.beat();
+  await vi.waitFor(async () => expect(await tellImport()).toBe(false));
 });
 
 test("wherever the host dies on the way, its next start has the old settings or all of the new ones", async () => {
