@@ -25,7 +25,14 @@ export function loadAnew() {
 
 /** Words only: a button or a view of its own belongs to this page. */
 function keepUnreadToasts() {
-  lastWords.set(unreadToasts().filter(({ action, content }) => !action && !content));
+  lastWords.set([...toSay(), ...unreadToasts().filter(({ action, content }) => !action && !content)]);
+}
+const toSay = () => lastWords.get() ?? [];
+
+/** Should the page end before this answer is there, the next one says so. */
+export function sayIfUnanswered<T>(answer: Promise<T>, words: ToastRequest): Promise<T> {
+  lastWords.set([...toSay(), words]);
+  return answer.finally(() => lastWords.set(toSay().filter(({ text }) => text !== words.text)));
 }
 
 /** What the page before this one had no time to say. */

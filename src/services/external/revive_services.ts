@@ -163,6 +163,10 @@ const addressOf = (name: ReviveServiceName): string | undefined => platform().co
 /** False: the configuration has no address for it. */
 export const hasReviveService = (name: ReviveServiceName): boolean => addressOf(name) !== undefined;
 
+/** The request may have arrived all the same, and a second one would cost the player again. */
+export const unansweredText = (name: ReviveServiceName) =>
+  `${labels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
+
 /** Sends one request, which may cost the player money, and tells what came of it. Never throws and never asks twice. */
 export async function callMedic(name: ReviveServiceName, request: Request): Promise<Outcome> {
   const service = services[name];
@@ -179,8 +183,7 @@ export async function callMedic(name: ReviveServiceName, request: Request): Prom
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
-    // It may have arrived all the same, and a second one would cost the player again.
-    const unknown = `${labels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
-    return { done: false, text: isFailure(error, "timeout") || isFailure(error, "gone") ? unknown : service.failed };
+    const isUnknown = isFailure(error, "timeout") || isFailure(error, "gone");
+    return { done: false, text: isUnknown ? unansweredText(name) : service.failed };
   }
 }

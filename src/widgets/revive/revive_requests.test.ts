@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, type MockInstance, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, type MockInstance, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { takeUnreadToasts } from "../../services/load_anew.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
@@ -51,6 +52,26 @@ test("however often the player taps, one request leaves until its answer is ther
   await requestRevive(wish);
   expect(http).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
+});
+
+test("who loads the app anew before a service has answered is told that it may have the request", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const reply = Promise.withResolvers<typeof created>();
+  http.mockReturnValue(reply.promise);
+  await requestRevive(wish);
+  const unanswered = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
+  expect(takeUnreadToasts()).toMatchObject([unanswered]);
+  reply.resolve(created);
+  await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
+  await requestRevive(wish);
+  await vi.waitFor(() => expect(toasts).toHaveLength(2));
+  expect(takeUnreadToasts()).toEqual([]);
 });
 
 test("who cancels while the game is still asked pays nothing", async () => {

@@ -1,11 +1,18 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { callMedic, type Patient, type ReviveServiceName } from "../../services/external/revive_services.ts";
+import {
+  callMedic,
+  type Patient,
+  type ReviveServiceName,
+  unansweredText,
+} from "../../services/external/revive_services.ts";
+import { sayIfUnanswered } from "../../services/load_anew.ts";
 import { countryCheck } from "../../services/places.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const toast = (text: string, done: boolean) => showToast({ text, color: done ? 0xff2e7d32 : 0xffc62828, seconds: 5 });
+const words = (text: string, done: boolean) => ({ text, color: done ? 0xff2e7d32 : 0xffc62828, seconds: 5 });
+const toast = (text: string, done: boolean) => showToast(words(text, done));
 
 /** Services that haven't answered yet. None of them is asked again before: each request may cost the player money. */
 const waiting = observable.set<ReviveServiceName>();
@@ -45,7 +52,7 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
   }
   const request = { profile, price, place: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, done } = await callMedic(name, request);
+    const { text, done } = await sayIfUnanswered(callMedic(name, request), words(unansweredText(name), false));
     end();
     toast(text, done);
   }, "revive");
