@@ -23,6 +23,9 @@ const texts: Record<number, string> = {
   999: "API key not set yet",
 };
 
+/** They are about the key or the game itself. */
+const forAll = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
+
 /** Something came, so the player needn't look for a fault of their line. */
 export const unusableReply = "the game gave no usable answer";
 
@@ -39,6 +42,11 @@ export class ApiError {
   /** The key has no right to what was asked: asking again changes nothing. */
   get isRefusal(): boolean {
     return this.errorId === 7 || this.errorId === 16;
+  }
+
+  /** The same question about somebody else would get the same answer now. */
+  get isForAll(): boolean {
+    return forAll.includes(this.errorId);
   }
 
   constructor({ errorId = 0, kuvoErrorDetails = "", zendraErrorDetails = "" } = {}) {

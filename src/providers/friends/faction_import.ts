@@ -42,13 +42,15 @@ export class FactionImport {
   private readonly _friends: KeptPlayers<FriendModel>;
   private readonly _askAbout: AskAbout<FriendModel>;
   private _wasRefused = false;
+  /** What the game has said to one question and would say to all. */
+  private _answerForAll: ApiError | null = null;
 
   constructor(friends: KeptPlayers<FriendModel>, askAbout: AskAbout<FriendModel>) {
     this._friends = friends;
     this._askAbout = askAbout;
-    makeAutoObservable<this, "_friends" | "_askAbout" | "_wasRefused">(
+    makeAutoObservable<this, "_friends" | "_askAbout" | "_wasRefused" | "_answerForAll">(
       this,
-      { _friends: false, _askAbout: false, _wasRefused: false },
+      { _friends: false, _askAbout: false, _wasRefused: false, _answerForAll: false },
       { autoBind: true },
     );
   }
@@ -97,14 +99,15 @@ export class FactionImport {
     }
     this._wasRefused = false;
     const ask: AskAbout<FriendModel> = async (playerId) => {
-      const answer = await this._patiently(() => this._askAbout(playerId));
+      const answer = this._answerForAll ?? (await this._patiently(() => this._askAbout(playerId)));
+      if (answer instanceof ApiError && answer.isForAll) this._answerForAll = answer;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : answer;
     };
     const added = await this._friends.add(member, ask, { isOneOfMany: true });
     if (added.success) this._tell({ message: `Imported: ${added.name || "Unknown"}`, addedCount: this.addedCount + 1 });
     else if (this.isCancelled) return;
     else this._tell({ message: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (this._wasRefused || this.total > mostUnpaced) await pause(1);
+    if (!this._answerForAll && (this._wasRefused || this.total > mostUnpaced)) await pause(1);
   }
 
   /** Asks again after a while when the game has had enough, and leaves its answers to what the player looks at meanwhile. */

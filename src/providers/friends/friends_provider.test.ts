@@ -103,6 +103,14 @@ test("who cancels gets nobody any more, not even the one who was on the way, and
   expect([await keptIds(), friends.factionImport]).toEqual([[1, 2], null]);
 });
 
+test("a key that is paused while a large faction comes in ends that at once", async () => {
+  const friends = await start();
+  getFaction.mockResolvedValue(factionOf(100));
+  getFriends.mockResolvedValue(new ApiError({ errorId: 18 }));
+  expect(await friends.addFriendsFromFaction(false, "20")).toMatchObject({ addedCount: 0, errorCount: 100 });
+  expect(getFriends).toHaveBeenCalledOnce();
+});
+
 test("members of a large faction come one a second", async () => {
   const friends = await start();
   clock.stopAt(1_700_000_000_000);

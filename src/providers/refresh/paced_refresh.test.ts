@@ -57,6 +57,14 @@ test("several are asked about at once until one fails, who is asked about again 
   expect(run).toMatchObject({ updated: 5, failed: 0 });
 });
 
+test("a paused key is refused once, and not once for each player", async () => {
+  const ask = vi.fn(async (id: number) => (id === 2 ? new ApiError({ errorId: 18 }) : null));
+  const run = new PacedRefresh().all([1, 2, 3, 4], ask, { isThorough: true });
+  await run.finished;
+  expect(ask.mock.calls.flat()).toEqual([1, 2]);
+  expect(run).toMatchObject({ updated: 1, failed: 3 });
+});
+
 test("a stop also ends a wait, and nobody is asked about after it", async () => {
   const refresh = vi.fn(async () => new ApiError({ errorId: 5 }));
   const run = new PacedRefresh().all([1, 2], refresh);

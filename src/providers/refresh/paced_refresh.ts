@@ -1,4 +1,4 @@
-import { makeAutoObservable, observable, runInAction } from "mobx";
+import { makeAutoObservable, observable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -41,6 +41,8 @@ export class RefreshRun {
   isStopped = false;
   /** Nobody is asked about beside another any more. */
   isSlow = false;
+  /** What the game has said to one question and would say to all: it isn't asked any more. */
+  answerForAll: ApiError | null = null;
   /** Settles once nobody will be asked about any more; it never fails. */
   finished: Promise<void> = Promise.resolve();
   private readonly _gate: Gate;
@@ -53,7 +55,7 @@ export class RefreshRun {
     this._gate = gate;
     makeAutoObservable<this, "_gate" | "_pace" | "_stop">(
       this,
-      { total: false, finished: false, _gate: false, _pace: false, _stop: false },
+      { total: false, finished: false, answerForAll: observableRef, _gate: false, _pace: false, _stop: false },
       { autoBind: true },
     );
   }
@@ -75,9 +77,12 @@ export class RefreshRun {
   get atOnce() {
     return this.isSlow ? 1 : (this._pace.atOnce ?? 1);
   }
+  get asksNobody() {
+    return this.isStopped || this.answerForAll !== null;
+  }
   get everyMs() {
     const { everyMs = 0 } = this._pace;
-    if (this.isStopped) return 0;
+    if (this.asksNobody) return 0;
     return this.isSlow ? Math.max(slowMs, everyMs) : everyMs;
   }
   get stopped(): Promise<void> {
@@ -91,6 +96,9 @@ export class RefreshRun {
   }
   slowDown() {
     this.isSlow = true;
+  }
+  hear(error: ApiError | null) {
+    if (error?.isForAll) this.answerForAll = error;
   }
   count(isDone: boolean) {
     if (isDone) this.updated++;
@@ -153,14 +161,15 @@ export class PacedRefresh {
       if (run) {
         await this._gate.pass(
           () => run.everyMs,
-          () => run.isStopped || (find("ApiCallerController")?.hasRoom ?? true),
+          () => run.asksNobody || (find("ApiCallerController")?.hasRoom ?? true),
         );
       } else if (this._gate.isShut) await this._gate.opened();
       if (run?.isStopped) {
         this._mark([playerId], undefined);
         return null;
       }
-      error = await this._ask(playerId, refresh, run?.isOwn);
+      error = run?.answerForAll ?? (await this._ask(playerId, refresh, run?.isOwn));
+      run?.hear(error);
       if (error?.errorId !== tooManyRequests) break;
       run?.slowDown();
     }
