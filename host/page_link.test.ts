@@ -7,6 +7,7 @@ import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { mostMessageBytes, pack, type ToHost } from "../src/platform/wire.ts";
 import { clock } from "../src/utils/clock.ts";
+import { unawaited } from "../src/utils/unawaited.ts";
 import { HostPageLink } from "./page_link.ts";
 import { type TestPlatform, testPlatform } from "./testing.ts";
 
@@ -290,6 +291,33 @@ test("settings that a stopped host never confirmed reach the next one before the
     ["a", 1],
     ["b", ["x"]],
   ]);
+});
+
+test("what the player did while the host was away reaches the next one; what may cost something twice isn't repeated", async () => {
+  const done: string[] = [];
+  const services = {
+    alarms: { cancel: async (id: string) => void done.push(id) },
+    cloud: { call: async () => done.push("paid") },
+  } as never;
+  startHost(services);
+  const page = newPage();
+  const { alarms, cloud, settings } = await page.connect();
+  stopHost();
+  await reaches(page, "lost");
+  const cancelled = alarms.cancel("bank");
+  const paid = cloud.call("pay", {});
+  unawaited(settings.put("first", 1), "first");
+  const { put } = platform.settings;
+  // While the page hands over what it holds, the player goes on.
+  vi.spyOn(platform.settings, "put").mockImplementationOnce((key, value) => {
+    unawaited(settings.put("second", 2), "second");
+    return put(key, value);
+  });
+  startHost(services);
+  await expect(paid).rejects.toMatchObject({ kind: "gone" });
+  await cancelled;
+  expect(done).toEqual(["bank"]);
+  await expect.poll(() => platform.settings.get("second")).toBe(2);
 });
 
 test("what the player was writing when the host was started anew is still stored, also after one more restart", async () => {

@@ -45,6 +45,7 @@ export type LinkState =
 
 interface Call {
   frame: Uint8Array<ArrayBuffer>;
+  isRepeatable: boolean;
   done(value: unknown): void;
   fail(error: unknown): void;
 }
@@ -70,6 +71,18 @@ function limitOf(service: string, method: string, args: unknown[]): number {
   if (service === "webViews") return method === "callAsync" ? Number.POSITIVE_INFINITY : 60_000;
   return service === "cloud" ? 65_000 : standardLimitMs;
 }
+
+/**
+ * What the player wants to be so from now on, and what is asked for it. Nothing comes of doing it twice: the next host does
+ * it when the former one ended before it answered. Settings have a way of their own.
+ */
+const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
+  alarms: ["pending", "set", "cancel"],
+  cloud: ["currentUser", "readDocument", "writeDocument"],
+  keyValue: ["get", "set", "remove"],
+  notifications: ["pending", "schedule", "cancel", "dismiss", "cancelShown"],
+  widgets: ["save", "remove"],
+};
 
 export interface LinkOptions {
   url: string;
@@ -260,6 +273,8 @@ export class PageLink {
         : undefined;
       const call: Call = {
         frame,
+        isRepeatable:
+          (repeatable[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ?? false,
         done: (value) => {
           clearTimeout(timer);
           done(value);
@@ -463,8 +478,8 @@ export class PageLink {
   private async _leave(isOurs: boolean) {
     this._mustReload = true;
     const changes = isOurs ? (this._settings?.unconfirmed() ?? []) : [];
-    const old = [...this._calls.values()];
-    this._calls.clear();
+    const old = [...this._calls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
+    for (const [number] of old) this._calls.delete(number);
     await Promise.allSettled(
       changes.map(([key, value]) =>
         value === undefined
@@ -472,10 +487,12 @@ export class PageLink {
           : this._call("settings", "put", [key, value], true),
       ),
     );
+    // Also what was asked for meanwhile.
+    if (isOurs) for (const { frame } of this._calls.values()) this._sendBytes(frame);
     this.state.set(isOurs ? "restarted" : "overtaken");
     // The notice of a full disk was about the former host.
     if (isOurs) unawaited(this._call("storage", "tell", []), "storage");
-    for (const call of old) call.fail(new PlatformError("gone", "The host was started anew"));
+    for (const [, call] of old) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 
   private _giveUp(state: "elsewhere" | "refused") {
