@@ -214,11 +214,14 @@ test("a new series ends the search of the one before, whose attacks are still re
 test("a second tap while the page is on its way passes nobody by; what lies between attacks keeps its own title", async () => {
   skips.later = false;
   const { load } = page;
+  runInAction(() => load(attackUrl(11)));
   page.load = () => undefined;
   walk.start(seriesOf(3));
   walk.next();
   walk.next();
   expect(walk.place).toBe(1);
+  // Nor does an app that loads anew now, and comes back to the page of A.
+  expect(walk.restOverReload?.attackNameList).toEqual(["A", "B", "C"]);
   runInAction(() => load(gameUrl("page.php?sid=attack&user2ID=12")));
   await settled();
   expect(walk.title).toBe("B");

@@ -83,12 +83,15 @@ export class AttackWalk {
   get rest(): ChainingPayload | null {
     if (!this.series) return null;
     const { attackIdList, attackNameList, attackNotesList, attackNotesColorList } = this.series;
+    const shown = this._placeShown;
+    // The next one's page may still be on its way: the other begins with the one before, and nobody is passed by.
+    const from = shown < 0 ? this.place : Math.min(shown, this.place);
     return {
       ...this.series,
-      attackIdList: attackIdList.slice(this.place),
-      attackNameList: attackNameList.slice(this.place),
-      attackNotesList: attackNotesList.slice(this.place),
-      attackNotesColorList: attackNotesColorList.slice(this.place),
+      attackIdList: attackIdList.slice(from),
+      attackNameList: attackNameList.slice(from),
+      attackNotesList: attackNotesList.slice(from),
+      attackNotesColorList: attackNotesColorList.slice(from),
     };
   }
 
@@ -100,9 +103,13 @@ export class AttackWalk {
   /** The target's name while their page, or the way there, is on screen. */
   get title(): string | null {
     if (!this.series) return null;
-    const { currentUrl } = this._page;
-    const place = currentUrl === "" ? this.place : this.series.attackIdList.indexOf(attackedIn(currentUrl) ?? "");
+    const place = this._page.currentUrl === "" ? this.place : this._placeShown;
     return place < 0 ? null : nameAt(this.series, place);
+  }
+
+  /** In the series, of whom the page on screen is about; -1: of nobody. */
+  private get _placeShown(): number {
+    return this.series?.attackIdList.indexOf(attackedIn(this._page.currentUrl) ?? "") ?? -1;
   }
 
   /** Takes the place of whatever series there was. The first target's page is opened by whoever starts it. */
