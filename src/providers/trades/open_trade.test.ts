@@ -158,11 +158,14 @@ test("a price list comes with its receipt, whose prices can be changed", async (
   const { trade, show } = open(texts("Teapot x3"));
   await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
   expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
-  await trade.editPrices(new Map([[1, 300]]));
+  const changing = trade.editPrices(new Map([[1, 300]]));
+  // The page may end now, or a second tap come.
+  expect(trade.isChangingReceipt).toBe(true);
   expect(http.mock.lastCall![0]).toMatchObject({
     url: "https://w3b.test/api/updateReceipt/5",
     body: '{"items":[{"itemId":1,"price":300}]}',
   });
+  await changing;
   expect(trade.siteView?.prices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
 
   // What was changed belongs to a trade that is another one by now.

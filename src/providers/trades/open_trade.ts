@@ -202,8 +202,11 @@ export class OpenTrade {
   async editPrices(changes: ReadonlyMap<number, number>) {
     const { site, _priced: priced, _asked: asked } = this;
     if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
-    const own = await this._ownPrices(asked);
-    this._replacePrices(priced, await this._whileChanging(() => site.edit!(priced.prices, changes)));
+    // Both at once: the page may end, or the player tap again, before the kept prices are read.
+    const [prices, own] = await this._whileChanging(() =>
+      Promise.all([site.edit!(priced.prices, changes), this._ownPrices(asked)]),
+    );
+    this._replacePrices(priced, prices);
     this._own = { of: asked, prices: new Map([...own, ...changes]) };
     unawaited(this._keep(), "kept trade");
   }
