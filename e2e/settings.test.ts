@@ -246,12 +246,8 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   const dragged = page.getByRole("button", { name: "Move Tips", pressed: true });
   await fingers.touch("touchStart", from);
   await dragged.waitFor();
-  for (let step = 1; step <= 10; step++) {
-    await fingers.touch("touchMove", { x: from.x, y: from.y + ((to.y - from.y) * step) / 10 });
-    await page.waitForTimeout(20);
-  }
-  await page.getByText(/^Tips: place 1 of/).waitFor({ state: "attached" });
-  await fingers.touch("touchEnd");
+  // It lets go while it still moves, before a slow phone has drawn the way.
+  await Promise.all([fingers.touch("touchMove", to), fingers.touch("touchEnd")]);
   await expect.poll(order).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
 
   await button(page, "Move Tips").focus();

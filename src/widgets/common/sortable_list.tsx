@@ -5,8 +5,6 @@ import {
   DndContext,
   type DragEndEvent,
   KeyboardSensor,
-  MouseSensor,
-  TouchSensor,
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
@@ -18,6 +16,7 @@ import {
 } from "@dnd-kit/sortable";
 import { mdiDragHorizontalVariant } from "@mdi/js";
 import type { CSSProperties, MouseEvent, ReactNode } from "react";
+import { droppedOn, FingerSensor, PointerSensor } from "./drag_sensors.ts";
 import { Icon } from "./icon.tsx";
 
 interface Props {
@@ -32,12 +31,13 @@ interface Props {
 export function SortableList({ ids, onMove, children }: Props) {
   const sensors = useSensors(
     // Sideways movements are left to the rows.
-    useSensor(MouseSensor, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: 250, tolerance: 8 } }),
+    useSensor(PointerSensor, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
+    useSensor(FingerSensor, { activationConstraint: { delay: 250, tolerance: 8 } }),
     useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
   );
-  const drop = ({ active, over }: DragEndEvent) => {
-    if (over && active.id !== over.id) onMove(ids.indexOf(String(active.id)), ids.indexOf(String(over.id)));
+  const drop = (event: DragEndEvent) => {
+    const [from, to] = [event.active.id, droppedOn(event)].map((id) => ids.indexOf(String(id)));
+    if (to !== -1 && from !== to) onMove(from!, to!);
   };
   const at = (active: Active, { id }: Pick<Active, "id">) =>
     `${active.data.current?.name}: place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;

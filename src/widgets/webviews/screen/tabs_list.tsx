@@ -1,9 +1,10 @@
-import { DndContext, type DragEndEvent, MouseSensor, TouchSensor, useSensor, useSensors } from "@dnd-kit/core";
+import { DndContext, type DragEndEvent, useSensor, useSensors } from "@dnd-kit/core";
 import { horizontalListSortingStrategy, SortableContext, useSortable } from "@dnd-kit/sortable";
 import { observer } from "mobx-react-lite";
 import { type RefObject, useEffect } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
+import { droppedOn, FingerSensor, PointerSensor } from "../../common/drag_sensors.ts";
 import { toggleMenu } from "./quick_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";
@@ -14,12 +15,13 @@ const hold = { activationConstraint: { delay: 400, tolerance: 8 } };
 /** The tabs after the main one. A long press takes a tile up to move it. */
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
-  const sensors = useSensors(useSensor(MouseSensor, hold), useSensor(TouchSensor, hold));
+  const sensors = useSensors(useSensor(PointerSensor, hold), useSensor(FingerSensor, hold));
   const tabs = browser.tabList.slice(1);
   const placeOf = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
 
-  const drop = ({ active, over }: DragEndEvent) => {
-    if (over && active.id !== over.id) browser.reorderTabs(placeOf(active.id), placeOf(over.id));
+  const drop = (event: DragEndEvent) => {
+    const [from, to] = [placeOf(event.active.id), placeOf(droppedOn(event))];
+    if (to !== -1 && from !== to) browser.reorderTabs(from, to);
   };
   return (
     <div className="k-tabs-row" role="tablist" aria-label="Tabs">
