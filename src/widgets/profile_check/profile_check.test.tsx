@@ -13,6 +13,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { runHere, testPage } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
 import { relationsTo } from "./relations.ts";
@@ -95,10 +96,20 @@ test("an address that names its player waits until the page shows that one", asy
   reader.dispose();
 });
 
-test("without an answer the card says so and asks again; another player's key asks anew", async () => {
+test.each([
+  ["with a tap", () => screen.getByRole("button", { name: "Try again" }).click()],
+  [
+    "by itself",
+    () => {
+      clock.step(31_000);
+      ticker.beat();
+    },
+  ],
+])("without an answer the card says so and asks again %s; another player's key asks anew", async (_, again) => {
   open("profiles.php?XID=7");
   answers.get(7)!.resolve(new ApiError({ errorId: 5 }));
-  (await screen.findByRole("button", { name: "Try again" })).click();
+  await screen.findByRole("alert");
+  again();
   await vi.waitFor(() => expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(2));
   answers.get(7)!.resolve(profileOf(7));
   await screen.findByRole("region", { name: "About Otter" });

@@ -1,4 +1,6 @@
 import { observer } from "mobx-react-lite";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { useRetries } from "../common/use_retries.ts";
 import type { PageModule, ToolPage } from "../webviews/page/page_module.ts";
 import { CheckCard } from "./check_card.tsx";
 import { ProfileCheck } from "./profile_check.ts";
@@ -16,7 +18,13 @@ export function profileCheckModule(page: ToolPage): PageModule {
   const check = new ProfileCheck(page, () => named.answer);
   return {
     on,
-    panel: { at: "top", View: observer(() => <CheckCard check={check} />) },
+    panel: {
+      at: "top",
+      View: observer(() => {
+        useRetries(page.isSeen && check.reading instanceof ApiError, check.look);
+        return <CheckCard check={check} />;
+      }),
+    },
     onLoadStart: check.look,
     dispose: check.dispose,
   };
