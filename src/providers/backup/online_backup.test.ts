@@ -118,6 +118,12 @@ test("whoever closes the dialog while the cloud is slow gets nothing restored", 
   expect([the("TargetsProvider").targets, told]).toEqual([[], ["Your settings were saved"]]);
 });
 
+test("a dialog that is opened while the last one still saves shows what was saved", async () => {
+  const backup = await fetched();
+  const [, next] = await Promise.all([backup.upload(["targets"]), fetched()]);
+  expect(next.copy.has("kuvo_targetsList")).toBe(true);
+});
+
 test("a share counts as saved from the tap on, unless the cloud says no; its password must be hard to guess", async () => {
   expect(problemsOf("abcde")).toHaveLength(4);
   expect(problemsOf("Secret.1")).toEqual([]);

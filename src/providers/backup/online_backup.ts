@@ -27,6 +27,13 @@ async function lookUp(key: string, id: number) {
   return { copy: reply.object("prefs", nothing), configuration: reply.object("configuration", nothing) };
 }
 
+/** What a dialog that was closed may still change there: until then the cloud has the copy as it was before. */
+let changes: Promise<unknown> = Promise.resolve();
+function changing(work: Promise<void>) {
+  changes = Promise.all([changes, work]);
+  return work;
+}
+
 /** Groups that the player ticks, in the order in which they do. */
 export class ChosenGroups {
   groups: readonly BackupPrefs[];
@@ -79,15 +86,17 @@ export class OnlineBackup {
   }
 
   async fetch() {
+    await changes;
     const found = await lookUp(this._key, this._id).catch(() => ({ problem: noAnswer }));
     runInAction(() => Object.assign(this, found, { isFetched: true }));
   }
 
   upload(groups: readonly BackupPrefs[]) {
-    return this._work("Send Online Backup", async () => {
+    const upload = this._work("Send Online Backup", async () => {
       const prefs = await gatherGroups(groups);
       tellReply(await firebaseFunctions.saveUserPrefs(this._key, prefs, this._id), 10);
     });
+    return changing(upload);
   }
 
   restore({ groups, overwritten }: ChosenGroups) {
@@ -102,18 +111,20 @@ export class OnlineBackup {
   }
 
   delete() {
-    return this._work("Deleting Online Backup", async () => {
+    const deletion = this._work("Deleting Online Backup", async () => {
       tellReply(await firebaseFunctions.deleteUserPrefs(this._key, this._id), 4);
     });
+    return changing(deletion);
   }
 
   /** True: the cloud has it. */
   async share(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
-    await this._work("Sharing Online Backup", async () => {
+    const sharing = this._work("Sharing Online Backup", async () => {
       const share = firebaseFunctions.saveOwnBackupShare(this._key, isShared, password, [...groups], this._id);
       isSaved = tellReply(await share, 4);
     });
+    await changing(sharing);
     return isSaved;
   }
 
