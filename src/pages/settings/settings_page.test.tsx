@@ -169,6 +169,25 @@ test("a key that is mistyped while the game is down doesn't cost the player the 
   expect(asked).toEqual([key, "GoodKye123456789", key]);
 });
 
+test("while the game still looks for the kept key's player, another key can be loaded", async () => {
+  knownPlayer();
+  answer = async () => "";
+  const field = await open();
+  await screen.findByText("ERROR LOADING USER");
+  const late = Promise.withResolvers<string>();
+  answer = () => late.promise;
+  clock.step(21_000);
+  act(() => ticker.beat());
+  await waitFor(() => expect(asked).toEqual([key, key]));
+  answer = async () => profile.replace("Otter", "Heron");
+  fireEvent.change(field, { target: { value: "Another" } });
+  fireEvent.click(button("Load"));
+  await screen.findByText("Heron [7]");
+  late.resolve(profile);
+  await late.promise;
+  expect([user.apiKey, user.playerName]).toEqual(["Another", "Heron"]);
+});
+
 test("removing the key signs out everywhere at once; one step that is slow and fails holds up only the next player", async () => {
   addFeatures([core]);
   knownPlayer();

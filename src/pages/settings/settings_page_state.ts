@@ -25,6 +25,7 @@ export class SettingsPageState {
   isKeyHidden = false;
   /** What is wrong with the typed key before anyone is asked. */
   keyProblem = "";
+  /** The player waits for the game's answer. */
   loading = false;
   /** The loaded player; null while none is. */
   profile: OwnProfileBasic | null = null;
@@ -37,11 +38,12 @@ export class SettingsPageState {
   /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
   private _asked = 0;
   private _loadedAt = 0;
+  private _isLooking = false;
 
   constructor() {
-    makeAutoObservable<this, "_asked" | "_loadedAt">(
+    makeAutoObservable<this, "_asked" | "_loadedAt" | "_isLooking">(
       this,
-      { profile: observableRef, _asked: false, _loadedAt: false },
+      { profile: observableRef, _asked: false, _loadedAt: false, _isLooking: false },
       { autoBind: true },
     );
     unawaited(this._restorePreferences(), "settings page");
@@ -92,7 +94,7 @@ export class SettingsPageState {
         // Known from last time; the game's news of them take their place.
         this._set({ profile: user.basic });
         this._showKnownKey(user.apiKey);
-        unawaited(this.getApiDetails(user.apiKey, false), "API key");
+        unawaited(this._look(user.apiKey), "API key");
       }
     } finally {
       runInAction(() => {
@@ -112,14 +114,23 @@ export class SettingsPageState {
   async lookAgain() {
     const { apiKey } = the("UserController");
     const isDue = this.error || (this.cardOpen && clock.since(this._loadedAt) >= freshMs);
-    if (isDue && apiKey !== "" && !this.loading && this.keyText === apiKey) await this.getApiDetails(apiKey, false);
+    if (isDue && apiKey !== "" && !this.loading && this.keyText === apiKey) await this._look(apiKey);
+  }
+
+  /** Without the player, who may load another key meanwhile. */
+  private async _look(apiKey: string) {
+    if (this._isLooking) return;
+    this._isLooking = true;
+    await this.getApiDetails(apiKey, false, false).finally(() => {
+      this._isLooking = false;
+    });
   }
 
   /** Another key didn't work. */
   async useKeptKey() {
     const { apiKey } = the("UserController");
     this._showKnownKey(apiKey);
-    await this.getApiDetails(apiKey, false);
+    await this.getApiDetails(apiKey, false, true);
   }
 
   async copyKey() {
@@ -142,8 +153,8 @@ export class SettingsPageState {
   }
 
   /** Loads the player with this key. `userTriggered`: the player pressed a button, so the cloud side is set up too. */
-  async getApiDetails(currentKey: string, userTriggered: boolean) {
-    this._set({ loading: true });
+  async getApiDetails(currentKey: string, userTriggered: boolean, loading = userTriggered) {
+    this._set({ loading });
     const asked = ++this._asked;
     try {
       const answer = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
