@@ -58,7 +58,7 @@ test("a tour goes on where its page is drawn anew, and ends when that goes out o
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
 });
 
-test("a tap that was under way as the tour came up leaves it there, a later one beside it ends it", async () => {
+test("a tap that was under way as the tour came up leaves it there, however slowly it comes; a later one ends it", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
   standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
   standIn("Navigation", { dialogs: [] });
@@ -68,9 +68,12 @@ test("a tap that was under way as the tour came up leaves it there, a later one 
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const tapBeside = () =>
     document.querySelector(".driver-overlay path")!.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  now.mockReturnValue(8000);
   tapBeside();
   expect(document.body.textContent).toContain("Did you know?");
-  now.mockReturnValue(6000);
-  tapBeside();
-  expect(document.body.textContent).not.toContain("Did you know?");
+  await vi.waitFor(() => {
+    now.mockReturnValue(performance.now() + 1000);
+    tapBeside();
+    expect(document.body.textContent).not.toContain("Did you know?");
+  });
 });

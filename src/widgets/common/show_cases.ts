@@ -14,8 +14,8 @@ export interface ShowCase {
   text: string;
 }
 
-/** A tap that comes sooner was meant for what the tour now covers. */
-const noticedMs = 700;
+/** A tap that comes sooner after the tour is there was meant for what it covers. */
+const noticedMs = 500;
 
 const isShown = (target: string | Element) =>
   ((typeof target === "string" ? document.querySelector(target) : target)?.getClientRects().length ?? 0) > 0;
@@ -48,16 +48,20 @@ export function startShowCases(cases: readonly ShowCase[]) {
       if (isShown(fresh[at]!.target)) tour.moveTo(at);
       else tour.destroy();
     });
-    const start = performance.now();
+    let noticedAt = Number.POSITIVE_INFINITY;
     const tour = driver({
       ...look,
       steps,
       overlayClickBehavior: () => {
-        if (performance.now() - start > noticedMs) tour.destroy();
+        if (performance.now() > noticedAt) tour.destroy();
       },
       onHighlightStarted: (target) => {
         sight.disconnect();
         if (target) sight.observe(target);
+      },
+      // A slow phone takes its time to draw it.
+      onHighlighted: () => {
+        noticedAt = Math.min(noticedAt, performance.now() + noticedMs);
       },
       onDestroyed: () => {
         sight.disconnect();
