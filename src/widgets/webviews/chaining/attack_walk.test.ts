@@ -136,6 +136,20 @@ test("whoever goes for medicine while a target is looked up stays there, and goe
   expect(walk.title).toBe("C");
 });
 
+test("back from the medicine leads to the target at hand, also before its page has come", async () => {
+  const medicine = { description: "Personal", url: gameUrl("item.php#medical-items") };
+  walk.start(seriesOf(3));
+  await next();
+  const { load } = page;
+  const asked: string[] = [];
+  page.load = (url) => void asked.push(url);
+  walk.openHealingPage(medicine);
+  expect([walk.staysAtAttack(), asked]).toEqual([true, [medicine.url, attackUrl(12)]]);
+  runInAction(() => load(medicine.url));
+  walk.openHealingPage(medicine);
+  expect(walk.staysAtAttack()).toBe(false);
+});
+
 test("who was hit back and isn't in the war roster isn't said to be updated", async () => {
   standIn("WarController", {
     memberOf: (memberId) => (memberId === 12 ? { memberId } : undefined),

@@ -53,7 +53,7 @@ export class AttackWalk {
   /** Whose page was opened since the lists were last told. */
   private _attacked: readonly string[] = [];
   private _closeNote: (() => void) | undefined;
-  /** The player went for medicine since the last search began. */
+  /** The player went for medicine since the last search began, and hasn't come back by the bar's first button. */
   private _isHealing = false;
   private readonly _page: WalkedPage;
   private readonly _options: Options;
@@ -157,6 +157,17 @@ export class AttackWalk {
     this._isHealing = true;
     this._page.load(url);
     this._page.setBackButton(false);
+  }
+
+  /**
+   * True: the medicine's page hasn't come yet, so the attack's page stays. A step back would lead to the target before.
+   */
+  staysAtAttack(): boolean {
+    const { currentUrl } = this._page;
+    const stays = this._isHealing && attackedIn(currentUrl) !== undefined;
+    this._isHealing = false;
+    if (stays) this._page.load(currentUrl);
+    return stays;
   }
 
   /** Whoever keeps the targets reads anew what has become of them. */

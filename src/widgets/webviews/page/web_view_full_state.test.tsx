@@ -236,3 +236,13 @@ test("a reload keeps the player's place in that page only, and waits for none th
   await settled();
   expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(city)]);
 });
+
+test("back to the page on screen while another is on its way isn't a reload, which would be the other one's", async () => {
+  tell("loadStart", gym);
+  tell("loadStop", gym);
+  await settled();
+  for (const path of [gym, city, gym]) page.load(gameUrl(path));
+  await settled();
+  expect(webViews.reload).toHaveBeenCalledTimes(1);
+  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(gym)]);
+});

@@ -349,8 +349,10 @@ export class WebViewFullState implements ToolPage {
     const url = secureAddress(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigation.isUserScript(url)) return;
     this.visits.sent(isStep, this.currentUrl, url);
+    // Another one that is on its way may be there by the time that the engine hears of this.
+    const isLeaving = this._awaited !== "" && this._awaited !== url;
     this.setsOutFor(url);
-    if (url === this.currentUrl) await controller.view.reload();
+    if (url === this.currentUrl && !isLeaving) await controller.view.reload();
     else await controller.view.load(url);
   }
 
