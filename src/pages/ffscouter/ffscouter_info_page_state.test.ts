@@ -95,15 +95,21 @@ test("who comes because the key in use isn't registered can register just that o
   expect([page.about.registeredNow, asked, await storedKey()]).toEqual([true, ["register"], null]);
 });
 
-test("what the service refused to a key it answers as soon as that is registered", async () => {
-  settings.ffScouterEnabledStatus = 1;
-  const { players } = new FFScouterFlightsController();
-  answers["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
-  expect(await players.fetch(5)).toBeNull();
-  answers["player-flights"] = () => ({ player_id: 5 });
-  await new FFScouterInfoPageState({ isUnregistered: true, close }).registerKey();
-  expect(await players.fetch(5)).toMatchObject({ playerId: 5 });
-});
+test.each([false, true])(
+  "what the service refused to a key it answers as soon as that is registered (left: %s)",
+  async (leaves) => {
+    settings.ffScouterEnabledStatus = 1;
+    const { players } = new FFScouterFlightsController();
+    answers["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
+    expect(await players.fetch(5)).toBeNull();
+    answers["player-flights"] = () => ({ player_id: 5 });
+    const page = new FFScouterInfoPageState({ isUnregistered: true, close });
+    const registration = page.registerKey();
+    if (leaves) page.dispose();
+    await registration;
+    expect(await players.fetch(5)).toMatchObject({ playerId: 5 });
+  },
+);
 
 test.each([
   [7, "Too many attempts. Please wait and try again."],

@@ -96,7 +96,11 @@ export class FFScouterInfoPageState {
     const { key, about } = this;
     this._learn({ registering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
-    if (about !== this.about) return;
+    if (about !== this.about) {
+      // The service knows it all the same.
+      if (result.success) keyIsRegistered();
+      return;
+    }
     this._learn({ registering: false });
     if (result.success || result.errorCode === errorCodes.alreadyRegistered) {
       this._learn({ registered: true, registeredNow: result.success });
