@@ -47,18 +47,18 @@ async function show(values: Partial<Item> = {}) {
   await screen.findByRole("article", { name: "Cup" });
 }
 
-test("an open card shows the first offers, the newest answer counts, and a failure says how old they are", async () => {
+test("an open card shows the first offers, asked for once however it is tapped, and a failure says how old they are", async () => {
   await show();
   expect(answers).toHaveLength(0);
   await tap();
   await tap();
   await tap();
-  await answer(1, market(1250, 1300, 1400, 1500));
-  await answer(0, market(9));
+  expect(answers).toHaveLength(1);
+  await answer(0, market(1250, 1300, 1400, 1500));
   expect(told()).toBe("Market1,200x @ $1,2501,200x @ $1,3001,200x @ $1,400A cup.");
   await tap();
   await tap();
-  await answer(2, new ApiError());
+  await answer(1, new ApiError());
   expect(told()).toMatch(/^MarketAs of 14:28 LT: no connection1,200x/);
 });
 

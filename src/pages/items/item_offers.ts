@@ -26,14 +26,14 @@ export class ItemOffers {
   /** Why the last question has no answer. */
   fault: ApiError | null = null;
   private readonly _id: number;
-  private _asked = 0;
+  private _asking: Promise<void> | null = null;
   private _askedAt = 0;
 
   constructor(id: number) {
     this._id = id;
-    makeAutoObservable<this, "_id" | "_asked" | "_askedAt">(
+    makeAutoObservable<this, "_id" | "_asking" | "_askedAt">(
       this,
-      { offers: observableRef, fault: observableRef, _id: false, _asked: false, _askedAt: false },
+      { offers: observableRef, fault: observableRef, _id: false, _asking: false, _askedAt: false },
       { autoBind: true },
     );
   }
@@ -43,13 +43,18 @@ export class ItemOffers {
     if (this.fault || clock.since(this._askedAt) >= freshMs) await this.ask();
   }
 
-  async ask() {
-    const asked = ++this._asked;
+  /** One question at a time: the card may open again before the answer is there. */
+  ask(): Promise<void> {
+    this._asking ??= this._ask().finally(() => {
+      this._asking = null;
+    });
+    return this._asking;
+  }
+
+  private async _ask() {
     this._askedAt = clock.now();
     this.fault = null;
     const answer = await ApiCallsV2.getMarketItemApi_v2({ id: this._id });
-    // A newer question is on its way.
-    if (asked !== this._asked) return;
     runInAction(() => {
       if (answer === null || answer instanceof ApiError) {
         this.fault = answer ?? new ApiError({ zendraErrorDetails: unusableReply });
