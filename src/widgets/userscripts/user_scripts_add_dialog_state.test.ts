@@ -174,13 +174,20 @@ test("a pasted script that gets an address is updated from there from then on", 
   });
 });
 
-test("what arrives after Clear is dropped", async () => {
+test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
+  ["Clear", "", (state) => state.clear()],
+  [
+    "another address was typed",
+    "https://scripts.test/near.js",
+    (state) => state.type("url", "https://scripts.test/near.js"),
+  ],
+])("what arrives after %s is dropped", async (_, url, act) => {
   answer(text("Far"));
   const state = new UserScriptsAddDialogState({ url: "https://scripts.test/far.js", close });
   const fetching = state.fetch();
-  state.clear();
+  act(state);
   await fetching;
-  expect(state).toMatchObject({ fetched: null, isFetching: false, url: "" });
+  expect(state).toMatchObject({ fetched: null, isFetching: false, url });
   expect(toasts).toEqual([]);
 });
 

@@ -110,6 +110,7 @@ export class UserScriptsAddDialogState {
     this.side = side;
   }
   type(field: Fields, text: string) {
+    if (field === "url") this._dropFetch();
     this[field] = text;
     if (this.faults[field]) this.faults = { ...this.faults, [field]: undefined };
   }
@@ -248,7 +249,7 @@ export class UserScriptsAddDialogState {
     this.isFetching = true;
     const attempt = ++this._fetches;
     const { script, message, success } = await UserScriptModel.fromURL(this.url);
-    // Cleared meanwhile.
+    // The address was changed meanwhile.
     if (attempt !== this._fetches) return;
     runInAction(() => {
       this.isFetching = false;
@@ -277,9 +278,13 @@ export class UserScriptsAddDialogState {
     else warn(text);
   }
 
-  clear() {
+  private _dropFetch() {
     this._fetches++;
     this.isFetching = false;
+  }
+
+  clear() {
+    this._dropFetch();
     this.url = "";
     this.fetched = null;
     this.faults = {};
