@@ -1,9 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { testApp } from "../../testing.ts";
 import { testPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
-import { NewEntry } from "./storage_parts.tsx";
+import { EditDialog, NewEntry } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
@@ -22,6 +22,21 @@ test("what is typed while a slow line still adds the last entry stays", async ()
   };
   expect(await add("one", "tw")).toBe("tw");
   expect(await add("two", "two")).toBe("");
+});
+
+test("a value that is typed on while a slow line still saves it keeps its dialog open until that is saved, too", async () => {
+  const save = Promise.withResolvers<boolean>();
+  const onSave = vi.fn(() => save.promise);
+  const onClose = vi.fn();
+  render(<EditDialog name="Key" value="1" onSave={onSave} onClose={onClose} />);
+  const press = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
+  press();
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "12" } });
+  await act(async () => save.resolve(true));
+  expect(onClose).not.toBeCalled();
+  await act(async () => press());
+  expect(onSave).toHaveBeenLastCalledWith("12");
+  expect(onClose).toBeCalledTimes(1);
 });
 
 test("the next cookie stays secure when that is ticked while a slow line still adds the last one", async () => {

@@ -1,7 +1,7 @@
 import { mdiChevronDown, mdiChevronUp, mdiClose, mdiContentCopy, mdiDeleteOutline, mdiPencil } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
 import { dayOf, endOf } from "../../utils/days.ts";
@@ -115,8 +115,10 @@ interface EditDialogProps {
 
 export function EditDialog({ name, value: first, onSave, onClose, children }: EditDialogProps) {
   const [value, setValue] = useState(first);
+  const typed = useRef(first);
   const save = async () => {
-    if (await onSave(value)) onClose();
+    // The player may have typed on since.
+    if ((await onSave(value)) && typed.current === value) onClose();
   };
   return (
     <KuvoDialog
@@ -138,7 +140,10 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
         margin="dense"
         autoFocus
         value={value}
-        onChange={(event) => setValue(event.target.value)}
+        onChange={(event) => {
+          typed.current = event.target.value;
+          setValue(event.target.value);
+        }}
         slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
       />
       {children}
