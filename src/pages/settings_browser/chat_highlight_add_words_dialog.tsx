@@ -21,21 +21,23 @@ const ChatHighlightAddWordsDialog = observer(() => {
     if (word === "") return "Please enter a valid word";
     return words.includes(word) ? "Word already added" : "";
   };
+  const store = () => settings.changeHighlightWordList([...words, text.toLowerCase()]);
   const add = (event: FormEvent) => {
     event.preventDefault();
     const found = problemOf(text);
     setProblem(found);
     if (found !== "") return;
-    settings.changeHighlightWordList([...words, text.toLowerCase()]);
+    store();
     setText("");
+  };
+  /** Whoever has typed a word and is done means it, too. */
+  const finish = () => {
+    if (problemOf(text) === "") store();
+    close();
   };
 
   return (
-    <KuvoDialog
-      title="Select words to highlight"
-      onClose={close}
-      actions={<Button onClick={() => close()}>Got it</Button>}
-    >
+    <KuvoDialog title="Select words to highlight" onClose={close} actions={<Button onClick={finish}>Got it</Button>}>
       <p className="k-help">
         Your username will be highlighted by default, so you do not need to add it here. Keep in mind that the
         highlights are a simple substring check - if you add 'cat', it would match 'catastrophe'.

@@ -2,9 +2,11 @@ import { mdiDeleteOutline, mdiPencilOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { untilSeen } from "../../utils/pause.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
@@ -21,6 +23,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
   const [typed, setTyped] = useState(empty);
   const [error, setError] = useState("");
   const [edited, setEdited] = useState<Pair | null>(null);
+  const hasJustSaved = useRef(false);
 
   const edit = (pair: Pair | null) => {
     setEdited(pair);
@@ -30,6 +33,8 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
   const save = (event: FormEvent) => {
     event.preventDefault();
     const [first = "", second = ""] = typed.map((url) => url.trim());
+    // The second of two quick taps finds the fields emptied by the first.
+    if (hasJustSaved.current && first === "" && second === "") return;
     if (first === "" || second === "") {
       setError("Both URLs must be provided.");
       return;
@@ -39,6 +44,12 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
     if (place >= 0) settings.removeLockedTabNavigationException(place);
     settings.addLockedTabNavigationException(first, second);
     edit(null);
+    hasJustSaved.current = true;
+    const wait = async () => {
+      await untilSeen();
+      hasJustSaved.current = false;
+    };
+    unawaited(wait, "exception");
   };
 
   return (

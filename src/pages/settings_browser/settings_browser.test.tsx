@@ -8,6 +8,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { standIn } from "../../testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
 import { barHint, cashProblem } from "./warning_texts.ts";
@@ -99,6 +100,20 @@ test("an exception that is being changed stays the same one while others go", ()
     ["c", "c"],
     ["b", "x"],
   ]);
+  // A second tap too many.
+  press("Add Exception");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a word to highlight that is typed but not added yet counts when the player is done", () => {
+  render(<ChatHighlightAddWordsDialog />);
+  const type = (value: string) => fireEvent.change(screen.getByLabelText("Word"), { target: { value } });
+  const finish = () => fireEvent.click(screen.getByRole("button", { name: "Got it" }));
+  type("Cat");
+  finish();
+  type(" ");
+  finish();
+  expect(settings.highlightWordList).toEqual(["cat"]);
 });
 
 test.each([
