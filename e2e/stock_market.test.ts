@@ -22,8 +22,11 @@ test("an alert on the wrong side of a share's price is orange as it is typed; on
   await price.fill("1");
   await expect.poll(color, { timeout: patience }).not.toBe(plain);
   await price.fill("9000");
-  await tap("Set");
+  await price.press("Enter");
+  // One too many.
+  await page.keyboard.press("Enter");
   await page.getByText("Saved FOG!").waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
   await page.reload();
   await tap("Details of Foghorn Insurance");
   await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();

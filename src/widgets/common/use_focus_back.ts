@@ -1,4 +1,14 @@
 import { type RefObject, useEffect, useMemo } from "react";
+import { untilSeen } from "../../utils/pause.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+/** Whoever has closed it by Enter may press once more, which would open it again. */
+async function ignoreHastyEnter(element: HTMLElement) {
+  const ignore = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
+  element.addEventListener("keydown", ignore);
+  await untilSeen();
+  element.removeEventListener("keydown", ignore);
+}
 
 /**
  * Gives the focus back to what had it when this opened, in the way it had it: a browser would put a ring round what a
@@ -15,7 +25,9 @@ export function useFocusBack(isOpen: boolean, drawnAnew?: RefObject<HTMLElement 
     () => () => {
       const options: FocusOptions & { focusVisible?: boolean } = { focusVisible: before?.focusVisible };
       const element = before?.element.isConnected ? before.element : drawnAnew?.current;
-      element?.focus(options);
+      if (!element) return;
+      element.focus(options);
+      unawaited(ignoreHastyEnter(element), "focus");
     },
     [before, drawnAnew],
   );
