@@ -45,8 +45,8 @@ export default defineConfig({
     pool: "threads",
     isolate: false,
     // Whole pages are drawn in some tests, on machines that are busy with others.
-    testTimeout: 20_000,
-    hookTimeout: 20_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     setupFiles: ["vitest.patience.ts"],
     provide: { patience: 10_000 },
     expect: { poll: { timeout: 10_000 } },

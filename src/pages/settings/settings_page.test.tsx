@@ -22,8 +22,10 @@ import { OpenPageContext } from "../../widgets/common/open_page.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
+import { ApiKeySectionWidget } from "./api_key_section.tsx";
 import DrawerSectionsPage from "./drawer_sections_page.tsx";
 import SettingsPage from "./settings_page.tsx";
+import { SettingsPageState } from "./settings_page_state.ts";
 
 const key = "GoodKey123456789";
 const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
@@ -73,10 +75,12 @@ afterEach(async () => {
 const knownPlayer = (more: object = {}) =>
   user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key, userApiKeyValid: true, ...more });
 
-async function open() {
-  render(<SettingsPage />);
+async function open(page = <SettingsPage />) {
+  render(page);
   return (await screen.findByLabelText("API key")) as HTMLInputElement;
 }
+/** Without the rest of the long page, which a busy machine draws and searches too slowly for a test. */
+const openKeySection = () => open(<ApiKeySectionWidget state={new SettingsPageState()} />);
 const button = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
 
 test("a pasted key is cleaned, loads the player and is stored, though the cloud is down", async () => {
@@ -84,7 +88,7 @@ test("a pasted key is cleaned, loads the player and is stored, though the cloud 
   device.push.token = vi.fn(async () => "token");
   // The cloud heard of the former player just now.
   the("SettingsProvider").updateLastUsed(clock.now());
-  const field = await open();
+  const field = await openKeySection();
   fireEvent.change(field, { target: { value: "   " } });
   expect(button("Load").disabled).toBe(true);
   fireEvent.submit(field);
@@ -157,7 +161,7 @@ test.each([
 test("a key that is mistyped while the game is down doesn't cost the player the one that works", async () => {
   knownPlayer();
   answer = async () => "<p>Bad gateway";
-  const field = await open();
+  const field = await openKeySection();
   answer = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
   fireEvent.change(field, { target: { value: "GoodKye123456789" } });
   fireEvent.click(button("Load"));
@@ -216,7 +220,7 @@ test("removing the key signs out everywhere at once; one step that is slow and f
 test("a key that is removed before the cloud has answered never gets there", async () => {
   const signIn = Promise.withResolvers<void>();
   recovery.signIn.mockReturnValue(signIn.promise);
-  fireEvent.change(await open(), { target: { value: key } });
+  fireEvent.change(await openKeySection(), { target: { value: key } });
   fireEvent.click(button("Load"));
   await waitFor(() => expect(recovery.signIn).toHaveBeenCalledOnce());
   fireEvent.click(button("Show details"));

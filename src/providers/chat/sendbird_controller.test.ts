@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startBackground } from "../../../host/background.ts";
 import { createSecure } from "../../../host/services/secure_file.ts";
 import { the } from "../../config/registry.ts";
+import type { ShownNotification } from "../../platform/notifications.ts";
 import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
@@ -58,10 +59,10 @@ async function seenBy(name: string): Promise<string> {
   return (await fetch(`${site}/chat.php`, { headers: { cookie } })).text();
 }
 
-const shown = async () => (await app.notifications.shown()).filter(({ purpose }) => purpose === chatPurpose);
 /** Without the greeting that somebody sends after a few seconds. */
-const texts = async () =>
-  (await shown()).filter(({ body }) => !body.endsWith("are you there?")).map(({ title, body }) => `${title}: ${body}`);
+const isMessage = ({ purpose, body }: ShownNotification) => purpose === chatPurpose && !body.endsWith("are you there?");
+const shown = async () => (await app.notifications.shown()).filter(isMessage);
+const texts = async () => (await shown()).map(({ title, body }) => `${title}: ${body}`);
 const settle = () => new Promise((done) => setTimeout(done, 150));
 
 beforeEach(async () => {
@@ -96,7 +97,7 @@ test("what others write arrives, can be answered, and says nothing of the player
 
   const tray = the("NotificationTray");
   await tray.start();
-  const [message] = tray.shown;
+  const message = tray.shown.find(isMessage);
   const sent = vi.spyOn(app.chat, "send");
   const answers = [1, 2].map(() => tray.act(message!, replyAction, "Yes & soon"));
   // It has left by then, whatever becomes of the page.

@@ -61,12 +61,14 @@ test("of 200 events, some hostile, every link opens its target and nothing else 
   expect(screen.getAllByRole("listitem")).toHaveLength(200);
   expect(container.querySelectorAll(".k-fresh")).toHaveLength(3);
   expect(container.querySelector("script, img, iframe, [onclick], [onmouseover], [onload], [srcdoc]")).toBeNull();
-  expect(screen.getAllByRole("link")).toHaveLength(200);
-  for (let n = 0; n < 200; n++) {
-    fireEvent.click(screen.getByRole("link", { name: `Player${n}` }));
+  // Found once: to look for each among all takes a busy machine too long.
+  const links = screen.getAllByRole("link");
+  expect(links.map(({ textContent }) => textContent)).toEqual(events.map((_, n) => `Player${n}`));
+  links.forEach((link, n) => {
+    fireEvent.click(link);
     const url = `${platform.config.gameSite}/profiles.php?XID=${n}`;
     expect(launchBrowser).toHaveBeenLastCalledWith({ url, shortTap: true });
-  }
+  });
   expect(window).not.toHaveProperty("hurt");
 });
 
