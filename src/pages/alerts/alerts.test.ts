@@ -59,6 +59,18 @@ test.each([
   expect(state.access).toBe("checking");
 });
 
+test("a question that ends late without an answer doesn't take back what the game has told since", async () => {
+  const late = Promise.withResolvers<ApiError>();
+  const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(late.promise);
+  const state = new AlertsSettingsState();
+  const first = state.checkAccess();
+  ask.mockResolvedValue(FactionAttacksModel.empty());
+  await state.checkAccess();
+  late.resolve(new ApiError({ errorId: 100 }));
+  await first;
+  expect(state.access).toBe("granted");
+});
+
 test("whoever has lost their cloud user has their alerts back when they look at them", async () => {
   vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.empty());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);

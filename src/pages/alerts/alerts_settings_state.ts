@@ -62,7 +62,9 @@ export class AlertsSettingsState {
     runInAction(() => {
       if (this._key !== apiKey) return;
       if (!(answer instanceof ApiError)) this._access = "granted";
-      else this._access = answer.isRefusal ? "denied" : "unverifiable";
+      else if (answer.isRefusal) this._access = "denied";
+      // Another question may have been answered meanwhile.
+      else if (this._access === "checking") this._access = "unverifiable";
     });
   }
 
