@@ -66,14 +66,17 @@ test("a tap that was under way as the tour came up leaves it there, however slow
   onTestFinished(() => now.mockRestore());
   startShowCases([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
-  const tapBeside = () =>
-    document.querySelector(".driver-overlay path")!.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  const tapBeside = (at: number) => {
+    const tap = new MouseEvent("click", { bubbles: true });
+    vi.stubGlobal("event", { timeStamp: at });
+    document.querySelector(".driver-overlay path")!.dispatchEvent(tap);
+  };
   now.mockReturnValue(8000);
-  tapBeside();
+  tapBeside(5100);
   expect(document.body.textContent).toContain("Did you know?");
   await vi.waitFor(() => {
     now.mockReturnValue(performance.now() + 1000);
-    tapBeside();
+    tapBeside(performance.now());
     expect(document.body.textContent).not.toContain("Did you know?");
   });
 });

@@ -53,7 +53,9 @@ export function startShowCases(cases: readonly ShowCase[]) {
       ...look,
       steps,
       overlayClickBehavior: () => {
-        if (performance.now() > noticedAt) tour.destroy();
+        // A busy phone hears of it late.
+        const tappedAt = window.event?.timeStamp ?? performance.now();
+        if (tappedAt > noticedAt) tour.destroy();
       },
       onHighlightStarted: (target) => {
         sight.disconnect();
