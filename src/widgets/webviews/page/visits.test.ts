@@ -72,6 +72,17 @@ test.each([
   expect(told).toEqual(["c", ...steps, "next"]);
 });
 
+test("two quick steps back on a slow line are both steps, although the page between them still comes", () => {
+  load("c");
+  back("c", "b");
+  back("c", "a");
+  load("b");
+  load("a");
+  later();
+  load("next");
+  expect(told).toEqual(["c", "(a)", "next"]);
+});
+
 test("a step back that the player takes back, as the page asked first, is none", () => {
   load("b");
   visits.stays();

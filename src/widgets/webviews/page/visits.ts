@@ -11,6 +11,8 @@ const marketItem = /imarket\.php#\/[0-9||.]+$/;
 interface Step {
   from: string;
   to: string;
+  /** Where quick steps right before it led: the page may still come by there. */
+  via: readonly string[];
   hasArrived: boolean;
 }
 
@@ -35,7 +37,9 @@ export class Visits {
   sent(isStep: boolean, from: string, to: string) {
     if (isStep) this.dispose();
     else this.tell();
-    this._step = isStep ? { from, to, hasArrived: false } : null;
+    const before = this._step;
+    const via = before && !before.hasArrived ? [...before.via, before.to] : [];
+    this._step = isStep ? { from, to, via, hasArrived: false } : null;
   }
 
   /** The page goes somewhere by itself: a step that never led anywhere is over. */
@@ -95,11 +99,12 @@ export class Visits {
     this._waiting = null;
   }
 
-  /** Elsewhere than meant: by a redirect, or the next of two quick steps is still on its way. */
+  /** Elsewhere than meant: by a redirect. */
   private _arrive(step: Step, url: string) {
     if (step.hasArrived && url === this._told) return;
     const browser = the("WebViewProvider");
     if (browser.areUrlsEquivalent(url, step.to)) this._step = null;
+    else if (step.via.includes(url)) return;
     step.hasArrived = true;
     this._note(url);
     browser.reportTabStep(this._key, url);
