@@ -1,7 +1,7 @@
 import SwipeableDrawer from "@mui/material/SwipeableDrawer";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
 
 interface Props {
@@ -38,19 +38,20 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
   const isOfPage = stands || onBar;
   // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
   const [isGone, setIsGone] = useState(!open);
-  const place = useRef<HTMLDivElement>(null);
+  /** Its place in the page. It may be wanted as soon as it is there: opened before, it would lie outside the screen. */
+  const [place, setPlace] = useState<HTMLElement | null>(null);
   const look = stands ? beside : onBar ? onTheBar : below;
   return (
-    <div ref={place} className="k-sheet" data-stands={(stands && open) || undefined}>
+    <div ref={setPlace} className="k-sheet" data-stands={(stands && open) || undefined}>
       <SwipeableDrawer
         anchor={stands ? "right" : "bottom"}
         hideBackdrop={isOfPage}
         disableScrollLock
         disableEnforceFocus={isOfPage}
         // Beside the list it belongs to its page: it goes with that one, and the list stays in reach of every reader.
-        ModalProps={{ container: isOfPage ? () => place.current : undefined }}
+        ModalProps={{ container: isOfPage ? place : undefined }}
         sx={stands ? { pointerEvents: "none" } : onBar ? aboveBar : undefined}
-        open={open}
+        open={open && place !== null}
         onOpen={() => undefined}
         onClose={onClose}
         disableSwipeToOpen
