@@ -13,6 +13,8 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import { untilSeen } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOnLeave } from "../../widgets/chaining/in_front.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -89,6 +91,20 @@ interface Props {
   state: FFScouterPageState;
 }
 
+/** It comes where the player has just tapped to begin, and they may be tapping again. */
+function Stop({ run }: { run: RefreshRun }) {
+  const [isSeen, setIsSeen] = useState(false);
+  useEffect(
+    () =>
+      unawaited(
+        untilSeen().then(() => setIsSeen(true)),
+        "stop button",
+      ),
+    [],
+  );
+  return <IconButton path={mdiStop} label="Stop refreshing" disabled={!isSeen} onTap={run.stop} />;
+}
+
 /** While it runs it tells how far it is, and a tap ends it. */
 const RefreshAll = observer(({ state }: Props) => {
   const run = state.refreshingAll;
@@ -103,7 +119,7 @@ const RefreshAll = observer(({ state }: Props) => {
   }
   return (
     <span className="k-counted">
-      <IconButton path={mdiStop} label="Stop refreshing" onTap={run.stop} />
+      <Stop run={run} />
       <span className="k-counter">
         {run.done}/{run.total}
       </span>

@@ -1,0 +1,32 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { prefs } from "../../services/prefs.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import FFScouterPage from "./ffscouter_page.tsx";
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await app.end();
+});
+
+test("a second tap doesn't end the refresh of all whom the search found", async () => {
+  the("SettingsProvider").ffScouterEnabledStatus = 1;
+  await prefs.setFFScouterTargetsCache('[{"player_id":5,"name":"Otter"}]');
+  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
+  render(<FFScouterPage />);
+  fireEvent.click(await screen.findByRole("button", { name: "Refresh all statuses" }));
+  const stop = await screen.findByRole<HTMLButtonElement>("button", { name: "Stop refreshing" });
+  fireEvent.click(stop);
+  await act(() => new Promise((done) => setTimeout(done)));
+  await vi.waitFor(() => expect(stop.disabled).toBe(false));
+  expect(stop.isConnected).toBe(true);
+  await act(async () => void fireEvent.click(stop));
+  expect(stop.isConnected).toBe(false);
+});
