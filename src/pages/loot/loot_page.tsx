@@ -44,7 +44,8 @@ const LootPage = observer(() => {
     };
   }, [isSeen, state, playerId]);
   const { isLoaded, fault, plan } = state;
-  useRetries(isSeen && fault !== null && fault !== "off", state.load);
+  // Beside others, a boss of whom the game never tells waits for the next refresh.
+  useRetries(isSeen && !isLoaded && fault !== null && fault !== "off", state.load);
   return (
     <PageFrame
       title="Loot"

@@ -21,7 +21,8 @@ export function profileCheckModule(page: ToolPage): PageModule {
     panel: {
       at: "top",
       View: observer(() => {
-        useRetries(page.isSeen && check.reading instanceof ApiError, check.look);
+        const { reading } = check;
+        useRetries(page.isSeen && reading instanceof ApiError && !reading.isRefusal, check.look);
         return <CheckCard check={check} />;
       }),
     },
