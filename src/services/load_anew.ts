@@ -23,9 +23,10 @@ export function loadAnew() {
   location.reload();
 }
 
-/** Words only: a button or a view of its own belongs to this page. */
+/** Words only: a view of its own belongs to this page, as does a button, without which a question makes no sense. */
 function keepUnreadToasts() {
-  lastWords.set([...toSay(), ...unreadToasts().filter(({ action, content }) => !action && !content)]);
+  const told = unreadToasts().filter(({ action }) => !action);
+  lastWords.set([...toSay(), ...told.map(({ content, ...words }) => words)]);
 }
 const toSay = () => lastWords.get() ?? [];
 

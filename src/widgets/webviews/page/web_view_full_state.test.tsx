@@ -102,6 +102,14 @@ test("a page that the engine lost is loaded anew when the player comes back to i
   await expect.poll(() => webViews.load.mock.calls.length).toBe(1);
 });
 
+test("who sends a page somewhere while the host is away finds it there once the app has loaded anew", async () => {
+  webViews.load.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
+  tell("loadStop", city);
+  page.load(gameUrl(gym));
+  const { tabList } = the("WebViewProvider");
+  await expect.poll(() => tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
+});
+
 test("a tab that rested when the app was loaded anew runs again once the player opens it", async () => {
   const taken = new WebViewFullState(page.widget, pageModules, Promise.resolve("a view of before"));
   // The tab comes to the front while its page is still on the way.

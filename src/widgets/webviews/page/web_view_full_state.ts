@@ -5,6 +5,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { isFailure } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gamePageOf } from "../../../services/game_page.ts";
@@ -352,8 +353,14 @@ export class WebViewFullState implements ToolPage {
     // Another one that is on its way may be there by the time that the engine hears of this.
     const isLeaving = this._awaited !== "" && this._awaited !== url;
     this.setsOutFor(url);
-    if (url === this.currentUrl && !isLeaving) await controller.view.reload();
-    else await controller.view.load(url);
+    try {
+      if (url === this.currentUrl && !isLeaving) await controller.view.reload();
+      else await controller.view.load(url);
+    } catch (error) {
+      // The host was started anew, and so is the app: the tab then begins where the player wanted to go.
+      if (isFailure(error, "gone")) this.visits.completed(url);
+      throw error;
+    }
   }
 
   /** An address that comes while the engine still makes the view is not lost. Of several the last one counts. */
