@@ -4,6 +4,7 @@ import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
 import { the } from "../../config/registry.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
@@ -69,6 +70,16 @@ test("a question that ends late without an answer doesn't take back what the gam
   late.resolve(new ApiError({ errorId: 100 }));
   await first;
   expect(state.access).toBe("granted");
+});
+
+test("that alerts can't arrive is said when there is no address for them, not while the computer is away", async () => {
+  const token = vi.spyOn(device.push, "token").mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
+  const state = new AlertsSettingsState();
+  await state.open();
+  expect(state.canArrive).toBe(true);
+  token.mockResolvedValue(null);
+  await state.open();
+  expect(state.canArrive).toBe(false);
 });
 
 test("whoever has lost their cloud user has their alerts back when they look at them", async () => {

@@ -1,6 +1,7 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { isFailure } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -48,7 +49,8 @@ export class AlertsSettingsState {
   private async _findToken() {
     const token = await platform()
       .push.token()
-      .catch(() => null);
+      // A computer that doesn't answer says nothing of the alerts.
+      .catch((error) => (isFailure(error, "timeout") ? undefined : null));
     runInAction(() => {
       this.canArrive = token !== null;
     });
