@@ -93,6 +93,16 @@ test.each(["loading", "interactive"] as const)(
   },
 );
 
+test("a menu that the player has opened before a new tab's first page came stays open, and closes with the next page", async () => {
+  const browser = the("WebViewProvider");
+  browser.browserShowInForeground = true;
+  browser.verticalMenuOpen();
+  tell("loadStart", city);
+  expect(browser.verticalMenuIsOpen).toBe(true);
+  tell("loadStart", gym);
+  expect(browser.verticalMenuIsOpen).toBe(false);
+});
+
 test("a page that the engine lost is loaded anew when the player comes back to it, one that only didn't answer isn't", async () => {
   webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));
   await page.resumeThisWebview();

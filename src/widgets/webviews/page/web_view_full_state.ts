@@ -247,8 +247,8 @@ export class WebViewFullState implements ToolPage {
     this.visits.loaded(url);
     const browser = the("WebViewProvider");
     browser.updateLastTabUse();
-    // What loads behind the player's back leaves their menu open.
-    if (this.isSeen) browser.verticalMenuClose();
+    // What loads behind the player's back leaves their menu open, and so does a new tab's first page, however late it comes.
+    if (this.isSeen && this.currentUrl !== "") browser.verticalMenuClose();
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
     this.currentUrl = url;
