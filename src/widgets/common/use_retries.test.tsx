@@ -8,6 +8,7 @@ import AwardsPage from "../../pages/awards/awards_page.tsx";
 import ItemsPage from "../../pages/items/items_page.tsx";
 import LootPage from "../../pages/loot/loot_page.tsx";
 import StockMarketAlertsPage from "../../pages/stock_market/stock_market_alerts_page.tsx";
+import AttacksPage from "../../pages/targets/attacks_page.tsx";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -39,6 +40,7 @@ async function answers(on: boolean) {
 }
 
 test.each<[DrawerSection, ComponentType]>([
+  ["chaining", AttacksPage],
   ["items", ItemsPage],
   ["loot", LootPage],
   ["awards", AwardsPage],
