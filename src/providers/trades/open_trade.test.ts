@@ -77,8 +77,11 @@ test("without the items' values there is no total, also not an old one, until th
   show({ left: { ...left, money: ["$5"] }, right, seller });
   expect([trade.problem, trade.sides?.left.total]).toEqual(["", 5]);
   show(texts("Teapot x2"));
-  trade.readValues();
-  await soon(() => expect(trade.sides?.right.total).toBe(500));
+  const again = trade.readValues();
+  // The page below would move, and move back after another refusal.
+  expect([trade.problem === "", trade.lacksValues]).toEqual([false, true]);
+  await again;
+  expect([trade.sides?.right.total, trade.lacksValues]).toEqual([500, false]);
   expect(http).not.toHaveBeenCalled();
   trade.dispose();
 });

@@ -120,7 +120,7 @@ export class OpenTrade {
       // A player without a key may enter one while the page is open.
       reaction(
         () => [this.isOpen, the("UserController").apiKey],
-        ([isOpen]) => isOpen && this.readValues(),
+        ([isOpen]) => isOpen && unawaited(this.readValues, "market values"),
         { equals: compareStructural, fireImmediately: true },
       ),
       reaction(() => this._request, this.askSite, { equals: compareStructural, fireImmediately: true }),
@@ -136,22 +136,24 @@ export class OpenTrade {
     return this._texts() !== null;
   }
 
-  /** What the game's market pays for each item. */
-  readValues() {
-    this._valuesProblem = "";
-    unawaited(async () => {
-      const items = await the("ItemCatalogue").get();
-      runInAction(() => {
-        if (items instanceof ApiError) this._valuesProblem = `Market values are missing: ${items.zendraErrorDetails}`;
-        else this._marketValues = valuesOf(items);
-      });
-    }, "market values");
+  /** What the game's market pays for each item. Until it answers, what was said of that stays. */
+  async readValues() {
+    const items = await the("ItemCatalogue").get();
+    runInAction(() => {
+      const hasFailed = items instanceof ApiError;
+      this._valuesProblem = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
+      if (!hasFailed) this._marketValues = valuesOf(items);
+    });
+  }
+  /** The sums wait for them, and the last question had no answer. */
+  get lacksValues(): boolean {
+    return this.isOpen && !this._values && this._valuesProblem !== "";
   }
 
   /** The page loads anew: the trader may have changed their price list, and what failed is tried once more. */
   renew() {
     this._hasLoaded = true;
-    if (this.isOpen) this.readValues();
+    if (this.isOpen) unawaited(this.readValues, "market values");
     if (this._asked) this.askSite();
   }
 

@@ -83,7 +83,7 @@ interface TryAgainProps {
   run(): Promise<unknown>;
   /** For the log. */
   what: string;
-  variant?: "contained" | "outlined";
+  variant?: "contained" | "outlined" | "text";
 }
 
 /** The way out of a problem. It answers the tap at once, however long the game takes. */

@@ -5,6 +5,7 @@ import { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { KeptPlace } from "../../../common/kept_place.tsx";
+import { useRetries } from "../../../common/use_retries.ts";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
 import { readTrade } from "./trade_texts.ts";
@@ -23,6 +24,7 @@ export function tradeModule(page: ToolPage): PageModule {
     panel: {
       at: "top",
       View: observer(() => {
+        useRetries(page.isSeen && trade.lacksValues, trade.readValues);
         const isComing = isWanted() && !texts.isTold;
         if (!trade.isOpen && !isComing) return null;
         return <KeptPlace>{trade.isOpen && <TradePanel trade={trade} />}</KeptPlace>;

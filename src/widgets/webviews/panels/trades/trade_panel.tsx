@@ -1,6 +1,5 @@
 import "./trades.css";
 import { mdiAlert, mdiChartLine, mdiHomeOutline, mdiInformationOutline, mdiRefresh } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { OpenTrade, SiteView } from "../../../../providers/trades/open_trade.ts";
@@ -11,6 +10,7 @@ import { dollars, grouped } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
+import { TryAgain } from "../../../common/states.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CopyButton } from "./copy_button.tsx";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
@@ -55,7 +55,7 @@ const Figures = observer(({ trade }: Props) => {
   if (problem) {
     return (
       <p className="td-problem k-orange">
-        {problem} <Button onClick={trade.readValues}>Try again</Button>
+        {problem} <TryAgain variant="text" run={trade.readValues} what="market values" />
       </p>
     );
   }
