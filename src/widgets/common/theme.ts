@@ -31,7 +31,11 @@ export const dialogPlace = () => document.getElementById("app") ?? document.body
 
 const dialogs: ThemeOptions = {
   components: {
-    MuiModal: { defaultProps: { container: dialogPlace } },
+    MuiModal: {
+      defaultProps: { container: dialogPlace },
+      // While one closes, taps are already for what lies below it.
+      styleOverrides: { root: { variants: [{ props: { open: false }, style: { pointerEvents: "none" } }] } },
+    },
     MuiPopover: { defaultProps: { container: dialogPlace } },
     // Some readers would take a dialog that calls itself modal for all there is.
     MuiDialog: { defaultProps: { "aria-modal": false } },
