@@ -4,6 +4,7 @@ import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { Item } from "../../models/items/items_model.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { Items } from "../../providers/items/item_catalogue.ts";
 import type { StockHistory } from "../../services/travel/restocks.ts";
@@ -139,6 +140,18 @@ test("an open card learns of its past; a name that would lead elsewhere in the c
   await page.load();
   await new Promise(setImmediate);
   expect([page.pastOf("mex-5"), read.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
+});
+
+test("whoever opens a card right after entering their key has its past once the cloud knows them", async () => {
+  app.cloud.readDocument = () => Promise.reject(new PlatformError("refused", "PERMISSION_DENIED"));
+  standIn("AuthRecovery", {
+    async userReady() {
+      app.cloud.readDocument = async () => ({ restockElapsed: [60], lastEmpty: 5 });
+    },
+  });
+  const page = await open();
+  page.toggle("mex-5");
+  await vi.waitFor(() => expect(page.pastOf("mex-5")).toMatchObject({ average: 60 }));
 });
 
 const inJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;

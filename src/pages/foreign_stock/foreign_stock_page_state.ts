@@ -5,6 +5,7 @@ import { type PricedStock, type SeenStock, stockName } from "../../models/travel
 import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { readAsUser } from "../../providers/cloud/read_as_user.ts";
 import { fetchStocks, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Items } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/places.ts";
@@ -262,7 +263,8 @@ async function readPast({ countryCode, name }: SeenStock): Promise<Past> {
   // Nothing is kept under such a name.
   if (name.includes("/")) return "none";
   try {
-    const fields = await platform().cloud.readDocument("stocks-main", stockName({ countryCode, name }));
+    const id = stockName({ countryCode, name });
+    const fields = await readAsUser(() => platform().cloud.readDocument("stocks-main", id));
     return fields ? readHistory(fields) : "none";
   } catch (error) {
     log(`Stock history: ${errorText(error)}`);
