@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { awardFromJson } from "../../models/awards/award.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -7,6 +7,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { setToaster } from "../../utils/toasts.ts";
 import AwardsPage from "./awards_page.tsx";
 import { PinButton } from "./pin_button.tsx";
 
@@ -24,6 +25,9 @@ async function signIn(userApiKey: string) {
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
   act(() => the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true }));
 }
+
+const awardOf = (id: string, name: string) =>
+  awardFromJson(id, "Crimes", readJsonObject(`{"awardType":"Honor","achieve":0.5,"name":"${name}"}`))!;
 
 async function openAwards() {
   await signIn(app.game.key);
@@ -55,7 +59,7 @@ test("a player whom the site doesn't know any more learns what to do, in place o
 });
 
 test("a pinned award has two buttons, but its pin is taken off once, also when the player taps on until they see it", async () => {
-  const award = awardFromJson("12", "Crimes", readJsonObject('{"awardType":"Honor","achieve":0.5,"name":"Thief"}'))!;
+  const award = awardOf("12", "Thief");
   the("AwardsProvider").setPinned([award]);
   const toggled = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
   render(
@@ -69,4 +73,23 @@ test("a pinned award has two buttons, but its pin is taken off once, also when t
   for (const button of screen.getAllByRole("button")) fireEvent.click(button);
   expect(await screen.findAllByRole("button", { name: "Pin Thief" })).toHaveLength(2);
   expect(toggled).toHaveBeenCalledOnce();
+});
+
+test("who taps on one pin too many in a row reads that there is no room, not that they should try again", async () => {
+  const said: string[] = [];
+  setToaster(({ text }) => {
+    said.push(text);
+    return () => undefined;
+  });
+  onTestFinished(() => setToaster(undefined));
+  const taken: string[] = [];
+  vi.spyOn(app.awards, "togglePin").mockImplementation(async (_, id) => {
+    if (taken.length < 3) taken.push(id);
+    return JSON.stringify({ pinnedAwards: taken });
+  });
+  const awards = ["1", "2", "3", "4"].map((id) => awardOf(id, `Thief ${id}`));
+  render(awards.map((award) => <PinButton key={award.id} award={award} />));
+  for (const pin of screen.getAllByRole("button")) fireEvent.click(pin);
+  await vi.waitFor(() => expect(said).toHaveLength(4));
+  expect(said.at(-1)).toBe("Could not pin Thief 4! Only 3 pinned awards are allowed!");
 });

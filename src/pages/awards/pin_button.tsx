@@ -17,12 +17,15 @@ async function toggle(award: Award) {
   if (awards.isPinned(award)) {
     const isDone = await awards.removePinned(award);
     say(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
-  } else if (awards.pinnedList.length < mostPinned) {
-    const isDone = await awards.addPinned(award);
-    say(isDone ? `Pinned ${name}!` : `Error pinning ${name}! ${again}`, isDone);
-  } else {
-    say(`Could not pin ${name}! Only ${mostPinned} pinned awards are allowed!`, false);
+    return;
   }
+  const isFull = () => awards.pinnedList.length >= mostPinned;
+  const isDone = !isFull() && (await awards.addPinned(award));
+  // Another pin, tapped just before, may have taken the last place meanwhile.
+  const fault = isFull()
+    ? `Could not pin ${name}! Only ${mostPinned} pinned awards are allowed!`
+    : `Error pinning ${name}! ${again}`;
+  say(isDone ? `Pinned ${name}!` : fault, isDone);
 }
 
 /** Pins an award at the site, or takes its pin off; it rests while the site is asked. */
