@@ -38,6 +38,24 @@ test("the key leaves for the site only once the player has agreed", async () => 
   expect([again.shown, again.isFiltering]).toEqual([[], true]);
 });
 
+test("a player who left and came back while the app still looked up their choice is asked once", async () => {
+  const state = new AwardsState();
+  const late = Promise.withResolvers<void>();
+  const { get } = app.settings;
+  let reads = 0;
+  vi.spyOn(app.settings, "get").mockImplementation(async (key) => {
+    const value = await get(key);
+    if (key === "kuvo_awardsAllowed" && ++reads === 2) await late.promise;
+    return value;
+  });
+  const [first, second] = [state.open(), state.open()];
+  await first;
+  await state.allow();
+  late.resolve();
+  await second;
+  expect(state.isAllowed).toBe(true);
+});
+
 test("where the site isn't configured the section says so at once, without asking for the key", async () => {
   await app.end();
   app = await testApp({ config: (config) => ({ ...config, page: { ...config.page, services: {} } }) });

@@ -88,11 +88,12 @@ export class AwardsState {
   showsAchieved = true;
   private _told: Told | null = null;
   private _loading: Promise<void> | null = null;
+  private _recalled: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_told" | "_loading">(
+    makeAutoObservable<this, "_told" | "_loading" | "_recalled">(
       this,
-      { hidden: observableRef, _told: observableRef, _loading: false },
+      { hidden: observableRef, _told: observableRef, _loading: false, _recalled: false },
       { autoBind: true },
     );
   }
@@ -103,7 +104,8 @@ export class AwardsState {
 
   /** Each time the player comes to the section. */
   async open() {
-    if (this.isAllowed === null) await this._recall();
+    this._recalled ??= this._recall();
+    await this._recalled;
     if (this.isAllowed) await this.load();
   }
 
