@@ -89,7 +89,7 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   back() {
     // Also where no way leads back: the next tap then closes.
     this.setBackButton(true);
-    if (!this.walk.staysAtAttack()) unawaited(this._move("Back"), "back");
+    if (!this.walk.returnToAttack()) unawaited(this._move("Back"), "back");
   }
   forward() {
     unawaited(this._move("Forward"), "forward");

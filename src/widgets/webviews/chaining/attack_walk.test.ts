@@ -136,18 +136,22 @@ test("whoever goes for medicine while a target is looked up stays there, and goe
   expect(walk.title).toBe("C");
 });
 
-test("back from the medicine leads to the target at hand, also before its page has come", async () => {
+test("back from the medicine leads to the target at hand; whose page hadn't come before is still the next", async () => {
   const medicine = { description: "Personal", url: gameUrl("item.php#medical-items") };
-  walk.start(seriesOf(3));
+  walk.start(seriesOf(4));
   await next();
   const { load } = page;
   const asked: string[] = [];
   page.load = (url) => void asked.push(url);
+  walk.next();
+  await vi.waitFor(() => expect(asked).toEqual([attackUrl(13)]));
   walk.openHealingPage(medicine);
-  expect([walk.staysAtAttack(), asked]).toEqual([true, [medicine.url, attackUrl(12)]]);
-  runInAction(() => load(medicine.url));
-  walk.openHealingPage(medicine);
-  expect(walk.staysAtAttack()).toBe(false);
+  await settled();
+  expect([walk.returnToAttack(), asked.at(-1)]).toEqual([true, attackUrl(12)]);
+  expect(walk.returnToAttack()).toBe(false);
+  page.load = load;
+  await next();
+  expect(walk.title).toBe("C");
 });
 
 test("who was hit back and isn't in the war roster isn't said to be updated", async () => {

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, when } from "mobx";
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
@@ -61,16 +61,9 @@ export class AttackWalk {
   constructor(page: WalkedPage, options: Options) {
     this._page = page;
     this._options = options;
-    makeAutoObservable<AttackWalk, "_page" | "_options" | "_attacked" | "_closeNote" | "_isHealing">(
+    makeAutoObservable<AttackWalk, "_page" | "_options" | "_attacked" | "_closeNote">(
       this,
-      {
-        series: observableRef,
-        _attacked: observableRef,
-        _page: false,
-        _options: false,
-        _closeNote: false,
-        _isHealing: false,
-      },
+      { series: observableRef, _attacked: observableRef, _page: false, _options: false, _closeNote: false },
       { autoBind: true },
     );
   }
@@ -159,15 +152,13 @@ export class AttackWalk {
     this._page.setBackButton(false);
   }
 
-  /**
-   * True: the medicine's page hasn't come yet, so the attack's page stays. A step back would lead to the target before.
-   */
-  staysAtAttack(): boolean {
-    const { currentUrl } = this._page;
-    const stays = this._isHealing && attackedIn(currentUrl) !== undefined;
+  /** From the medicine, which may still be on its way: a step back could lead to the target before. False: not from there. */
+  returnToAttack(): boolean {
+    const { series, _isHealing } = this;
     this._isHealing = false;
-    if (stays) this._page.load(currentUrl);
-    return stays;
+    if (!series || !_isHealing) return false;
+    this._page.load(attackUrl(series.attackIdList[this.place]!));
+    return true;
   }
 
   /** Whoever keeps the targets reads anew what has become of them. */
@@ -192,10 +183,10 @@ export class AttackWalk {
     const { series } = this;
     if (!series) return;
     const { currentUrl: before } = this._page;
+    this._isHealing = false;
     let found: NextTarget | undefined;
     if (tries > 0) {
       this._setBusy(true);
-      this._isHealing = false;
       found = await nextTarget(series, from, tries);
       // Another series may have begun meanwhile, or this one ended.
       if (this.series !== series) return;
@@ -227,13 +218,17 @@ export class AttackWalk {
   /** Done once its page is there: a second tap on "next" must not pass somebody by. */
   private async _open(series: ChainingPayload, from: number, place: number) {
     const id = series.attackIdList[place]!;
+    const before = { place: this.place, _attacked: this._attacked };
     this.isBusy = true;
     this.place = place;
     // A first one who was skipped wasn't attacked.
     this._attacked = [...(from === 0 ? this._attacked.slice(0, -1) : this._attacked), id];
     this._page.setBackButton(true);
     this._page.load(attackUrl(id));
-    await when(() => attackedIn(this._page.currentUrl) === id, { timeout: arrivalMs }).catch(() => undefined);
+    const hasCome = () => attackedIn(this._page.currentUrl) === id;
+    await when(() => hasCome() || this._isHealing, { timeout: arrivalMs }).catch(() => undefined);
+    // Whom the player hasn't seen before they went for medicine is still the next.
+    if (this.series === series && this._isHealing && !hasCome()) runInAction(() => Object.assign(this, before));
   }
 
   private _tellSkipped({ place, skipped }: NextTarget) {

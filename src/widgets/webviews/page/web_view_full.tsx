@@ -149,7 +149,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   const back = () => {
     // Elsewhere the page that comes says what the button does there.
     if (page.walk.series) page.setBackButton(true);
-    if (!page.walk.staysAtAttack()) the("WebViewProvider").tryGoBack();
+    if (!page.walk.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
   return (
     <header className="k-bar" {...swipes}>
