@@ -18,11 +18,12 @@ afterEach(async () => {
 });
 
 test.each([
-  ["a failure is over with the next minute", 9, 3],
-  ["a key without the right isn't tried again at once", 16, 1],
-])("%s", async (_, errorId, asked) => {
+  ["a failure is over with the next minute", new ApiError({ errorId: 9 }), 3],
+  ["a key without the right isn't tried again at once", new ApiError({ errorId: 16 }), 1],
+  ["a list without the player doesn't say that they have none", { companyEmployees: new Map() }, 1],
+])("%s", async (_, answer, asked) => {
   await prefs.setJobAdditionValue(-4);
-  const ask = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(new ApiError({ errorId }));
+  const ask = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(answer);
   const page = { profile: { playerId: 7, job: { companyId: 3 } } } as never;
   for (let minute = 0; minute < 3; minute++) {
     expect(await companyAddiction(page, null)).toBe(-4);

@@ -17,11 +17,14 @@ export const companyAddiction: Question<number> = async ({ profile }) => {
   const isSame = samePlayer();
   const reply = await ApiCallsV1.getCompanyEmployees();
   if (!isSame()) return undefined;
-  if (reply instanceof ApiError) {
-    if (reply.isRefusal) await prefs.setJobAddictionNextCallTime(now + hourMs);
+  const own = reply instanceof ApiError ? undefined : reply.companyEmployees.get(String(playerId));
+  if (!own) {
+    // Without the player it is the list of a former company, or none at all.
+    const isForNow = reply instanceof ApiError && !reply.isRefusal;
+    if (!isForNow) await prefs.setJobAddictionNextCallTime(now + hourMs);
     return prefs.getJobAddictionValue();
   }
-  const addiction = reply.companyEmployees.get(String(playerId))?.effectiveness.addiction ?? 0;
+  const addiction = own.effectiveness.addiction ?? 0;
   await prefs.setJobAdditionValue(addiction);
   await prefs.setJobAddictionNextCallTime((Math.floor(now / dayMs) + 1) * dayMs);
   return addiction;
