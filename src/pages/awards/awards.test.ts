@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { awardFromJson } from "../../models/awards/award.ts";
 import { sortAwards } from "../../models/awards/awards_sort.ts";
+import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
@@ -40,18 +41,13 @@ test("the key leaves for the site only once the player has agreed", async () => 
 
 test("a player who left and came back while the app still looked up their choice is asked once", async () => {
   const state = new AwardsState();
-  const late = Promise.withResolvers<void>();
-  const { get } = app.settings;
-  let reads = 0;
-  vi.spyOn(app.settings, "get").mockImplementation(async (key) => {
-    const value = await get(key);
-    if (key === "kuvo_awardsAllowed" && ++reads === 2) await late.promise;
-    return value;
-  });
+  const late = Promise.withResolvers<boolean>();
+  vi.spyOn(prefs, "getAwardsAllowed").mockResolvedValueOnce(false).mockReturnValueOnce(late.promise);
+  onTestFinished(() => void vi.restoreAllMocks());
   const [first, second] = [state.open(), state.open()];
   await first;
   await state.allow();
-  late.resolve();
+  late.resolve(false);
   await second;
   expect(state.isAllowed).toBe(true);
 });
