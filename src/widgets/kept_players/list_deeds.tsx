@@ -2,8 +2,10 @@ import "../player_card/player_card.css";
 import { mdiPlus, mdiRefresh, mdiStop } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
 import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import { untilSeen } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -40,9 +42,15 @@ export const ListDeeds = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void 
 const RefreshAll = observer((props: RefreshProps) => {
   const { list } = props;
   const run = list.updatingAll;
+  /** The run that the player has seen going: right after the first tap they may be tapping again. */
+  const [seen, setSeen] = useState<RefreshRun | null>(null);
+  useEffect(() => {
+    if (run) void untilSeen().then(() => setSeen(run));
+  }, [run]);
   if (run) {
+    const stop = () => run === seen && run.stop();
     return (
-      <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={run.stop} aria-label="Stop refreshing">
+      <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stop} aria-label="Stop refreshing">
         {run.isHeldUp ? "Waiting for the game: " : ""}
         {run.done}/{run.total}
       </Button>

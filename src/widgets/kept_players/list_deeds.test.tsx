@@ -1,0 +1,31 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { prefs } from "../../services/prefs.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { untilSeen } from "../../utils/pause.ts";
+import { ListDeeds } from "./list_deeds.tsx";
+
+let app: TestApp;
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await app.end();
+});
+
+test("a second tap doesn't end the refresh of a whole list, a later one does", async () => {
+  app = await testApp();
+  await prefs.setFriendsList(['{"player_id":5,"name":"Otter"}']);
+  vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
+  const { list } = the("FriendsProvider");
+  await list.loaded;
+  render(<ListDeeds list={list} done="updated" onAdd={() => undefined} />);
+  fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
+  const stop = await screen.findByRole("button", { name: "Stop refreshing" });
+  fireEvent.click(stop);
+  expect(list.updatingAll?.isStopped).toBe(false);
+  await act(untilSeen);
+  fireEvent.click(stop);
+  await screen.findByRole("button", { name: "Refresh all" });
+});
