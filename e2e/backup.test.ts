@@ -24,7 +24,7 @@ const script = UserScriptModel.fromMetaMap({ name: "Mine", source: "1" }, { cust
 
 /** These go on by themselves. */
 const lives =
-  /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|webView|zendraCalendar)|^_local_user/;
+  /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|newToCloud|webView|zendraCalendar)|^_local_user/;
 
 test("a player saves a backup, loses everything and has it back from the file", async () => {
   const chosen = {
