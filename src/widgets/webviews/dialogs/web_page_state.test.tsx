@@ -78,3 +78,21 @@ test("a page that crashes at each load isn't loaded without end", () => {
   expect(page.problem).toBeNull();
   page.dispose();
 });
+
+test("a reload while the player waits for a page brings that one, and not the one before", async () => {
+  const page = new WebPageState("https://game.test/first");
+  await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
+  page.load("https://game.test/second");
+  page.reload();
+  await expect
+    .poll(() => webViews.load.mock.calls.map(([, url]) => url))
+    .toEqual(Array(2).fill("https://game.test/second"));
+  platform.context.emit("webView", {
+    view: page.controller.id,
+    is: "loadStart",
+    url: "https://game.test/second",
+  } as never);
+  page.reload();
+  await expect.poll(() => webViews.reload.mock.calls.length).toBe(1);
+  page.dispose();
+});

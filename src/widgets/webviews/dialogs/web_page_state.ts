@@ -23,6 +23,8 @@ export class WebPageState {
   currentUrl = "";
   /** Why there is none, in words for the player. */
   problem: string | null = null;
+  /** The player was led there, and it hasn't come yet. */
+  private _awaited = "";
   private readonly _options: Options;
   private readonly _created: Promise<void>;
   /** How often a page that broke down is loaded again by itself. */
@@ -30,9 +32,9 @@ export class WebPageState {
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
-    makeAutoObservable<WebPageState, "_options" | "_created" | "_reloads">(
+    makeAutoObservable<WebPageState, "_options" | "_created" | "_reloads" | "_awaited">(
       this,
-      { controller: false, _options: false, _created: false, _reloads: false },
+      { controller: false, _options: false, _created: false, _reloads: false, _awaited: false },
       { autoBind: true },
     );
     this.controller.onEvent = this._onEvent;
@@ -60,11 +62,14 @@ export class WebPageState {
   forward() {
     unawaited(this.controller.view.goForward(), "forward");
   }
+  /** Whoever is tired of waiting for a page wants that one, not the one before. */
   reload() {
-    unawaited(this.controller.view.reload(), "reload");
+    if (this._awaited !== "") this.load(this._awaited);
+    else unawaited(this.controller.view.reload(), "reload");
   }
 
   load(url: string) {
+    this._awaited = url;
     unawaited(async () => {
       // The engine may still be making it for the first address, which would then stand.
       await this._created;
@@ -93,7 +98,10 @@ export class WebPageState {
   private _onEvent(event: WebViewEvent) {
     const { onSuccess, onEvent } = this._options;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
-    if (event.is === "loadStart") this.problem = null;
+    if (event.is === "loadStart") {
+      this.problem = null;
+      this._awaited = "";
+    }
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
