@@ -109,6 +109,10 @@ export class SettingsProvider extends Settings {
   addShowCase(id: string) {
     this._edit("showCases", (shown) => (shown.includes(id) ? shown : [...shown, id]));
   }
+  /** The player hasn't seen it after all. */
+  removeShowCase(id: string) {
+    this._edit("showCases", (shown) => shown.filter((one) => one !== id));
+  }
   clearShowCases() {
     this._keep("showCases", []);
   }

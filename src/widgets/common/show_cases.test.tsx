@@ -58,6 +58,36 @@ test("a tour goes on where its page is drawn anew, and ends when that goes out o
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
 });
 
+test("a tour that a dialog cuts short comes again, from where the player was", async () => {
+  document.body.innerHTML = "<main><button>Bars</button><button>Clock</button></main>";
+  const shown = new Set<string>();
+  standIn("SettingsProvider", {
+    get showCases() {
+      return [...shown];
+    },
+    addShowCase: (id) => void shown.add(id),
+    removeShowCase: (id) => void shown.delete(id),
+  });
+  const navigation = standIn("Navigation", observable({ dialogs: [] as never[] }));
+  const say = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
+  const cases = ["Bars", "Clock"].map((id, at) => ({
+    id,
+    target: `main button:nth-child(${at + 1})`,
+    title: `About ${id}`,
+    text: "Tap",
+  }));
+  startShowCases(cases);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("About Bars"));
+  document.querySelector<HTMLElement>(".driver-popover-next-btn")!.click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
+  say([{}]);
+  expect(document.body.textContent).not.toContain("About Clock");
+  expect([...shown]).toEqual(["Bars"]);
+  say([]);
+  startShowCases(cases);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
+});
+
 test("a tap that was under way as the tour came up leaves it there, however slowly it comes; a later one ends it", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
   standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });

@@ -74,7 +74,11 @@ export function startShowCases(cases: readonly ShowCase[]) {
     // The tour lies over everything, and a dialog such as a ringing alarm must be answered at once.
     const stop = when(
       () => navigation.dialogs.length > 0,
-      () => tour.destroy(),
+      () => {
+        // What the player hasn't read yet comes another time.
+        for (const { id } of fresh.slice(tour.getActiveIndex())) settings.removeShowCase(id);
+        tour.destroy();
+      },
     );
   }, "tour");
 }
