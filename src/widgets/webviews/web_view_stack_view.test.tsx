@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
@@ -21,19 +21,38 @@ afterEach(async () => {
   stopLog();
 });
 
-/** The browser with a tab of the last session in front. */
-async function openBrowser() {
+/** The browser with another tab of the last session than the main one. */
+async function renderBrowser(lastActive: number) {
   const settings = register("SettingsProvider", new SettingsProvider());
   const browser = register("WebViewProvider", new WebViewProvider());
   register("Navigation", new Navigation());
   const quiet = new Proxy({}, { get: () => async () => undefined });
   register("WebViewPages", { create: (widget) => Object.assign(Object.create(quiet), { widget }) });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
-  await prefs.setWebViewLastActiveTab(1);
+  await prefs.setWebViewLastActiveTab(lastActive);
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
-  await screen.findByRole("tab", { name: "Mine", selected: true });
   return { settings, browser };
 }
+/** With that tab in front. */
+async function openBrowser() {
+  const opened = await renderBrowser(1);
+  await screen.findByRole("tab", { name: "Mine", selected: true });
+  return opened;
+}
+
+test("a tab that is opened before those of the last session are back is stored at once", async ({ signal }) => {
+  // The page may end before any timer runs.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const until = async (isSo: () => unknown) => {
+    while (!signal.aborted && !(await isSo())) await act(() => new Promise((done) => setImmediate(done)));
+  };
+  const { browser } = await renderBrowser(0);
+  await until(() => screen.queryByRole("button", { name: /^Main tab/ }));
+  act(() => void browser.addTab({ customName: "New" }));
+  await until(async () => (await prefs.getWebViewSecondaryTabs()).includes("New"));
+  expect(browser.tabList.map(({ customName }) => customName)).toEqual(["", "Mine", "New"]);
+});
 
 test("what is chosen in a tab's menu leaves the keyboard at its tile; a tap beside the tabs closes it, too", async () => {
   const { browser } = await openBrowser();

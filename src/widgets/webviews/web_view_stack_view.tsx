@@ -1,3 +1,4 @@
+import { when } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from "react";
 import { the } from "../../config/registry.ts";
@@ -39,7 +40,8 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
       // The player left another tab on screen: it comes at once, not after a look at the main one.
       if (!isElsewhere) {
         setReady(true);
-        await new Promise((done) => setTimeout(done, secondaryAfterMs));
+        // A tab that the player opens before is stored only along with the others.
+        await when(() => browser.tabList.length > 1, { timeout: secondaryAfterMs }).catch(() => undefined);
       }
       if (gone) return;
       await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
