@@ -4,6 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
+import { untilSeen } from "../../utils/pause.ts";
 import FFScouterPage from "./ffscouter_page.tsx";
 
 let app: TestApp;
@@ -22,11 +23,10 @@ test("a second tap doesn't end the refresh of all whom the search found", async 
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
   render(<FFScouterPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Refresh all statuses" }));
-  const stop = await screen.findByRole<HTMLButtonElement>("button", { name: "Stop refreshing" });
-  fireEvent.click(stop);
-  await act(() => new Promise((done) => setTimeout(done)));
-  await vi.waitFor(() => expect(stop.disabled).toBe(false));
+  const stop = await screen.findByRole("button", { name: "Stop refreshing" });
+  await act(async () => void fireEvent.click(stop));
   expect(stop.isConnected).toBe(true);
+  await act(untilSeen);
   await act(async () => void fireEvent.click(stop));
   expect(stop.isConnected).toBe(false);
 });

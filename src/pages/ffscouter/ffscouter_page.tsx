@@ -13,14 +13,13 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
-import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
-import { untilSeen } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOnLeave } from "../../widgets/chaining/in_front.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { useNoticed } from "../../widgets/common/use_noticed.ts";
 import "./ffscouter.css";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FinderCard } from "./finder_card.tsx";
@@ -91,23 +90,10 @@ interface Props {
   state: FFScouterPageState;
 }
 
-/** It comes where the player has just tapped to begin, and they may be tapping again. */
-function Stop({ run }: { run: RefreshRun }) {
-  const [isSeen, setIsSeen] = useState(false);
-  useEffect(
-    () =>
-      unawaited(
-        untilSeen().then(() => setIsSeen(true)),
-        "stop button",
-      ),
-    [],
-  );
-  return <IconButton path={mdiStop} label="Stop refreshing" disabled={!isSeen} onTap={run.stop} />;
-}
-
 /** While it runs it tells how far it is, and a tap ends it. */
 const RefreshAll = observer(({ state }: Props) => {
   const run = state.refreshingAll;
+  const isNoticed = useNoticed(run);
   if (!run) {
     return (
       <IconButton
@@ -119,7 +105,7 @@ const RefreshAll = observer(({ state }: Props) => {
   }
   return (
     <span className="k-counted">
-      <Stop run={run} />
+      <IconButton path={mdiStop} label="Stop refreshing" onTap={() => isNoticed && run.stop()} />
       <span className="k-counter">
         {run.done}/{run.total}
       </span>

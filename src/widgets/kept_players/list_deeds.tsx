@@ -2,13 +2,12 @@ import "../player_card/player_card.css";
 import { mdiPlus, mdiRefresh, mdiStop } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
 import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
-import { untilSeen } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
+import { useNoticed } from "../common/use_noticed.ts";
 
 interface RefreshProps {
   list: Pick<KeptPlayers<{ name: string | null }>, "name" | "updatingAll" | "updateAll">;
@@ -42,13 +41,9 @@ export const ListDeeds = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void 
 const RefreshAll = observer((props: RefreshProps) => {
   const { list } = props;
   const run = list.updatingAll;
-  /** The run that the player has seen going: right after the first tap they may be tapping again. */
-  const [seen, setSeen] = useState<RefreshRun | null>(null);
-  useEffect(() => {
-    if (run) void untilSeen().then(() => setSeen(run));
-  }, [run]);
+  const isNoticed = useNoticed(run);
   if (run) {
-    const stop = () => run === seen && run.stop();
+    const stop = () => isNoticed && run.stop();
     return (
       <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stop} aria-label="Stop refreshing">
         {run.isHeldUp ? "Waiting for the game: " : ""}
