@@ -284,6 +284,8 @@ test("back goes one step at a time, and leaves the app only at its root when the
 
   await page.getByRole("combobox", { name: "Back button exits app" }).click();
   await page.getByRole("option").last().click();
+  // While the list closes, "back" is still its own.
+  await page.locator("[role=listbox]").waitFor({ state: "detached" });
   await button(page, "Configure").click();
   await move.waitFor();
   await back();
