@@ -69,7 +69,6 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
 
   // The tab that was left comes first, without a look at the main one.
   await player.startAgain();
-  await player.button("Browser").click();
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
   await areThere();
@@ -297,12 +296,12 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await player.sees("Newspaper");
 
   await player.startAgain({ kuvo_AppBarPosition: "bottom" });
-  await player.button("Browser").click();
   await player.sees("Newspaper");
   expect([await edges(".k-picture"), await edges(".k-bar")]).toEqual([
     [0, 2, 412, 825],
     [0, 825, 412, 875],
   ]);
+  await player.button("Close browser").click();
 
   // The bar under the page closes the browser; in split screen there is nothing to close.
   const bar = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };

@@ -334,6 +334,7 @@ test("a script's address typed into the browser adds it, and a damaged list come
   await page.getByText("Script successfully added!").waitFor();
   await player.sees("Home");
   await expect.poll(() => readFileSync(copyOf(player), "utf8")).toContain("Custom Gym Ratios");
+  await player.button("Close browser").tap();
 
   await player.startAgain({ kuvo_userScriptsList: "KUVO_B64:damaged" });
   await page.getByText("Scripts were recovered from backup").waitFor();

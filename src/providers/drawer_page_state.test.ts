@@ -112,6 +112,13 @@ test("without a key there are only Settings and About, and the app opens at Sett
   expect(shell.visibleSections).toEqual(["settings", "about"]);
 });
 
+test("whoever is on the game's website to get their key is there again after the app had to load anew", async () => {
+  player.isApiKeyValid = false;
+  shell.lastPlace = { section: "settings", inBrowser: true };
+  await shell.load();
+  expect([shell.section, browser.browserShowInForeground]).toEqual(["settings", true]);
+});
+
 test("the drawer has the player's order and leaves out what they hid", () => {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];

@@ -187,14 +187,15 @@ export class DrawerPageState {
   }
 
   private async _chooseStart() {
+    const browser = find("WebViewProvider");
+    // Also without a key, which some get on the game's website right now.
+    if (browser && this.lastPlace?.inBrowser) browser.browserShowInForeground = true;
     if (!the("UserController").isApiKeyValid) {
       this.openSection("settings");
       return;
     }
-    const browser = find("WebViewProvider");
     if (this.lastPlace) {
       this.openSection(this.lastPlace.section);
-      if (browser && this.lastPlace.inBrowser) browser.browserShowInForeground = true;
       return;
     }
     const start = launchSection(await prefs.getDefaultSection());
