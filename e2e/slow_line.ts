@@ -7,9 +7,12 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 export async function slowLine(to: number, { roundTripMs = 40, megabits = 20 } = {}) {
   const pass = (from: Socket, into: Socket) => {
     let free = 0;
+    const underWay: Buffer[] = [];
     from.on("data", (bytes) => {
       free = Math.max(free, performance.now()) + (bytes.length * 8) / (megabits * 1000);
-      setTimeout(() => into.write(bytes), free - performance.now() + roundTripMs / 2);
+      // Timers of a busy process may overtake each other, bytes don't.
+      underWay.push(bytes);
+      setTimeout(() => into.write(underWay.shift()!), free - performance.now() + roundTripMs / 2);
     });
     from.on("close", () => setTimeout(() => into.destroy(), roundTripMs));
     from.on("error", () => undefined);

@@ -1,4 +1,5 @@
 import type { PictureRequest, TouchPoint } from "../../src/platform/picture_wire.ts";
+import { inTime } from "../../src/utils/in_time.ts";
 import type { Place } from "./documents.ts";
 import type { Page } from "./page.ts";
 
@@ -9,6 +10,8 @@ const shortcuts: Record<string, string> = { a: "selectAll", c: "copy", x: "cut",
 const [control, meta, shift] = [2, 4, 8];
 /** A finger that goes further scrolls. */
 const slop = 10;
+/** What a page hasn't answered by then holds up nothing else. */
+const longestMs = 10_000;
 
 /** Plays the player's touch, mouse and keys to one page. */
 export class Input {
@@ -34,6 +37,7 @@ export class Input {
   onTyped: (() => void) | undefined;
   private _effect: Promise<unknown> = Promise.resolve();
   private _typed: Promise<unknown> = Promise.resolve();
+  private _underWay = 0;
 
   constructor(page: Page) {
     this._page = page;
@@ -53,13 +57,15 @@ export class Input {
         this.isTouched = points.length > 0;
         const timestamp = this._momentOf(request);
         const touch = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
-        // What is typed next is for the field that a tap brings the focus.
-        if (isTap) this._effect = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
-        else session.post("Input.dispatchTouchEvent", touch);
+        this._point(() => {
+          // What is typed next is for the field that a tap brings the focus.
+          if (isTap) this._effect = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
+          else session.post("Input.dispatchTouchEvent", touch);
+        });
         return;
       }
-      case "mouse":
-        session.post("Input.dispatchMouseEvent", {
+      case "mouse": {
+        const mouse = {
           type: request.type === "move" ? "mouseMoved" : request.type === "down" ? "mousePressed" : "mouseReleased",
           x: request.x / this.scale,
           y: request.y / this.scale,
@@ -68,8 +74,10 @@ export class Input {
           buttons: request.buttons,
           clickCount: request.clicks,
           modifiers: request.modifiers,
-        });
+        } as const;
+        this._point(() => session.post("Input.dispatchMouseEvent", mouse));
         return;
+      }
       case "wheel":
         session.post("Input.dispatchMouseEvent", {
           type: "mouseWheel",
@@ -124,7 +132,16 @@ export class Input {
 
   /** Keys and texts take effect in their order, though some wait for the page. */
   private _type(work: () => unknown) {
-    this._typed = this._typed.then(work).catch(() => undefined);
+    this._underWay++;
+    this._typed = this._typed
+      .then(() => inTime(Promise.resolve(work()), longestMs, new Error("the page took too long")))
+      .catch(() => undefined)
+      .finally(() => this._underWay--);
+  }
+  /** A tap on a button comes after what was typed before it, or the form would go without that. */
+  private _point(send: () => void) {
+    if (this._underWay === 0) send();
+    else this._type(send);
   }
   private _call(work: () => Promise<unknown>) {
     work().catch(() => undefined);
