@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { Input } from "./input.ts";
+import type { Page } from "./page.ts";
+
+test("a tap on a button comes after what was typed before it, however long the page takes", async () => {
+  const sent: string[] = [];
+  const answers: (() => void)[] = [];
+  const session = {
+    post: (method: string) => sent.push(method),
+    send: (method: string) => {
+      sent.push(method);
+      return new Promise<void>((done) => answers.push(done));
+    },
+  };
+  const input = new Input({ session, touch: () => undefined } as unknown as Page);
+  const tap = () => {
+    input.play({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
+    input.play({ is: "touch", view: 1, type: "end", points: [] });
+  };
+  const touch = "Input.dispatchTouchEvent";
+  tap();
+  input.play({ is: "insert", view: 1, text: "secret" });
+  tap();
+  for (const before of [[touch, touch], ["Input.insertText"], [touch, touch]]) {
+    await expect.poll(() => sent).toHaveLength(before.length);
+    expect(sent.splice(0)).toEqual(before);
+    answers.shift()!();
+  }
+});
