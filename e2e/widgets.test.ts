@@ -74,7 +74,8 @@ test("the keyboard shows where it is, on links and buttons alike", async () => {
   const rings = new Set<string>();
   for (let step = 0; step < controls; step++) {
     await widget.keyboard.press("Tab");
-    rings.add(await widget.locator(":focus").evaluate((control) => getComputedStyle(control).outlineStyle));
+    // At once: the widget may be drawn anew meanwhile.
+    rings.add(await widget.evaluate(() => getComputedStyle(document.activeElement!).outlineStyle));
   }
   expect([...rings]).toEqual(["solid"]);
 });
