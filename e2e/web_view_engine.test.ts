@@ -1178,8 +1178,11 @@ test("only a tap on the very page counts as the player's wish for another progra
   site.pages.set("/lures", `<body style="height:3000px" onclick="location = '/mails'">`);
   site.pages.set(
     "/mails",
-    `<body style="height:3000px" onclick="location = 'mailto:tap@b.test'" onscrollend="location = 'mailto:scroll@b.test'">
-     <script>location = "mailto:load@b.test"</script>`,
+    `<body style="height:3000px" onclick="location = 'mailto:tap@b.test'">
+     <script>
+       document.onscrollend = () => { window.rests = true; location = "mailto:scroll@b.test" };
+       location = "mailto:load@b.test";
+     </script>`,
   );
   const asked: unknown[] = [];
   const stop = platform.answer("webView.navigate", (_, { url, byTap }) => {
@@ -1197,7 +1200,8 @@ test("only a tap on the very page counts as the player's wish for another progra
     screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
   }
   screen.send({ is: "touch", view: 1, type: "end", points: [] });
-  await until(id, "scrollY > 50", true);
+  // A tap on a page that still rolls only stops it.
+  await until(id, "window.rests", true);
   screen.tap(1, 200, 300);
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(["tap", true]));
   expect(asked.filter((one) => (one as unknown[])[1])).toHaveLength(1);
