@@ -94,7 +94,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [text, setText] = useState("");
   const [problem, setProblem] = useState("");
   const form = useId();
-  const [isBusy, run, cancel] = useToldWork();
+  const [isBusy, run, cancel] = useToldWork(onClose);
   const add = async () => {
     const id = Number(text);
     if (id === 0) {
@@ -110,14 +110,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       actions={
         <>
-          <Button
-            onClick={() => {
-              cancel();
-              onClose();
-            }}
-          >
-            Cancel
-          </Button>
+          <Button onClick={cancel}>Cancel</Button>
           <Button type="submit" form={form} loading={isBusy}>
             Add
           </Button>

@@ -8,7 +8,7 @@ type Run = (work: (cancelled: AbortSignal) => Promise<ToastRequest>) => Promise<
  * failed can be tried again, so until then it keeps what the player typed. What is cancelled in time changes nothing, and
  * needs no toast.
  */
-export function useToldWork(): [isBusy: boolean, run: Run, cancel: () => void] {
+export function useToldWork(onCancel?: () => void): [isBusy: boolean, run: Run, cancel: () => void] {
   const [isBusy, setIsBusy] = useState(false);
   const [cancelling] = useState(() => new AbortController());
   const isHere = useRef(false);
@@ -31,5 +31,9 @@ export function useToldWork(): [isBusy: boolean, run: Run, cancel: () => void] {
       setIsBusy(false);
     }
   };
-  return [isBusy, run, () => cancelling.abort()];
+  const cancel = () => {
+    cancelling.abort();
+    onCancel?.();
+  };
+  return [isBusy, run, cancel];
 }

@@ -17,7 +17,7 @@ interface Props {
 /** Puts somebody into a list by their id. */
 export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
   const typed = useTypedId();
-  const [isBusy, run, cancel] = useToldWork();
+  const [isBusy, run, cancel] = useToldWork(onClose);
   const submit = async () => {
     const id = typed.read();
     if (id !== null && (await run((cancelled) => add(id, cancelled)))) onClose();
@@ -33,14 +33,7 @@ export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
           <Button loading={isBusy} onClick={() => unawaited(submit, "add player")}>
             Add
           </Button>
-          <Button
-            onClick={() => {
-              cancel();
-              onClose();
-            }}
-          >
-            Cancel
-          </Button>
+          <Button onClick={cancel}>Cancel</Button>
         </>
       }
     >
