@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import Checkbox from "@mui/material/Checkbox";
 import FormControlLabel from "@mui/material/FormControlLabel";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { Cookie } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -81,14 +81,17 @@ const Cookies = observer(({ state, cookies }: { state: StorageState; cookies: re
 
 function EditCookie({ state, cookie, onClose }: { state: StorageState; cookie: Cookie; onClose(): void }) {
   const [expiresMs, setExpiresMs] = useState(cookie.expiresMs);
+  const chosen = useRef(expiresMs);
+  const choose = (date: number | undefined) => {
+    chosen.current = date;
+    setExpiresMs(date);
+  };
+  // The player may have chosen another date since.
+  const save = async (value: string) =>
+    (await state.editCookie(cookie, { value, expiresMs })) && chosen.current === expiresMs;
   return (
-    <EditDialog
-      name={cookie.name}
-      value={cookie.value}
-      onSave={(value) => state.editCookie(cookie, { value, expiresMs })}
-      onClose={onClose}
-    >
-      <Expiry label="Expires Date" value={expiresMs} onChange={setExpiresMs} />
+    <EditDialog name={cookie.name} value={cookie.value} onSave={save} onClose={onClose}>
+      <Expiry label="Expires Date" value={expiresMs} onChange={choose} />
     </EditDialog>
   );
 }

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Cookie } from "../../platform/web_views.ts";
 import { testApp } from "../../testing.ts";
 import { testPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
@@ -39,16 +40,39 @@ test("a value that is typed on while a slow line still saves it keeps its dialog
   expect(onClose).toBeCalledTimes(1);
 });
 
-test("the next cookie stays secure when that is ticked while a slow line still adds the last one", async () => {
+/** The cookies of a page on a slow line. */
+async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<void>) {
   const app = await testApp();
   onTestFinished(app.end);
-  const { promise: isAdded, resolve: add } = Promise.withResolvers<void>();
-  Object.assign(app.webViews, { cookies: async () => [], logins: async () => [], setCookie: () => isAdded });
+  Object.assign(app.webViews, { cookies: async () => cookies, logins: async () => [], setCookie });
   const view = { url: async () => "https://a.test/", storageItems: async () => [], quota: async () => undefined };
   const state = new StorageState(testPage({ controller: { view } as never }).page);
   await state.load();
   render(<CookiesSection state={state} />);
   fireEvent.click(screen.getByRole("button", { name: "Cookies" }));
+}
+
+test("a cookie's date that is chosen while a slow line still saves it keeps its dialog open until that is saved, too", async () => {
+  const saved = Promise.withResolvers<void>();
+  const setCookie = vi.fn(() => saved.promise);
+  await openCookies([{ name: "a", value: "1" }], setCookie);
+  fireEvent.click(screen.getByRole("button", { name: "a 1" }));
+  fireEvent.click(screen.getByRole("button", { name: "Edit" }));
+  const press = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
+  press();
+  fireEvent.change(screen.getByLabelText("Expires Date"), { target: { value: "2090-01-01" } });
+  await act(async () => saved.resolve());
+  await act(async () => press());
+  expect(setCookie).toHaveBeenLastCalledWith(
+    expect.anything(),
+    expect.objectContaining({ expiresMs: expect.any(Number) }),
+  );
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Save" })).toBeNull());
+});
+
+test("the next cookie stays secure when that is ticked while a slow line still adds the last one", async () => {
+  const { promise: isAdded, resolve: add } = Promise.withResolvers<void>();
+  await openCookies([], () => isAdded);
   const name = screen.getByRole<HTMLInputElement>("textbox", { name: "Cookie Name" });
   const isSecure = screen.getByRole<HTMLInputElement>("checkbox", { name: "Secure" });
   fireEvent.change(name, { target: { value: "a" } });
