@@ -23,9 +23,12 @@ export function loadAnew() {
   location.reload();
 }
 
-/** Words only: a view of its own belongs to this page, as does a button, without which a question makes no sense. */
+/**
+ * Words only: a view of its own belongs to this page, as does a button, without which a question makes no sense. What the
+ * page was about to do is no longer so.
+ */
 function keepUnreadToasts() {
-  const told = unreadToasts().filter(({ action }) => !action);
+  const told = unreadToasts().filter(({ action, isOfWork }) => !action && !isOfWork);
   lastWords.set([...toSay(), ...told.map(({ content, ...words }) => words)]);
 }
 const toSay = () => lastWords.get() ?? [];

@@ -31,6 +31,8 @@ export interface ToastRequest {
   atTop?: boolean;
   /** What it speaks of: it takes the place of what was said of that before, which no longer holds. */
   about?: string;
+  /** It tells of something under way, which ends with the page. */
+  isOfWork?: boolean;
   /** It speaks of the browser: where both are on screen, it lies over that one instead of the app. */
   ofBrowser?: boolean;
 }

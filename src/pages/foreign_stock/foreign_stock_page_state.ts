@@ -132,16 +132,24 @@ export class ForeignStockPageState {
   private async _askTwice<T>(ask: () => Promise<T | ApiError>): Promise<T | null> {
     const first = await ask();
     if (!(first instanceof ApiError)) return first;
+    const { signal } = this._left;
+    if (signal.aborted) return null;
     const about = "stocks and the game";
-    const tell = (text: string, color: number, seconds: number) => {
-      if (!this._left.signal.aborted) showToast({ text, color, seconds, about });
-    };
-    tell("Zendra API replied with error, retrying after a few seconds, please wait...", toastColors.orange, 5);
-    await pause(retrySeconds, this._left.signal);
-    if (this._left.signal.aborted) return null;
+    const endNotice = showToast({
+      text: "Zendra API replied with error, retrying after a few seconds, please wait...",
+      color: toastColors.orange,
+      seconds: 5,
+      about,
+      isOfWork: true,
+    });
+    await pause(retrySeconds, signal);
+    // It stays until the player looks at the app again, and by then it would no longer be so.
+    endNotice();
+    if (signal.aborted) return null;
     const second = await ask();
     if (!(second instanceof ApiError)) return second;
-    tell(`Zendra API response with error: ${second.zendraErrorDetails}`, toastColors.red, 4);
+    const text = `Zendra API response with error: ${second.zendraErrorDetails}`;
+    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, about });
     return null;
   }
 
@@ -159,7 +167,7 @@ export class ForeignStockPageState {
     this._left.signal.addEventListener("abort", stop);
   }
   private async _refreshMoney() {
-    showToast({ text: "Refreshing cash on hand, might take a few seconds...", seconds: 4 });
+    showToast({ text: "Refreshing cash on hand, might take a few seconds...", seconds: 4, isOfWork: true });
     for (const seconds of vaultPauses) {
       await pause(seconds, this._left.signal);
       if (this._left.signal.aborted) return;

@@ -64,7 +64,7 @@ export class WarPageState {
 
   async updateQuickly() {
     const about = "war update";
-    showToast({ text: "Fetching information, please wait...", about });
+    showToast({ text: "Fetching information, please wait...", about, isOfWork: true });
     const { updated, error } = await this._update(the("WarController").updates.quick);
     if (updated === 0) {
       const text = error
