@@ -154,6 +154,23 @@ test("back from the medicine leads to the target at hand; whose page hadn't come
   expect(walk.title).toBe("C");
 });
 
+test('whoever closes the browser right after "next" hears nothing more, and goes on from there later', async () => {
+  people["12"] = { color: "red" };
+  people["13"] = { color: "red" };
+  walk.start(seriesOf(4, { skipUpdateAfterAttacks: true }));
+  walk.next();
+  walk.closeBrowser();
+  await settled();
+  expect([page.opened, walk.place, toasts, vi.mocked(ApiCallsV1.getTarget).mock.calls]).toEqual([[], 0, [], [["12"]]]);
+  skips.later = false;
+  people["12"] = { color: "green", seen: now };
+  walk.next();
+  walk.closeBrowser();
+  await settled();
+  await new Promise((done) => setTimeout(done));
+  expect([page.opened, toasts]).toEqual([["12"], []]);
+});
+
 test("who was hit back and isn't in the war roster isn't said to be updated", async () => {
   standIn("WarController", {
     memberOf: (memberId) => (memberId === 12 ? { memberId } : undefined),

@@ -55,6 +55,8 @@ export class AttackWalk {
   private _closeNote: (() => void) | undefined;
   /** The player went for medicine since the last search began, and hasn't come back by the bar's first button. */
   private _isHealing = false;
+  /** They closed the browser since then: nothing more is looked for or said. */
+  private _isClosed = false;
   private readonly _page: WalkedPage;
   private readonly _options: Options;
 
@@ -123,6 +125,13 @@ export class AttackWalk {
     this.isBusy = false;
   }
 
+  /** The series waits in its tab. */
+  closeBrowser() {
+    this._isClosed = true;
+    this._closeNote?.();
+    this.report();
+  }
+
   /** While the first target's page loads: whether it is the right one, and what there is to know. */
   begin() {
     const { first } = this._options.skips();
@@ -184,14 +193,16 @@ export class AttackWalk {
     if (!series) return;
     const { currentUrl: before } = this._page;
     this._isHealing = false;
+    this._isClosed = false;
     let found: NextTarget | undefined;
     if (tries > 0) {
       this._setBusy(true);
-      found = await nextTarget(series, from, tries);
+      found = await nextTarget(series, from, tries, () => this._isClosed);
       // Another series may have begun meanwhile, or this one ended.
       if (this.series !== series) return;
       // It fetches no player from the medicine that they went for meanwhile, nor the first, which nobody asked for, from a login.
-      if (found.place && (this._isHealing || (from === 0 && this._hasLeft(before)))) {
+      const isElsewhere = this._isHealing || (from === 0 && this._hasLeft(before));
+      if (this._isClosed || (found.place && isElsewhere)) {
         this._setBusy(false);
         return;
       }
@@ -245,7 +256,7 @@ export class AttackWalk {
     if (!series.showNotes) return;
     const asks = series.showOnlineFactionWarning && !series.warMembers;
     const known = profile === undefined && asks ? await profileOf(series.attackIdList[place]!) : profile;
-    if (this.series !== series || this.place !== place) return;
+    if (this.series !== series || this.place !== place || this._isClosed) return;
     const note = targetNote(series, place, (asks && known) || null);
     this._closeNote = note ? this._tell(note) : undefined;
   }

@@ -27,11 +27,17 @@ export const nameAt = ({ attackNameList, attackIdList }: ChainingPayload, place:
   attackNameList[place] || `Player ${attackIdList[place]}`;
 
 /** Looks for the first one, from a place on, who can be attacked. After so many who can't, the next is taken as is. */
-export async function nextTarget(series: ChainingPayload, from: number, tries: number): Promise<NextTarget> {
+export async function nextTarget(
+  series: ChainingPayload,
+  from: number,
+  tries: number,
+  isOver: () => boolean,
+): Promise<NextTarget> {
   const skipped: string[] = [];
   let own: Promise<TargetModel | null> | undefined;
   for (const [place, id] of series.attackIdList.entries()) {
     if (place < from) continue;
+    if (isOver()) break;
     if (skipped.length === tries) return { place, skipped, profile: null };
     const profile = await profileOf(id);
     const { color, description } = profile?.status ?? {};
