@@ -6,7 +6,7 @@ import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { hearToasts } from "../../utils/testing.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
@@ -188,6 +188,19 @@ test("where there is no document yet, the first switches make it, in their order
   expect(await Promise.all([...taps, alerts.toggleRetaliationNotification(true)])).not.toContain(false);
   const now = { energyNotification: false, retalsNotification: true, retalsNotificationHost: true };
   expect(await stored()).toMatchObject({ ...now, apiKey: key, active: true });
+});
+
+test("switches wait, in their order, until the cloud knows who has just entered their key", async () => {
+  await device.cloud.signOut();
+  const known = Promise.withResolvers<void>();
+  standIn("AuthRecovery", { userReady: () => known.promise });
+  const taps = [alerts.subscribeToEnergyNotification(true), alerts.addToEventsFilter("crimes")];
+  ({ uid } = await device.cloud.signInAnonymously());
+  taps.push(alerts.subscribeToEnergyNotification(false));
+  known.resolve();
+  expect(await Promise.all(taps)).toEqual([true, true, true]);
+  expect(await stored()).toMatchObject({ energyNotification: false, eventsFilter: ["crimes"] });
+  expect(said).toEqual([]);
 });
 
 test("with the key go document, identity and this device's copies, though a write still waits", async () => {

@@ -124,7 +124,7 @@ export class FirestoreHelper {
   private _changes: readonly Change[] = [];
   private _uid = "";
   private _making: Promise<unknown> | undefined;
-  /** For changes that need what the cloud holds: later ones wait with them, or they would be overtaken. */
+  /** For changes that need what the cloud holds, or a user: later ones wait with them, or they would be overtaken. */
   private _reading: Promise<unknown> | undefined;
   /** Another one for each player: what is still under way for a former one changes nothing here. */
   private _session = {};
@@ -317,19 +317,28 @@ export class FirestoreHelper {
 
   /** False: it went back, and the player was told. */
   private _change(fields: CloudFields, how: Change["how"] = "update") {
+    if (!this._uid) this._readFirst();
     return this._carryOut({ fields: () => fields, how });
   }
 
   /** For what is written whole: made from this device's copy, it would undo what the player chose on another one. */
   private _changeWhole(fields: Change["fields"], how: Change["how"] = "update") {
     const isFresh = this.isRead && clock.since(this._readAt) < freshMs;
-    if (!isFresh && !this._reading) {
-      const reading = this._read().finally(() => {
-        if (this._reading === reading) this._reading = undefined;
-      });
-      this._reading = reading;
-    }
+    if (!isFresh) this._readFirst();
     return this._carryOut({ fields, how });
+  }
+
+  private _readFirst() {
+    if (this._reading) return;
+    const read = async () => {
+      // Right after the key was entered, the cloud doesn't know the player yet.
+      await this.ownId().catch(() => the("AuthRecovery").userReady());
+      await this._read();
+    };
+    const reading = read().finally(() => {
+      if (this._reading === reading) this._reading = undefined;
+    });
+    this._reading = reading;
   }
 
   private async _carryOut(change: Change): Promise<boolean> {
