@@ -134,6 +134,24 @@ test.each([
   trade.dispose();
 });
 
+test("a site that is away can be asked again, without a word until it answers; what it refuses stays refused", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraExchange";
+  http.mockRejectedValueOnce(new PlatformError("network", "x")).mockResolvedValueOnce(reply("", 503, "Busy"));
+  const { trade, show } = open(texts("Teapot x2"));
+  await soon(() => expect([trade.sitePriceProblem, trade.isSiteAway]).toEqual(["It can't be reached", true]));
+  const again = trade.askSiteAgain();
+  expect(trade.sitePriceProblem).toBe("It can't be reached");
+  await again;
+  expect([trade.sitePriceProblem, trade.isSiteAway]).toEqual(["503 Busy", true]);
+  http.mockResolvedValueOnce(exchange(2, 200)).mockResolvedValueOnce(reply("No such trader", 404, "Not Found"));
+  await trade.askSiteAgain();
+  expect([trade.siteView?.prices.total, trade.sitePriceProblem, trade.isSiteAway]).toEqual([400, "", false]);
+  show(texts("Teapot x3"));
+  await soon(() => expect(trade.sitePriceProblem).toContain("No such trader"));
+  expect(trade.isSiteAway).toBe(false);
+  trade.dispose();
+});
+
 test.each([
   ["no prices", {}, "no prices"],
   ["a total of its own", { receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: 5 }], total_value: 999 } }, "sum"],

@@ -26,7 +26,14 @@ import {
   type Values,
   valuesOf,
 } from "./trade_lines.ts";
-import { hasTradeSite, type PriceRequest, type TradeSite, type TradeSiteName, tradeSites } from "./trade_sites.ts";
+import {
+  hasTradeSite,
+  type PriceRequest,
+  SiteAway,
+  type TradeSite,
+  type TradeSiteName,
+  tradeSites,
+} from "./trade_sites.ts";
 
 /** What stands on the page of a trade that is still open. */
 export interface TradeTexts {
@@ -88,6 +95,8 @@ export class OpenTrade {
   private _priced: PricedLines | null = null;
   /** Why the site gave no prices. */
   sitePriceProblem = "";
+  /** It didn't answer, and may do so when it is asked again. */
+  isSiteAway = false;
   isChangingReceipt = false;
   /** What the player pays for items of this trade, by their ids: it holds when more comes in, too. */
   private _own: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
@@ -184,8 +193,13 @@ export class OpenTrade {
     clearTimeout(this._timer);
     const request = this._request;
     const asked = request && { ...request, seller: this._texts()?.seller ?? "" };
-    Object.assign(this, { _asked: asked, _priced: null, sitePriceProblem: "" });
+    Object.assign(this, { _asked: asked, _priced: null, sitePriceProblem: "", isSiteAway: false });
     if (asked) this._timer = setTimeout(() => unawaited(this._ask(asked), "trader's prices"), settleMs);
+  }
+
+  /** The same question once more. What is said of the last try stays until the answer is there. */
+  async askSiteAgain() {
+    if (this._asked) await this._ask(this._asked);
   }
 
   /** The site's receipt for what the trade holds now; it is made when it is first wanted. */
@@ -256,13 +270,13 @@ export class OpenTrade {
 
   private async _ask(asked: SiteRequest) {
     const kept = this._hasLoaded ? null : await keptPrices(asked);
-    let news: { _priced: PricedLines } | { sitePriceProblem: string };
+    let news: { _priced?: PricedLines; sitePriceProblem: string; isSiteAway: boolean };
     try {
       const site = tradeSites[asked.site];
       const [prices, market] = await Promise.all([kept ?? this._newPrices(site, asked), this._marketOf(site)]);
-      news = { _priced: pricedLines(asked, { ...prices, market }) };
+      news = { _priced: pricedLines(asked, { ...prices, market }), sitePriceProblem: "", isSiteAway: false };
     } catch (error) {
-      news = { sitePriceProblem: errorText(error) };
+      news = { sitePriceProblem: errorText(error), isSiteAway: error instanceof SiteAway };
     }
     if (this._asked !== asked) return;
     runInAction(() => Object.assign(this, news));

@@ -65,6 +65,9 @@ async function ask<T>(request: Request, read: (json: JsonObject) => T): Promise<
   }
 }
 
+/** It may answer a little later. */
+export class SiteAway extends Error {}
+
 /** Rejects with what to tell the player. */
 async function answerOf<T>(
   { service, path, body, totalMs = 15_000 }: Request,
@@ -80,13 +83,14 @@ async function answerOf<T>(
     })
     .catch((error) => {
       const reason = isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
-      throw new Error(reason, { cause: error });
+      throw new SiteAway(reason, { cause: error });
     });
   const told = replyText(reply).trim();
   if (reply.status !== 200) {
     // A page of markup tells the player nothing.
     const more = told !== "" && told.length < 200 && !told.startsWith("<") ? `: ${told}` : "";
-    throw new Error(`${reply.status} ${reply.reason}${more}`);
+    const Failure = reply.status >= 500 ? SiteAway : Error;
+    throw new Failure(`${reply.status} ${reply.reason}${more}`);
   }
   try {
     return read(readJsonObject(told));

@@ -25,6 +25,7 @@ export function tradeModule(page: ToolPage): PageModule {
       at: "top",
       View: observer(() => {
         useRetries(page.isSeen && trade.lacksValues, trade.readValues);
+        useRetries(page.isSeen && trade.isSiteAway, trade.askSiteAgain);
         const isComing = isWanted() && !texts.isTold;
         if (!trade.isOpen && !isComing) return null;
         return <KeptPlace>{trade.isOpen && <TradePanel trade={trade} />}</KeptPlace>;
