@@ -145,6 +145,23 @@ test("on a phone's line a reminder is set, although the page loads anew right af
     .toContain('"title":"ZENDRA ENERGY"');
 });
 
+test("the browser asks before it leaves a page with an alert that was switched while the line is cut", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  await enterKey(app.page, "KuvoLocalPlayer1");
+  const { page, line } = await overPhoneLine(app);
+  await go(page, "Alerts");
+  const asks = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  const energy = page.getByRole("switch", { name: "Energy full", exact: true });
+  await energy.waitFor();
+  line.cut();
+  await page.getByText("Connecting to your computer again...").waitFor();
+  await energy.tap();
+  expect(await asks()).toBe(true);
+  line.mend();
+  await expect.poll(asks, { timeout: patience }).toBe(false);
+});
+
 test("what is typed into the game's page while the line is cut gets there afterwards", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);

@@ -3,7 +3,7 @@ import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { addFeatures, startControllers } from "./config/features.ts";
-import { find, register, the } from "./config/registry.ts";
+import { find, findMade, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserHand } from "./platform/browser_hand.ts";
@@ -62,7 +62,11 @@ async function main() {
   link.state.listen(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
   window.addEventListener("online", () => link.hurry());
-  window.addEventListener("beforeunload", (event) => link.isHolding && event.preventDefault());
+  window.addEventListener("beforeunload", (event) => {
+    // Alerts reach the cloud by the host only.
+    const holdsAlert = link.state.value === "lost" && findMade("FirestoreHelper")?.isChanging;
+    if (link.isHolding || holdsAlert) event.preventDefault();
+  });
 
   setPlatform(await link.connect());
   register("PageLink", link);

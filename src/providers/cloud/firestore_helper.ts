@@ -154,6 +154,11 @@ export class FirestoreHelper {
     return this._known && this._changes.reduce(changed, this._known);
   }
 
+  /** The player chose something that hasn't arrived yet. */
+  get isChanging(): boolean {
+    return this._changes.length > 0;
+  }
+
   /** Whose document it is. */
   setUID(uid: string) {
     this._uid = uid;
