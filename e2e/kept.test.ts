@@ -154,8 +154,16 @@ test("the browser asks before it leaves a page with an alert that was switched w
   const asks = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const energy = page.getByRole("switch", { name: "Energy full", exact: true });
   await energy.waitFor();
-  line.cut();
-  await page.getByText("Connecting to your computer again...").waitFor();
+  const lost = page.getByText("Connecting to your computer again...");
+  const cut = async () => {
+    line.mend();
+    await lost.waitFor({ state: "detached" });
+    line.cut();
+    await lost.waitFor();
+    return asks();
+  };
+  // What the app itself was storing when the line broke is held, too.
+  await expect.poll(cut, { timeout: patience }).toBe(false);
   await energy.tap();
   expect(await asks()).toBe(true);
   line.mend();
