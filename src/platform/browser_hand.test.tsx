@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setToaster, type ToastRequest } from "../utils/toasts.ts";
 import { createBrowserHand } from "./browser_hand.ts";
 
@@ -51,6 +51,23 @@ test.each([
   ["data:text/html,x", false],
   ["file:///etc/passwd", false],
 ])("%s may be opened: %s", (url, may) => expect(createBrowserHand().canOpen(url)).toBe(may));
+
+test("a double tap saves one file; other contents, and the same later on, are another", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const saved: string[] = [];
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    saved.push(this.download);
+  });
+  const { saveFile } = createBrowserHand();
+  const save = (name: string) => saveFile(name, `all of ${name}`, "text/plain");
+  await save("friends");
+  await save("friends");
+  await save("targets");
+  vi.advanceTimersByTime(2000);
+  await save("targets");
+  expect(saved).toEqual(["friends", "targets", "targets"]);
+});
 
 test("closing the keyboard leaves a field, and nobody's place among the buttons", () => {
   const { closeKeyboard } = createBrowserHand();

@@ -9,6 +9,7 @@ function addressOf(url: string): URL | undefined {
   return parsed && !unsafe.test(parsed.protocol) ? parsed : undefined;
 }
 
+const doubleTapMs = 1000;
 const questionSeconds = 30;
 let hideQuestion: (() => void) | undefined;
 /** Some things a browser does only right after a tap on this very page. Only the newest question stands. */
@@ -66,6 +67,7 @@ export function createBrowserHand(): Hand {
       .catch(() => undefined);
   };
 
+  let justSaved: string | Uint8Array | undefined;
   const sounds = new Map<string, string>();
   const addressOfSound = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
 
@@ -145,6 +147,12 @@ export function createBrowserHand(): Hand {
       return share({ files: [new File([blobOf(content, type)], name, { type })], text });
     },
     async saveFile(name, content, type) {
+      // Whoever taps twice wants one file.
+      if (content === justSaved) return;
+      justSaved = content;
+      setTimeout(() => {
+        justSaved = undefined;
+      }, doubleTapMs);
       const link = document.createElement("a");
       link.href = URL.createObjectURL(blobOf(content, type));
       link.download = name;
