@@ -264,3 +264,33 @@ test("after the app was opened anew a trade has the same receipt, and the player
   await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 300, receipt: { id: "4" } }));
   trade.dispose();
 });
+
+test("prices that the player changes right before the app is closed hold when it is opened anew; refused ones don't", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  const update = vi.fn();
+  const list = (price: number) => ({
+    receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: price }], total_value: 2 * price },
+    receiptURL: "https://w3b.test/r/1",
+  });
+  http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+    if (url.endsWith("/marketplace")) return reply({});
+    return url.includes("/updateReceipt/") ? update(JSON.parse(body!).items[0].price) : reply(list(100));
+  });
+  const opensWith = async (total: number) => {
+    const { trade } = open(texts("Teapot x2"));
+    await soon(() => expect(trade.siteView?.prices.total).toBe(total));
+    return trade;
+  };
+  const first = await opensWith(200);
+  update.mockResolvedValueOnce(reply("", 500, "Internal Server Error"));
+  await expect(first.editPrices(new Map([[1, 900]]))).rejects.toThrow("500");
+  first.dispose();
+  const second = await opensWith(200);
+  update.mockReturnValueOnce(new Promise(() => undefined));
+  void second.editPrices(new Map([[1, 300]]));
+  second.dispose();
+  update.mockImplementation((price) => reply({ data: list(price) }));
+  (await opensWith(600)).dispose();
+  (await opensWith(600)).dispose();
+  expect(update.mock.calls).toEqual([[900], [300], [300]]);
+});

@@ -218,13 +218,24 @@ export class OpenTrade {
   async editPrices(changes: ReadonlyMap<number, number>) {
     const { site, _priced: priced, _asked: asked } = this;
     if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
-    // Both at once: the page may end, or the player tap again, before the kept prices are read.
-    const [prices, own] = await this._whileChanging(() =>
-      Promise.all([site.edit!(priced.prices, changes), this._ownPrices(asked)]),
-    );
-    this._replacePrices(priced, prices);
-    this._own = { of: asked, prices: new Map([...own, ...changes]) };
-    unawaited(this._keep(), "kept trade");
+    // Should the page end before the site answers, the next one sees that these prices aren't the receipt's yet.
+    const keepWanted = async () => {
+      const own = await this._ownPrices(asked);
+      this._own = { of: asked, prices: own };
+      const wanted = new Map([...own, ...changes]);
+      unawaited(keepTrade(asked, priced.prices, [...wanted]), "kept trade");
+      return wanted;
+    };
+    try {
+      // Both at once: the page may end, or the player tap again, before the kept prices are read.
+      const [prices, own] = await this._whileChanging(() =>
+        Promise.all([site.edit!(priced.prices, changes), keepWanted()]),
+      );
+      this._replacePrices(priced, prices);
+      this._own = { of: asked, prices: own };
+    } finally {
+      unawaited(this._keep(), "kept trade");
+    }
   }
 
   private get _siteName(): TradeSiteName | null {
@@ -270,10 +281,12 @@ export class OpenTrade {
 
   private async _ask(asked: SiteRequest) {
     const kept = this._hasLoaded ? null : await keptPrices(asked);
+    let isNew = false;
     let news: { _priced?: PricedLines; sitePriceProblem: string; isSiteAway: boolean };
     try {
       const site = tradeSites[asked.site];
-      const [prices, market] = await Promise.all([kept ?? this._newPrices(site, asked), this._marketOf(site)]);
+      const [prices, market] = await Promise.all([this._pricesOf(site, asked, kept), this._marketOf(site)]);
+      isNew = prices !== kept;
       news = { _priced: pricedLines(asked, { ...prices, market }), sitePriceProblem: "", isSiteAway: false };
     } catch (error) {
       news = { sitePriceProblem: errorText(error), isSiteAway: error instanceof SiteAway };
@@ -281,12 +294,14 @@ export class OpenTrade {
     if (this._asked !== asked) return;
     runInAction(() => Object.assign(this, news));
     // What was kept grows old from when it was told.
-    if (!kept) await this._keep();
+    if (isNew) await this._keep();
   }
 
-  private async _newPrices(site: TradeSite, asked: SiteRequest) {
-    const prices = await site.prices(asked);
-    const own = [...(await this._ownPrices(asked))].filter(([id]) => prices.items.some(({ itemId }) => itemId === id));
+  private async _pricesOf(site: TradeSite, asked: SiteRequest, kept: Omit<SitePrices, "market"> | null) {
+    const prices = kept ?? (await site.prices(asked));
+    const own = [...(await this._ownPrices(asked))].filter(([id, own]) =>
+      prices.items.some(({ itemId, price }) => itemId === id && price !== own),
+    );
     return site.edit && own.length > 0 ? site.edit(prices, new Map(own)) : prices;
   }
 
