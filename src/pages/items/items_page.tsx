@@ -101,9 +101,12 @@ const Search = observer(({ state: { search, searchFor } }: Props) => (
   </div>
 ));
 
-const NoneFound = observer(({ state: { search, hidden, categories, showAll } }: Props) => {
+const NoneFound = observer(({ state: { search, pinned, hidden, categories, showAll } }: Props) => {
   const word = search.trim();
-  if (hidden.length === 0) return <Empty icon={mdiMagnify} text={`No other item has "${word}" in its name or id.`} />;
+  if (hidden.length === 0) {
+    const none = pinned.length > 0 ? "No other item" : "No item";
+    return <Empty icon={mdiMagnify} text={`${none} has "${word}" in its name or id.`} />;
+  }
   const text = word
     ? `Nothing in the categories that you show has "${word}" in its name or id.`
     : hidden.length < categories.size
