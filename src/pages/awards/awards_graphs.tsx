@@ -98,8 +98,8 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
             </>
           ) : (
             <>
-              <Icon path={mdiCursorDefaultClickOutline} /> How many players have each award. Touch a bar to see which
-              one it is.
+              <Icon path={mdiCursorDefaultClickOutline} />
+              <span className="k-grow">How many players have each award. Touch a bar to see its name.</span>
             </>
           )}
         </p>
