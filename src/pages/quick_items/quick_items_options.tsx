@@ -46,6 +46,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
         {isOn && isLoaded && (
           <>
             {owner === "own" && <OwnOptions state={state} />}
+            <hr />
             <ActiveItems state={state} />
             <hr />
             <OfferedItems state={state} />

@@ -30,6 +30,7 @@ const TradesOptions = observer(() => {
           label="Use trade calculator"
           help="Consider deactivating the trade calculator if it impacts performance or you just simply would not prefer to use it"
         />
+        <hr />
         <FormSection title="TRADERS' SITES">
           <p className="k-help">Only one external trading service can be active at a time.</p>
           <Site name="zendraExchange" />
