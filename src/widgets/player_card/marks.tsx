@@ -102,14 +102,16 @@ export const CompanyMark = observer(({ name, job }: { name: string; job: Job | n
 
 const stateColors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
 
-/** "Hospital", "Traveling", with the game's colour for it. */
-export const StateMark = ({ status }: { status: Status | null }) =>
-  status?.state ? (
+/** "Hospital", "Traveling", with the game's colour for it, which its lists don't tell. */
+export function StateMark({ status }: { status: Status | null }) {
+  const color = stateColors[status?.color ?? ""];
+  return status?.state ? (
     <span className="k-line pc-state">
       {status.state}
-      <i className="k-dot" style={{ background: stateColors[status.color ?? ""] }} />
+      {color && <i className="k-dot" style={{ background: color }} />}
     </span>
   ) : null;
+}
 
 interface FactionNameProps {
   name: string;
