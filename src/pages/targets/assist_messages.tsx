@@ -15,13 +15,16 @@ export const AssistMessages = observer(() => {
     unawaited(alerts.toggleFactionAssistMessage(on), "assist messages");
   };
   return (
-    <FormSection title="Faction assistance">
-      <SwitchRow
-        label="Faction assist messages"
-        help="Receive attack assist messages manually triggered by your faction mates"
-        value={alerts.user.factionAssistMessage}
-        onChange={turn}
-      />
-    </FormSection>
+    <>
+      <hr />
+      <FormSection title="Faction assistance">
+        <SwitchRow
+          label="Faction assist messages"
+          help="Receive attack assist messages manually triggered by your faction mates"
+          value={alerts.user.factionAssistMessage}
+          onChange={turn}
+        />
+      </FormSection>
+    </>
   );
 });

@@ -48,6 +48,7 @@ const TargetsOptionsPage = observer(() => {
             />
           )}
         </FormSection>
+        <hr />
         <FormSection title="Retaliation section">
           <AppSwitch field="retaliationSectionEnabled" label="Section enabled" />
           {settings.retaliationSectionEnabled && (
@@ -59,6 +60,7 @@ const TargetsOptionsPage = observer(() => {
             />
           )}
         </FormSection>
+        <hr />
         <FormSection title="Ovik">
           <AppSwitch
             field="ovikTargetsEnabled"
@@ -67,13 +69,16 @@ const TargetsOptionsPage = observer(() => {
           />
         </FormSection>
         {platform().config.services.ffscouter !== undefined && (
-          <FormSection title="FFScouter">
-            <AppSwitch
-              field="targetFinderSectionEnabled"
-              label="Section enabled"
-              help="If enabled, you'll have access to the FFScouter tab in the Chaining section, which allows you to find targets powered by FFScouter."
-            />
-          </FormSection>
+          <>
+            <hr />
+            <FormSection title="FFScouter">
+              <AppSwitch
+                field="targetFinderSectionEnabled"
+                label="Section enabled"
+                help="If enabled, you'll have access to the FFScouter tab in the Chaining section, which allows you to find targets powered by FFScouter."
+              />
+            </FormSection>
+          </>
         )}
         <AssistMessages />
       </div>
