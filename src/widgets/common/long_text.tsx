@@ -2,7 +2,7 @@ import { useState } from "react";
 
 /** About two lines on a phone. */
 const mostLetters = 116;
-const firstLetters = 104;
+const firstLetters = 98;
 
 /** As much as the eye takes in while it looks for something else, and the rest on demand. */
 export function LongText({ text }: { text: string }) {
