@@ -31,7 +31,14 @@ test("back closes what lies on top, and only that", async () => {
   await button("Cancel").tap();
   await button("Discard").tap();
   await button("Back").tap();
-  await button("Back").tap();
+  // Twice in a row, while the list still closes: the page goes, too.
+  await page.locator("[data-page]").getByRole("combobox").first().tap();
+  await page.getByRole("listbox").waitFor();
+  await page.evaluate(() => {
+    history.back();
+    setTimeout(() => history.back(), 50);
+  });
+  await page.locator("[data-page]").waitFor({ state: "detached" });
 
   await button("Menu").tap();
   await page.getByRole("link", { name: "Profile" }).tap();

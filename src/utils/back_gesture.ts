@@ -12,8 +12,10 @@ export const isTyping = (target: EventTarget | null) => target instanceof Elemen
 export function topLayer(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
   // A sheet that stands beside its page is hidden with it.
-  return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }));
+  return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }) && !isClosing(layer));
 }
+/** The theme marks it. */
+const isClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
 
 /** All of them close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */
 function closeTopLayer(): boolean {

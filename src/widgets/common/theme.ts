@@ -33,8 +33,10 @@ const dialogs: ThemeOptions = {
   components: {
     MuiModal: {
       defaultProps: { container: dialogPlace },
-      // While one closes, taps are already for what lies below it.
-      styleOverrides: { root: { variants: [{ props: { open: false }, style: { pointerEvents: "none" } }] } },
+      // While one closes, taps and "back" are already for what lies below it.
+      styleOverrides: {
+        root: { variants: [{ props: { open: false }, style: { pointerEvents: "none", "--closes": 1 } }] },
+      },
     },
     MuiPopover: { defaultProps: { container: dialogPlace } },
     // Some readers would take a dialog that calls itself modal for all there is.
