@@ -234,7 +234,7 @@ const sharePrice = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2 });
 const Worth = ({ total, unit, quantity }: { total: number; unit: number; quantity: number }) => (
   <span className="k-green">
     {total > 0 ? dollars(total) : "no market value"}
-    {quantity > 1 && unit > 0 && <small> (@ ${sharePrice.format(unit)})</small>}
+    {quantity > 1 && unit > 0 && <small style={{ whiteSpace: "nowrap" }}> (@ ${sharePrice.format(unit)})</small>}
   </span>
 );
 
