@@ -26,6 +26,9 @@ function offersBattleScore(): boolean {
   return ffScouterEnabledStatus !== 0 && ffScouterEnabledStatusRemoteConfig && ffscouter !== undefined;
 }
 
+/** The service's sign, in place of an icon. */
+const letters = <b aria-hidden="true">F F S</b>;
+
 /** Everything that the app knows of how strong somebody is, a tab for each source. */
 const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDialog"]) => {
   const { close } = useOpenPage();
@@ -37,7 +40,7 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
     ["spied", "Spied", <Icon key="icon" path={mdiIncognito} />],
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
-  if (offersBattleScore()) tabs.push(["battleScore", "FFScouter", <b key="icon">F F S</b>]);
+  if (offersBattleScore()) tabs.push(["battleScore", "FFScouter", letters]);
   if (mayAskOvik()) tabs.push(["ovik", "Ovik", <SourceIcon key="icon" source="ovik" />]);
   // One that is switched off while it is open gives way.
   const shown = tabs.some(([tab]) => tab === chosen) ? chosen : "estimated";
