@@ -1,7 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { find, the } from "../../config/registry.ts";
 import { clockText, partsOf, TimeFormatter } from "../../services/time_formatter.ts";
-import { useNow } from "./use_now.ts";
+import { TickingText } from "./ticking_text.tsx";
+import { useOnClock } from "./use_now.ts";
 
 interface Props {
   /** The large form of the drawer's head; else two small lines for a bar. */
@@ -12,14 +13,17 @@ interface Props {
 export const ZctClock = observer(({ large }: Props) => {
   const settings = the("SettingsProvider");
   const { currentTimeFormat, showSecondsInClock, showDateInClock, zctClockHighlightsEvents } = settings;
-  const now = new Date(useNow());
-  const event = zctClockHighlightsEvents ? find("GameCalendar")?.eventAt(now.getTime()) : undefined;
-  const time = clockText(partsOf(now, "zendraTime"), currentTimeFormat, showSecondsInClock);
-  const texts = new TimeFormatter(now, currentTimeFormat, "zendraTime");
-  const date =
-    showDateInClock === "off"
-      ? ""
-      : (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
+  const event = useOnClock((now) => (zctClockHighlightsEvents && find("GameCalendar")?.eventAt(now)) || undefined);
+  const date = useOnClock((now) => {
+    if (showDateInClock === "off") return "";
+    const texts = new TimeFormatter(new Date(now), currentTimeFormat, "zendraTime");
+    return (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
+  });
+  const time = (
+    <TickingText
+      read={(now) => clockText(partsOf(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
+    />
+  );
   // The light theme's orange can't be read on its bar.
   const style = event ? { color: large ? "var(--orange)" : "#ffd699" } : undefined;
   if (large) {

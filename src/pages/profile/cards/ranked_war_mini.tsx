@@ -7,6 +7,7 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 import { two } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
+import { TickingText } from "../../../widgets/common/ticking_text.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";
 
 const dayMs = 86_400_000;
@@ -52,17 +53,14 @@ const Upcoming = observer(({ start }: { start: number }) => {
     <span className={`p-mini ${isNear ? "near" : ""}`}>
       <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
       <span>
-        <Count start={start} totalHours={rankedWarsInProfileShowTotalHours} />
+        <span className="p-count">
+          <TickingText read={(now) => countdown(start - now, rankedWarsInProfileShowTotalHours)} />
+        </span>
         <small>{playerTime(start).formatHourAndDayMonth}</small>
       </span>
     </span>
   );
 });
-
-/** All that is drawn anew each second. */
-function Count({ start, totalHours }: { start: number; totalHours: boolean }) {
-  return <span className="p-count">{useOnClock((now) => countdown(start - now, totalHours))}</span>;
-}
 
 function Score({ war, name, tag }: Omit<Props, "phase">) {
   const factions = [...(war.factions?.values() ?? [])];
