@@ -287,7 +287,7 @@ export class HostPageLink {
         return;
       }
       case "got":
-        session.results.delete(frame[1]);
+        for (const number of frame.slice(1) as number[]) session.results.delete(number);
         return;
       case "alive":
         this._confirm(session, frame[1]);

@@ -59,6 +59,7 @@ const openMs = 10_000;
 const mostUnopened = 2;
 /** Smaller differences between two machines' clocks are within what the way takes. */
 const mostSkewMs = 2000;
+const gotTogetherMs = 100;
 
 /** Another page had the app, or has it: what this one knows is old. */
 const isOver = (state: LinkState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
@@ -108,6 +109,8 @@ export class PageLink {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
   private readonly _answers = new Map<string, (...args: never[]) => unknown>();
   private _count = 0;
+  /** Replies that the host still keeps. */
+  private readonly _got: number[] = [];
   private _seen = 0;
   private _token: string;
   /** When the player opened the page or came back to it. */
@@ -293,6 +296,12 @@ export class PageLink {
     this._sendBytes(pack(frame));
   }
 
+  /** Replies come in swarms, and each message costs the browser more than reading one: the host hears of all at once. */
+  private _tellGot(number: number) {
+    if (this._got.push(number) > 1) return;
+    setTimeout(() => this._send(["got", ...this._got.splice(0)]), gotTogetherMs);
+  }
+
   private _tellAlive() {
     this._aliveAt = Date.now();
     this._send(["alive", this._seen, this._usedAt && this._aliveAt - this._usedAt]);
@@ -402,7 +411,7 @@ export class PageLink {
         return;
       case "reply": {
         const [, number, ok, value] = frame;
-        this._send(["got", number]);
+        this._tellGot(number);
         const call = this._calls.get(number);
         this._calls.delete(number);
         if (ok) call?.done(value);

@@ -43,8 +43,8 @@ export type ToHost =
   | ["hello", Hello]
   /** Calls are numbered by the page and sent again under their old number after a reconnect. */
   | ["call", number, string, string, unknown[]]
-  /** The reply arrived: the host may forget it. */
-  | ["got", number]
+  /** These replies arrived: the host may forget them. */
+  | ["got", ...number[]]
   /**
    * Answers a beat, with the number of the last thing told, and how many milliseconds ago the player last did something
    * on the page; null: it isn't in front.

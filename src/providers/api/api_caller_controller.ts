@@ -7,6 +7,7 @@ import { overReload } from "../../utils/over_reload.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
+import { whenLeaving } from "../../utils/when_leaving.ts";
 import type { ApiError } from "./api_error.ts";
 import { type ApiCall_v1, launchApiCall_v1 } from "./launch_v1.ts";
 import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
@@ -66,6 +67,8 @@ export class ApiCallerController {
     this._callTimestamps = lastCalls.get() ?? [];
     this._forgetOldCalls(clock.now());
     this.callCountStream.set(this._callTimestamps.length);
+    // Not at each call: the browser takes longer for it than for the call itself.
+    whenLeaving(() => lastCalls.set(this._callTimestamps));
     this._stopTicking = ticker.every(1, () => this._checkQueue());
     const load = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
@@ -115,7 +118,7 @@ export class ApiCallerController {
     const launch = () => this._launch(call);
     const now = clock.now();
     this._forgetOldCalls(now);
-    this._count(now);
+    this._callTimestamps.push(now);
     if (this.delayCalls && this._callTimestamps.length >= mostCalls) return this._queueApiCall(launch, call.isUrgent);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
@@ -178,16 +181,11 @@ export class ApiCallerController {
       const next = this._callQueue.shift();
       if (next) {
         // Its arrival was counted too: the allowance errs on the safe side.
-        this._count(now);
+        this._callTimestamps.push(now);
         next.launch().then(next.done, next.fail);
       }
     }
     if (this._tellOfQueue().queueLength === 0) this.callCountStream.set(this._callTimestamps.length);
-  }
-
-  private _count(now: number) {
-    this._callTimestamps.push(now);
-    lastCalls.set(this._callTimestamps);
   }
 
   private _forgetOldCalls(now: number) {

@@ -180,8 +180,13 @@ test("what was asked before the page loaded anew counts until its minute is over
   const stored = new Map<string, string>();
   const setItem = (name: string, text: string) => stored.set(name, text);
   vi.stubGlobal("sessionStorage", { getItem: (name: string) => stored.get(name) ?? null, setItem });
+  let leave = () => {};
+  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (leave = run));
   onTestFinished(() => void vi.unstubAllGlobals());
+  controller.onInit();
+  onTestFinished(() => controller.onClose());
   for (let call = 0; call < 75; call++) await ApiCallsV1.getTravel();
+  leave();
   const next = new ApiCallerController();
   next.onInit();
   expect([next.hasRoom, next.callCountStream.value]).toEqual([false, 75]);

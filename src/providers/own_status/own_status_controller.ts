@@ -146,6 +146,8 @@ export class OwnStatusController {
   }
 
   private async _look() {
+    // The dashboard hands over what it reads.
+    if (this.statusSource !== "provider") return;
     // The chain watcher asks too.
     const isFresh = Math.abs(clock.now() - this._askedAt) < (pollSeconds / 2) * 1000;
     if (!isFresh && !this._isPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
