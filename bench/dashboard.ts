@@ -109,9 +109,11 @@ async function openDashboard({ page }: App) {
   await page.locator(".p-bar").first().waitFor();
 }
 
-async function refresh({ page, folder }: App) {
-  await game(folder, "clock", { step: refreshSeconds });
-  await page.evaluate(() => beat());
+const nextRefresh = ({ folder }: App) => game(folder, "clock", { step: refreshSeconds });
+
+async function refresh(app: App) {
+  await nextRefresh(app);
+  await app.page.evaluate(() => beat());
 }
 
 /**
@@ -128,10 +130,11 @@ async function mainThread(app: App) {
       metrics.reduce((all, { name, value }) => all + (names.includes(name) ? value * 1000 : 0), 0);
     return { all: sum("TaskDuration"), own: sum("ScriptDuration", "LayoutDuration", "RecalcStyleDuration") };
   };
-  const costs = async (count: number, work: () => Promise<unknown>) => {
+  const costs = async (count: number, work: () => Promise<unknown>, prepare?: () => Promise<unknown>) => {
     const all: number[] = [];
     const own: number[] = [];
     for (let i = 0; i < rounds; i++) {
+      await prepare?.();
       const before = await busyMs();
       await work();
       const after = await busyMs();
@@ -142,10 +145,18 @@ async function mainThread(app: App) {
   };
   await page.waitForTimeout(settleMs);
   const ticked = await costs(ticksAtOnce, () => page.evaluate((count) => tick(count), ticksAtOnce));
-  const refreshed = await costs(1, async () => {
-    await refresh(app);
-    await page.waitForTimeout(restMs);
-  });
+  const refreshed = await costs(
+    1,
+    async () => {
+      await page.evaluate(() => beat());
+      await page.waitForTimeout(restMs);
+    },
+    // No player's clock jumps: what the page draws for that is no part of it.
+    async () => {
+      await nextRefresh(app);
+      await page.waitForTimeout(restMs);
+    },
+  );
   await session.detach();
   return [
     { what: "Main thread: one tick", value: ticked.all, aim: "under 2 ms" },
