@@ -39,6 +39,8 @@ export default defineConfig({
     rolldownOptions: {
       input: ["index.html", "trust.html", "widgets.html"],
       optimization: { inlineConst: { mode: "all" } },
+      // Nobody uses what the style library needs it for, but an old module counts as needed by itself.
+      treeshake: { moduleSideEffects: [{ test: /hoist-non-react-statics/, sideEffects: false }] },
     },
   },
   test: {

@@ -1,12 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSecure } from "../host/services/secure_file.ts";
-import { findMade, type Known, the } from "./config/registry.ts";
-import * as features from "./features.ts";
+import { allMade, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
 import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
 import { naturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
+import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { plainAccess, prefs } from "./services/prefs.ts";
 import { ofThePlayer, type SettingKey, settings } from "./services/prefs_table.ts";
@@ -36,9 +36,7 @@ function placesOf(texts: readonly string[]): string[] {
     const inside = value instanceof Map || value instanceof Set ? [...value] : value;
     for (const key of Object.keys(inside)) look((inside as Record<string, unknown>)[key], `${path}.${key}`);
   };
-  for (const { providers = {}, controllers = {} } of Object.values(features) as (typeof features.core)[]) {
-    for (const name of Object.keys({ ...providers, ...controllers })) look(findMade(name as keyof Known), name);
-  }
+  for (const [name, one] of allMade()) look(one, name);
   return found;
 }
 

@@ -12,10 +12,17 @@ type Name = keyof Known;
 
 const made = new Map<string, unknown>();
 const makers = new Map<string, () => unknown>();
+/** They stay as long as their code does: a file runs only once. */
+const makersOfPages = new Map<string, () => unknown>();
 
 /** Announces a provider; it is created at its first lookup. */
 export function provide<N extends Name>(name: N, make: () => Known[N]) {
   makers.set(name, make);
+}
+
+/** The same for one that only some pages know: its own file calls this, and comes with theirs. No start loads it. */
+export function provideWithPages<N extends Name>(name: N, make: () => Known[N]) {
+  makersOfPages.set(name, make);
 }
 
 /** Registers a controller, then starts it: its `onInit` runs at once and nobody waits for it. */
@@ -29,7 +36,7 @@ export function register<N extends Name>(name: N, controller: Known[N]): Known[N
 export function find<N extends Name>(name: N): Known[N] | undefined {
   const there = made.get(name);
   if (there !== undefined) return there as Known[N];
-  const make = makers.get(name);
+  const make = makers.get(name) ?? makersOfPages.get(name);
   if (!make) return undefined;
   makers.delete(name);
   const fresh = make();
@@ -48,6 +55,9 @@ export function the<N extends Name>(name: N): Known[N] {
   if (there === undefined) throw new Error(`${name} is not registered`);
   return there;
 }
+
+/** Tests: every provider and controller that there is by now. */
+export const allMade = (): ReadonlyMap<string, unknown> => made;
 
 /** Tests: forgets all, so that each test starts anew. */
 export function clearRegistry() {

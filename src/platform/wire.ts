@@ -1,4 +1,4 @@
-import { Packr } from "msgpackr";
+import { packMessage, unpackMessage } from "../utils/message_pack.ts";
 import type { PublicConfig } from "./device.ts";
 import { type FailureKind, PlatformError } from "./platform_error.ts";
 
@@ -73,10 +73,8 @@ export const beatMs = 10_000;
 /** Silence for that long: the line is dead, though no socket said so. */
 export const silenceMs = beatMs * 2.5;
 
-const packr = new Packr({ useRecords: false, moreTypes: true });
-
-export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packr.pack(frame) as Uint8Array<ArrayBuffer>;
-export const unpack = (bytes: Uint8Array): unknown => packr.unpack(bytes);
+export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packMessage(frame);
+export const unpack = unpackMessage;
 
 export function toSent(error: unknown): SentError {
   if (error instanceof PlatformError) return [error.kind, error.message, error.code];

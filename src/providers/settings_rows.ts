@@ -5,7 +5,6 @@ import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_setting
 import { launchSection } from "../models/drawer_section.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { BountiesModel } from "../models/page_tools/bounties_model.ts";
-import { type Crime, QuickCrime } from "../models/page_tools/crimes.ts";
 import { JailModel } from "../models/page_tools/jail_model.ts";
 import { listOf, type RecordKind, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
@@ -15,7 +14,7 @@ import { type NotificationType, notificationTypes } from "../services/exact_alar
 import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
 import { plainAccess, prefs } from "../services/prefs.ts";
 import type { SettingKey } from "../services/prefs_table.ts";
-import { readableOf, readStoredList } from "../services/stored_list.ts";
+import { readStoredList } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { choice, own, row } from "./settings_holder.ts";
 
@@ -150,15 +149,8 @@ export const rows = {
   androidFastKeyboard: row("kuvo_androidFastKeyboard"),
   removeForeignItemsDetails: row("kuvo_removeForeignItemsDetails"),
   preventBasketKeyboard: row("kuvo_preventBasketKeyboard"),
-  /** In the order of their nerve. */
-  quickCrimes: own<readonly Crime[]>(
-    [],
-    async () =>
-      readableOf("quick_crimes_unreadable", await prefs.getActiveCrimesList(), (text) =>
-        QuickCrime.fromJson(readJsonObject(text)),
-      ),
-    (chosen) => prefs.setActiveCrimesList(chosen.map((crime) => writeJson(QuickCrime.toJson(crime)))),
-  ),
+  /** As they are stored: `quickCrimes()` reads them. */
+  quickCrimeTexts: row("kuvo_activeCrimesList"),
   cityFinderEnabled: row("kuvo_cityFinderActive"),
   jailFilter: choices(JailModel, prefs.getJailModel, prefs.setJailModel),
   bountiesFilter: choices(BountiesModel, prefs.getBountiesModel, prefs.setBountiesModel),

@@ -6,6 +6,7 @@ import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { readAsUser } from "../../providers/cloud/read_as_user.ts";
+import "../../providers/foreign_stocks/stock_choices.ts";
 import { fetchStocks, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Items } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/places.ts";

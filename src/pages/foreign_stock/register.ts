@@ -1,5 +1,5 @@
 import type { Feature } from "../../config/features.ts";
-import { StockChoices } from "../../providers/foreign_stocks/stock_choices.ts";
+import type { StockChoices } from "../../providers/foreign_stocks/stock_choices.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -28,5 +28,4 @@ export const foreignStocks: Feature = {
     ForeignStockPage: () => import("./foreign_stock_page.tsx"),
     TravelMoneyDialog: () => import("./travel_money_dialog.tsx"),
   },
-  providers: { ForeignStockChoices: () => new StockChoices() },
 };

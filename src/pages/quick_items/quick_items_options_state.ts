@@ -9,6 +9,7 @@ import {
   type QuickItemOwner,
   quickItemLists,
 } from "../../providers/quick_items/quick_item_lists.ts";
+import "../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 
 export class QuickItemsOptionsState {

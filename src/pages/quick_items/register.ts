@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import type { QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
-import { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
+import type { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -18,8 +18,4 @@ declare module "../../config/pages.ts" {
 /** One-tap buttons above the game's items page and the faction's armoury. */
 export const quickItems: Feature = {
   pages: { QuickItemsOptions: () => import("./quick_items_options.tsx") },
-  providers: {
-    QuickItemsProvider: () => new QuickItemsProvider("own"),
-    QuickItemsProviderFaction: () => new QuickItemsProvider("faction"),
-  },
 };

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { findMade, the } from "../../config/registry.ts";
-import { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
+import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
@@ -28,7 +28,7 @@ export const targets: Feature = {
     TargetsOptionsPage: () => import("./targets_options_page.tsx"),
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
-  providers: { TargetsProvider: () => new TargetsProvider(), AttacksProvider: () => new AttacksProvider() },
+  providers: { TargetsProvider: () => new TargetsProvider() },
   playerChanged() {
     findMade("AttacksProvider")?.forget();
     findMade("TargetsProvider")?.stop();

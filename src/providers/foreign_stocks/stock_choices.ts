@@ -1,4 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { provideWithPages } from "../../config/registry.ts";
 import type { ItemType } from "../../models/items/item_type.ts";
 import { type CountryName, countries } from "../../models/travel/country_name.ts";
 import { ForeignStock, type SeenStock } from "../../models/travel/foreign_stock_in.ts";
@@ -183,3 +184,5 @@ export class StockChoices {
     runInAction(() => Object.assign(this, values));
   }
 }
+
+provideWithPages("ForeignStockChoices", () => new StockChoices());

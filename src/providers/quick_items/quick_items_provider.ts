@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { the } from "../../config/registry.ts";
+import { provideWithPages, the } from "../../config/registry.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
 import { plainAccess } from "../../services/prefs.ts";
 import { readableOf } from "../../services/stored_list.ts";
@@ -132,3 +132,6 @@ export class QuickItemsProvider {
     unawaited(plainAccess(quickItemLists[this.owner].key).write(texts), "quick items");
   }
 }
+
+provideWithPages("QuickItemsProvider", () => new QuickItemsProvider("own"));
+provideWithPages("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));

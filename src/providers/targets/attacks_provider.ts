@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { the } from "../../config/registry.ts";
+import { provideWithPages, the } from "../../config/registry.ts";
 import type { Attack, AttackModel } from "../../models/chaining/attack_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -141,3 +141,5 @@ export function groupByOpponent({ attacks }: AttackModel, playerId: string): Att
   }
   return series;
 }
+
+provideWithPages("AttacksProvider", () => new AttacksProvider());

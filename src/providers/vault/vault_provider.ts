@@ -1,5 +1,5 @@
 import { compareStructural, makeAutoObservable, observableRef, runInAction } from "mobx";
-import { the } from "../../config/registry.ts";
+import { provideWithPages, the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -69,3 +69,5 @@ function read(text: string): VaultShares | null {
   }
   return null;
 }
+
+provideWithPages("VaultProvider", () => new VaultProvider());

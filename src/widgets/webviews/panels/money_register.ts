@@ -1,6 +1,6 @@
 import type { Feature } from "../../../config/features.ts";
 import type { OpenTrade } from "../../../providers/trades/open_trade.ts";
-import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
+import type { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import type { VaultView } from "./vault/vault_view.ts";
 
 declare module "../../../config/registry.ts" {
@@ -26,5 +26,4 @@ export const money: Feature = {
     VaultOptionsPage: () => import("./vault/vault_options_page.tsx"),
     VaultConfigurationPage: () => import("./vault/vault_configuration_page.tsx"),
   },
-  providers: { VaultProvider: () => new VaultProvider() },
 };

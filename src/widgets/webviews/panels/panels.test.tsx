@@ -18,6 +18,7 @@ import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
 import CrimesOptions from "./crimes/crimes_options.tsx";
+import { quickCrimes } from "./crimes/quick_crimes.ts";
 import { gymGains, gymModule } from "./gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionOf, scoreAt } from "./jail/score_scale.ts";
@@ -47,8 +48,9 @@ test("each quick crime sends what its row says, whatever a stored one claims", a
   }
 });
 
-test("a second tap on the bin doesn't take the first one's way back", async () => {
-  const stored = crimes.slice(0, 2).map((crime) => writeJson({ ...crime }));
+test("a second tap on the bin doesn't take the first one's way back, and a crime that isn't known here stays stored", async () => {
+  const unknown = '{"fullName": "Juggle"}';
+  const stored = [unknown, ...crimes.slice(0, 2).map((crime) => writeJson({ ...crime }))];
   await platform.settings.put("kuvo_activeCrimesList", stored);
   await the("SettingsProvider").loaded;
   const undos: (() => void)[] = [];
@@ -60,9 +62,10 @@ test("a second tap on the bin doesn't take the first one's way back", async () =
   const { unmount } = render(<CrimesOptions />);
   const bin = screen.getByRole("button", { name: "Deactivate all crimes" });
   for (const _ of [1, 2]) fireEvent.click(bin);
-  expect(the("SettingsProvider").quickCrimes).toEqual([]);
+  expect(quickCrimes()).toEqual([]);
   act(() => undos.at(-1)!());
-  expect(the("SettingsProvider").quickCrimes).toEqual(crimes.slice(0, 2));
+  expect(quickCrimes()).toEqual(crimes.slice(0, 2));
+  expect(the("SettingsProvider").quickCrimeTexts).toContain(unknown);
   // The next test empties the document, in which the dialog has a place of its own.
   unmount();
 });

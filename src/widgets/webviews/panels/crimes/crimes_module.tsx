@@ -11,6 +11,7 @@ import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { Chip } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
+import { quickCrimes } from "./quick_crimes.ts";
 
 const chooseCrimes = () => unawaited(the("Navigation").ask("CrimesOptions", {}), "quick crimes");
 
@@ -24,17 +25,17 @@ export const crimesModule = (page: ToolPage): PageModule => ({
 const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={chooseCrimes} />;
 
 const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
-  const { quickCrimes } = the("SettingsProvider");
+  const chosen = quickCrimes();
   return (
     <section className="pp-chips" aria-label="Quick crimes">
-      {quickCrimes.length === 0 && (
+      {chosen.length === 0 && (
         <button type="button" className="k-tap pp-ask" onClick={chooseCrimes}>
           Configure your preferred quick crimes
           <Icon path={mdiCog} size="s" />
         </button>
       )}
-      {quickCrimes.map((crime) => (
-        <CrimeChip key={crime.action} crime={crime} label={labelAmong(quickCrimes, crime)} page={page} />
+      {chosen.map((crime) => (
+        <CrimeChip key={crime.action} crime={crime} label={labelAmong(chosen, crime)} page={page} />
       ))}
     </section>
   );

@@ -1,28 +1,25 @@
 import "./crimes.css";
 import { mdiDeleteOutline, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { the } from "../../../../config/registry.ts";
 import { type Crime, crimes, crimesCategories, labelAmong } from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { SwitchRow } from "../../../common/form.tsx";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
+import { chooseQuickCrimes, quickCrimes } from "./quick_crimes.ts";
 
 /** Where the player chooses the crimes that get a button. */
 export default observer(function CrimesOptions() {
-  const settings = the("SettingsProvider");
-  const { quickCrimes } = settings;
+  const chosen = quickCrimes();
   const turn = (crime: Crime, on: boolean) => {
-    settings.quickCrimes = crimes.filter((one) => (one === crime ? on : quickCrimes.includes(one)));
+    chooseQuickCrimes(crimes.filter((one) => (one === crime ? on : chosen.includes(one))));
   };
-  const chosen = quickCrimes.map((crime) => `${labelAmong(quickCrimes, crime)} (-${crime.nerve})`);
+  const labels = chosen.map((crime) => `${labelAmong(chosen, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
-    settings.quickCrimes = [];
+    chooseQuickCrimes([]);
     // Beside what was chosen since.
-    const run = () => {
-      settings.quickCrimes = crimes.filter((one) => [...quickCrimes, ...settings.quickCrimes].includes(one));
-    };
+    const run = () => chooseQuickCrimes(crimes.filter((one) => [...chosen, ...quickCrimes()].includes(one)));
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
   return (
@@ -33,7 +30,7 @@ export default observer(function CrimesOptions() {
           path={mdiDeleteOutline}
           label="Deactivate all crimes"
           // A second tap would say it again, with an "Undo" that brings nothing back.
-          disabled={quickCrimes.length === 0}
+          disabled={chosen.length === 0}
           onTap={deactivateAll}
         />
       }
@@ -48,7 +45,7 @@ export default observer(function CrimesOptions() {
             {crimes
               .filter((crime) => String(crime.nerve) === nerve)
               .map((crime) => {
-                const isOn = quickCrimes.includes(crime);
+                const isOn = chosen.includes(crime);
                 return (
                   <SwitchRow
                     key={crime.action}
@@ -61,7 +58,7 @@ export default observer(function CrimesOptions() {
           </details>
         ))}
         {/* Below: as it grows, no row moves from under the finger. */}
-        <p>{chosen.length > 0 ? `Active crimes: ${chosen.join(", ")}` : "No active crimes"}</p>
+        <p>{labels.length > 0 ? `Active crimes: ${labels.join(", ")}` : "No active crimes"}</p>
       </div>
     </PageDialog>
   );

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import type { QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import "../../../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";

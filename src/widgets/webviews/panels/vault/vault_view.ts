@@ -1,5 +1,6 @@
 import { compareStructural, makeAutoObservable, reaction } from "mobx";
 import { the } from "../../../../config/registry.ts";
+import "../../../../providers/vault/vault_provider.ts";
 import {
   followShares,
   readTransaction,
