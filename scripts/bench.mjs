@@ -3,7 +3,7 @@
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
-import { build, install, ownNode, root, run } from "./set_up.mjs";
+import { build, install, ownNode, root, run, translateHost } from "./set_up.mjs";
 
 const inOwnNode = "--in-own-node";
 
@@ -34,5 +34,6 @@ const args = process.argv.slice(2);
 if (args[0] === inOwnNode) await measure(args.slice(1));
 else {
   const code = (await install()) || (await build());
+  if (code === 0) await translateHost();
   process.exitCode = code || (await run(ownNode, [join(root, "scripts", "bench.mjs"), inOwnNode, ...args]));
 }

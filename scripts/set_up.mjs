@@ -28,6 +28,8 @@ export function run(command, args, options = {}) {
   });
 }
 
+const hostCache = inRoot("node_modules", ".cache", "host");
+
 /**
  * Starts the host with these arguments. Its TypeScript is translated once, not at each start, and its heap keeps no room
  * for more than it needs: together that spares 50 MB.
@@ -36,7 +38,7 @@ export function run(command, args, options = {}) {
  * @param {import("node:child_process").StdioOptions} stdio
  */
 export function startHost(args, stdio) {
-  const env = { ...process.env, NODE_COMPILE_CACHE: inRoot("node_modules", ".cache", "host") };
+  const env = { ...process.env, NODE_COMPILE_CACHE: hostCache };
   return spawn(ownNode, ["--max-semi-space-size=2", inRoot("host", "main.ts"), ...args], { stdio, env });
 }
 
@@ -68,10 +70,19 @@ export async function install() {
   return code;
 }
 
-const sources = ["src", "public", "index.html", "trust.html", "widgets.html", "vite.config.ts", "package-lock.json"];
+const hostSources = ["host", "sandbox", "src", "package-lock.json"];
+const pageSources = [
+  "src",
+  "public",
+  "index.html",
+  "trust.html",
+  "widgets.html",
+  "vite.config.ts",
+  "package-lock.json",
+];
 
-/** Changes with every change of a file that the built page is made from. */
-function stateOfSources() {
+/** Changes with every change of one of these files. */
+function stateOf(sources) {
   const hash = createHash("sha256");
   const add = (path) => {
     const { size, mtimeMs } = statSync(path);
@@ -89,10 +100,27 @@ function stateOfSources() {
   return hash.digest("hex");
 }
 
+/**
+ * Has the host's TypeScript translated when it changed since. A host that does that itself keeps 20 MB for it until it
+ * ends, and after an update it may run for weeks.
+ */
+export async function translateHost() {
+  const stamp = join(hostCache, ".translated");
+  const state = stateOf(hostSources);
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
+  // All its code is loaded, and nothing is done with it.
+  await new Promise((done) => startHost(["--help"], "ignore").on("error", done).on("exit", done));
+  try {
+    writeFileSync(stamp, state);
+  } catch {
+    // Where nothing can be written, the host translates by itself.
+  }
+}
+
 /** Builds the page when its sources changed since. Gives an exit code. */
 export async function build() {
   const stamp = inRoot("dist", ".built");
-  const state = stateOfSources();
+  const state = stateOf(pageSources);
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return 0;
   const code = await run(ownNode, [inRoot("node_modules", "vite", "bin", "vite.js"), "build", "--logLevel", "warn"]);
   if (code === 0) writeFileSync(stamp, state);

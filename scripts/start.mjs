@@ -1,11 +1,12 @@
 // npm start: installs and builds what is missing, then runs the host until it ends.
-import { build, install, startHost } from "./set_up.mjs";
+import { build, install, startHost, translateHost } from "./set_up.mjs";
 
 const parent = process.ppid;
 
 async function main() {
   const code = (await install()) || (await build());
   if (code !== 0) return code;
+  await translateHost();
   const host = startHost(process.argv.slice(2), "inherit");
   // This script only waits for the host, which ends in good order.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.kill(signal));
