@@ -92,7 +92,8 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
   const { x, y, width, height } = (await player.button("Browser").boundingBox())!;
   const finger = { x: x + width / 2, y: y + height / 2 };
   await player.fingers.touch("touchStart", finger);
-  await page.locator(".k-web:visible .k-picture canvas").waitFor();
+  // It has its width once there is a picture on it; the page hears of no finger before.
+  await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
   await player.fingers.touch("touchEnd");
   await player.fingers.tap(finger);
   await expect.poll(() => pressed).toEqual(["touch"]);
@@ -102,8 +103,7 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
   await page.getByRole("menuitem", { name: "Options" }).click();
   const close = (await player.button("Close").boundingBox())!;
   const inIt = { x: close.x + close.width / 2, y: close.y + close.height / 2 };
-  await player.fingers.tap(inIt);
-  await player.fingers.tap(inIt);
+  await player.fingers.doubleTap(inIt);
   await player.fingers.tap({ x: inIt.x - 150, y: inIt.y });
   await expect.poll(() => pressed).toEqual(["touch", "touch"]);
 });

@@ -45,6 +45,15 @@ export function fieldInFocus(page: Page) {
   return field;
 }
 
+/** Where it is once it is there to stay: with many tabs the picture may come and go until the current one is known. */
+async function boxOf(element: Locator) {
+  for (;;) {
+    await element.waitFor();
+    const box = await element.boundingBox();
+    if (box) return box;
+  }
+}
+
 /** Somebody who plays in the app's browser: touches its pictures and reads its bars. */
 export class Player {
   readonly app: App;
@@ -78,9 +87,7 @@ export class Player {
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const field = fieldInFocus(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
-    await page.locator(".k-picture").waitFor();
-    const box = await page.locator(".k-picture").boundingBox();
-    const twin = await Twin.of(client, app.folder, box!);
+    const twin = await Twin.of(client, app.folder, await boxOf(page.locator(".k-picture")));
     const player = new Player(app, await Fingers.on(page), twin, field);
     await player.sees("Login");
     await player.write("input[type=password]", "kuvo");
