@@ -13,6 +13,7 @@ const testShell = "chromium-headless-shell";
 const longestWaitMs = 10 * 60_000;
 
 const has = (program) => spawnSync("which", [program]).status === 0;
+const hasLibrary = (name) => spawnSync("ldconfig", ["-p"], { encoding: "utf8" }).stdout?.includes(name) ?? false;
 
 /** Runs apt once nobody else does: a second start or the tests may just be installing, too. */
 async function apt(...args) {
@@ -68,6 +69,8 @@ if (missing.length > 0 && !(await installDebian(missing)) && !findChromium("")) 
 if (forTests) {
   const further = [
     ...(has("firefox") || has("firefox-esr") ? [] : ["firefox-esr"]),
+    // Without it Firefox shows no notification.
+    ...(hasLibrary("libnotify.so.4") ? [] : ["libnotify4"]),
     ...(has("certutil") ? [] : ["libnss3-tools"]),
   ];
   if (further.length > 0) await installDebian(further);
