@@ -93,14 +93,14 @@ test.each(["loading", "interactive"] as const)(
   },
 );
 
-test("a menu that the player has opened before a new tab's first page came stays open, and closes with the next page", async () => {
+test("a menu that the player has opened while a page was on its way stays open when that comes", async () => {
   const browser = the("WebViewProvider");
   browser.browserShowInForeground = true;
   browser.verticalMenuOpen();
-  tell("loadStart", city);
-  expect(browser.verticalMenuIsOpen).toBe(true);
-  tell("loadStart", gym);
-  expect(browser.verticalMenuIsOpen).toBe(false);
+  for (const url of [city, gym]) {
+    tell("loadStart", url);
+    expect(browser.verticalMenuIsOpen).toBe(true);
+  }
 });
 
 test("a page that the engine lost is loaded anew when the player comes back to it, one that only didn't answer isn't", async () => {

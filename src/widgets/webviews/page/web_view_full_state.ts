@@ -245,10 +245,8 @@ export class WebViewFullState implements ToolPage {
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
     this.visits.loaded(url);
-    const browser = the("WebViewProvider");
-    browser.updateLastTabUse();
-    // What loads behind the player's back leaves their menu open, and so does a new tab's first page, however late it comes.
-    if (this.isSeen && this.currentUrl !== "") browser.verticalMenuClose();
+    // It leaves an open menu alone: the player may have opened that since they asked for the page.
+    the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
     this.currentUrl = url;
