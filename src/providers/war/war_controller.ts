@@ -1,4 +1,5 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
+import { find } from "../../config/registry.ts";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { writtenOnce } from "../../models/record.ts";
@@ -204,7 +205,12 @@ export class WarController {
     if (isThere()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     this.updates.stop();
-    const [attacks, faction] = await Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getFaction(factionId)]);
+    const [attacks, faction] = await Promise.all([
+      ApiCallsV1.getAttacks(),
+      ApiCallsV1.getFaction(factionId),
+      // What it knows of their members comes with them, and nobody may have looked at it yet.
+      find("TargetsProvider")?.loaded,
+    ]);
     if (faction instanceof ApiError) return { success: false, error: faction };
     // The game answers for a faction that doesn't exist, too, with nothing in it.
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };

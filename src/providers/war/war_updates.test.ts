@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
-import { register } from "../../config/registry.ts";
+import { provide, register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
@@ -16,6 +16,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
+import { TargetsProvider } from "../targets/targets_provider.ts";
 import { WarController } from "./war_controller.ts";
 
 const enemies = "9533";
@@ -118,6 +119,15 @@ test("whom the player has pinned stays so when they go from one enemy to another
   war.setFaction(war.factions[0]!, [...first!, { ...gone!, pinned: true }]);
   await war.updates.follow();
   expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
+});
+
+test("what the target list knows of a member comes with their faction, also before anybody has looked at that list", async () => {
+  const faction = (await ApiCallsV1.getFaction(otherEnemies)) as FactionModel;
+  const [playerId] = faction.members.keys();
+  await prefs.setTargetsList([`{"player_id":${playerId},"respectGain":2.5,"fairFight":1.5}`]);
+  provide("TargetsProvider", () => new TargetsProvider());
+  await war.addFaction(otherEnemies);
+  expect(war.memberOf(Number(playerId))).toMatchObject({ respectGain: 2.5, fairFight: 1.5 });
 });
 
 test("a faction's new name and leader show, and whoever hid it doesn't see it again", async () => {
