@@ -78,6 +78,8 @@ export async function attackFacts(playerId: number): Promise<AttackAssist> {
   const [profile, scores] = await Promise.all([
     soon(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
     soon(scoreFacts(playerId)),
+    // They may be looked at for the first time.
+    soon(Promise.resolve(find("SpiesController")?.loaded)),
   ]);
   const isKnown = profile !== null && !(profile instanceof ApiError);
   return { attackId: String(playerId), ...nothingKnown, ...(isKnown && profileFacts(profile)), ...scores };

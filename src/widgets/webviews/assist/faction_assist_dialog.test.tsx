@@ -6,6 +6,7 @@ import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
+import { SpiesController } from "../../../providers/spies/spies_controller.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { onLog } from "../../../utils/log.ts";
@@ -64,6 +65,13 @@ test("the faction is told what the player ticks, and the next time the same is t
   row(/Life/);
   send();
   expect(close.mock.lastCall![0]).toMatchObject({ attackName: "Bob", attackLevel: "", attackLife: "" });
+});
+
+test("the first call for help since the start tells the spied stats, too", async () => {
+  await prefs.setOvikSpies(['{"target_id":"9","total":5000}']);
+  register("SpiesController", new SpiesController());
+  await open();
+  screen.getByText(/^5\.0K \(STR \?/);
 });
 
 test("the player can call for help although the game tells nothing of the opponent", async () => {
