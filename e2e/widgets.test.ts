@@ -56,15 +56,17 @@ test("a click opens what it stands for in the window that the widget came from, 
   expect(app.context.pages()).toHaveLength(2);
 });
 
-test("removed in the settings, it says so and can be placed again, also while the host is away", async () => {
+test("removed in the settings, it says so and can be placed again, also when the host ends under the tap", async () => {
   await app.page.goto(app.url);
   await app.page.getByRole("button", { name: "Menu", exact: true }).tap();
   await app.page.getByRole("link", { name: "Settings" }).tap();
   await app.page.getByRole("button", { name: "Remove Status widget" }).tap();
   const again = widget.getByRole("button", { name: "Place it again" });
   await again.waitFor();
-  await app.kill();
+  // The line still looks open then.
+  process.kill(app.pid(), "SIGSTOP");
   await again.tap();
+  await app.kill();
   await app.start();
   await energy().waitFor();
 });

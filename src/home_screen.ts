@@ -33,7 +33,10 @@ let state: "connecting" | "open" | "lost" | "refused" = "connecting";
 let said = "";
 let silence: ReturnType<typeof setTimeout> | undefined;
 let saying: ReturnType<typeof setTimeout> | undefined;
-/** A removed widget comes back only when the player opens it, not when the browser brings its old pages back. */
+/**
+ * A removed widget comes back only when the player opens it, not when the browser brings its old pages back. The host may
+ * end before it hears of that: the next one is told, too.
+ */
 let opened = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
@@ -65,7 +68,6 @@ async function connect() {
   line.onopen = () => {
     unopened = 0;
     tell({ widget, opened });
-    opened = false;
   };
   line.onmessage = ({ data }) => {
     clearTimeout(silence);
@@ -73,6 +75,7 @@ async function connect() {
     const told = JSON.parse(data) as WidgetNews | null;
     if (!told) return;
     news = told;
+    if (told.isPlaced) opened = false;
     become("open");
   };
   line.onclose = () => line === socket && lost();
@@ -95,10 +98,9 @@ function lost() {
 }
 
 function placeAgain() {
-  if (socket?.readyState === WebSocket.OPEN) return tell({ widget, opened: true });
-  // It goes out with the next line that opens.
   opened = true;
-  void connect();
+  if (socket?.readyState === WebSocket.OPEN) tell({ widget, opened });
+  else void connect();
 }
 
 const deeds = {
