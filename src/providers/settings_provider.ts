@@ -173,6 +173,7 @@ export class SettingsProvider extends Settings {
     } else {
       log("Can't verify if player is in OC v2, keeping OC v1");
     }
-    return true;
+    // Who is in no crime now may join one at any time.
+    return crime !== undefined;
   }
 }

@@ -1,7 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { FactionCrimesModel } from "../../models/faction/faction_crimes_model.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { advisoryOfCrimes, crimeOfEvents } from "./organized_crimes.ts";
+import { advisoryOfCrimes, crimeOfEvents, ownCrime } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
 const crime = (ready: number, states: string[], initiated = 0) => {
@@ -27,4 +30,27 @@ test.each([
   [["Somebody attacked you"], null],
 ])("what events tell, newest first: %s", (texts, outcome) => {
   expect(crimeOfEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(outcome);
+});
+
+/** What the dashboard of a faction's member asks each minute. */
+async function dashboard() {
+  const app = await testApp();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await app.end();
+  });
+  const page = { profile: { faction: { factionId: 3 } }, events: [], timeText: () => "then" };
+  return { ask: (last: Awaited<ReturnType<typeof ownCrime>> = null) => ownCrime(page as never, last ?? null) };
+}
+const asked = (reply: object | null) => ({ organizedCrime: reply && readJsonObject(JSON.stringify(reply)) });
+
+test("who is in no crime when the app starts sees the one that they join later", async () => {
+  const { ask } = await dashboard();
+  vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
+  const reply = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(asked(null));
+  const before = await ask();
+  expect(before?.organizedCrime).toBeUndefined();
+  const joined = asked({ id: 5 });
+  reply.mockResolvedValue(joined);
+  expect((await ask(before))?.organizedCrime).toBe(joined);
 });
