@@ -21,13 +21,13 @@ export class ChainCountdown {
   }
 
   /**
-   * The game may hand out an answer that it made a while ago: only a hit adds time, any other answer can just take some,
-   * and one from before the last hit none.
+   * The game may hand out an answer that it made a while ago, also when the time is up by then: only a hit adds time, any
+   * other answer can just take some, and one from before the last hit none.
    */
   follow(chain: ChainDetails) {
     const { phase, seconds } = readPhase(chain);
     const hits = chain.current ?? 0;
-    const isSame = phase === this._phase && chain.start === this._start && this.secondsLeft > 0;
+    const isSame = phase === this._phase && chain.start === this._start;
     if (isSame && hits < this._hits) return;
     const end = clock.now() + seconds * 1000;
     this._end = isSame && hits === this._hits ? Math.min(end, this._end) : end;

@@ -141,6 +141,18 @@ test("only a hit adds time, and an answer that is late or older than the last hi
   expect(chain.secondsLeft).toBe(260);
 });
 
+test("a chain whose time is up isn't brought back, with its alarms, by an answer from before", async () => {
+  game.breaks = 20;
+  await chain.activateWatcher();
+  await pass(19);
+  const heard = sounds().length;
+  vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
+    chain: { ...ChainDetails.empty(), current: 47, timeout: 15, start: 1 },
+  });
+  await pass(3);
+  expect([chain.secondsLeft, chain.watchDefcon, sounds().length]).toEqual([0, "green1", heard]);
+});
+
 test("a chain that the game doesn't tell at first is asked for again as soon as one that runs", async () => {
   game.isDown = true;
   chain.showChain();
