@@ -210,6 +210,23 @@ test("a page that stood still, as in the dark, asks how much is left before it a
   expect(chain.watchDefcon).toBe("red1");
 });
 
+test("who switches the watcher on right after coming back isn't alarmed by what the chain was when they left", async () => {
+  const leave = chain.showChain();
+  await pass(10);
+  leave();
+  vi.setSystemTime(Date.now() + 215_000);
+  Object.assign(game, { hits: 48, breaks: 500 });
+  const late = Promise.withResolvers<ChainModel | ApiError>();
+  vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
+  chain.showChain();
+  await chain.activateWatcher();
+  await pass(2);
+  expect(sounds()).toEqual(["tick.wav"]);
+  late.resolve(answer());
+  await settled();
+  expect([chain.watchDefcon, chain.secondsLeft, sounds()]).toEqual(["green1", 273, ["tick.wav"]]);
+});
+
 test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
   await chain.activateWatcher();
   await pass(1);

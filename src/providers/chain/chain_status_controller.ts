@@ -27,7 +27,7 @@ const restingSeconds = 30;
 const failuresBorne = 2;
 /** So much more or less than a second between two ticks: the clock was set, or the machine or this page slept. */
 const jumpMs = 3_000;
-/** So long the game may take to say how much is left after that. */
+/** So long the game may take to say how much is left after that, or when the chain is followed anew. */
 const doubtMs = 5_000;
 /** With fewer hits there is no chain to lose yet. */
 const firstHits = 10;
@@ -204,6 +204,9 @@ export class ChainStatusController {
     this._stopTicking = ticker.every(1, this._tick);
     this._lastPoll = 0;
     this._ticked = Number.NaN;
+    this._count();
+    // Nobody followed the chain lately: others may have hit since, and what is known of it raises no alarm.
+    this._doubtedUntil = performance.now() + doubtMs;
     this._tick();
   }
 
