@@ -140,7 +140,7 @@ class SeesAll {
   }
 }
 
-test("the game is asked for the chain only while its bar is on the chosen tab", async () => {
+test("the game is asked for the chain only while its bar is on the chosen tab, and the player looks at the app", async () => {
   vi.stubGlobal("IntersectionObserver", SeesAll);
   vi.spyOn(ApiCallsV1, "getChainStatus").mockResolvedValue(new ApiError());
   const tabs = [ChainWidget, Third].map(
@@ -152,6 +152,12 @@ test("the game is asked for the chain only while its bar is on the chosen tab", 
   tap("tab", "Tab 1");
   expect(chain.statusTimersActive).toBe(false);
   tap("tab", "Tab 0");
+  expect(chain.statusTimersActive).toBe(true);
+  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  fireEvent(document, new Event("visibilitychange"));
+  expect(chain.statusTimersActive).toBe(false);
+  isHidden.mockReturnValue(false);
+  fireEvent(document, new Event("visibilitychange"));
   expect(chain.statusTimersActive).toBe(true);
   vi.unstubAllGlobals();
 });

@@ -63,14 +63,21 @@ export const ChainWidget = observer(() => {
 
 /** Sections and pages stay alive while others hide them; the game is asked only for what the player sees. */
 function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
+  let isThere = false;
   let end: (() => void) | undefined;
-  const observer = new IntersectionObserver((entries) => {
+  const follow = () => {
     end?.();
-    end = entries.at(-1)?.isIntersecting ? begin() : undefined;
+    end = isThere && !document.hidden ? begin() : undefined;
+  };
+  const observer = new IntersectionObserver((entries) => {
+    isThere = entries.at(-1)?.isIntersecting === true;
+    follow();
   });
   observer.observe(box);
+  document.addEventListener("visibilitychange", follow);
   return () => {
     observer.disconnect();
+    document.removeEventListener("visibilitychange", follow);
     end?.();
   };
 }
