@@ -107,7 +107,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
     <KuvoDialog
       name="Add a friendly faction"
       badge={{ path: mdiAccountGroup }}
-      onClose={onClose}
+      onClose={cancel}
       actions={
         <>
           <Button onClick={cancel}>Cancel</Button>

@@ -68,7 +68,10 @@ test("a friendly faction is listed once, by its own number or by a member's, and
   ]);
 });
 
-test("a friendly faction that is cancelled before the game has told its name isn't added", async () => {
+test.each([
+  ["Cancel", () => fireEvent.click(screen.getByRole("button", { name: "Cancel" }))],
+  ["back", () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" })],
+])('a friendly faction isn\'t added by whoever leaves by "%s" before the game has told its name', async (_, leave) => {
   const answer = Promise.withResolvers<FactionModel>();
   vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(answer.promise);
   render(<FriendlyFactionsPage />);
@@ -77,7 +80,7 @@ test("a friendly faction that is cancelled before the game has told its name isn
   const dialog = within(screen.getByRole("dialog"));
   fireEvent.change(dialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
   fireEvent.submit(dialog.getByLabelText("Insert faction ID"));
-  press("Cancel");
+  leave();
   answer.resolve({ name: "beta" } as FactionModel);
   await new Promise((done) => setTimeout(done));
   expect([settings.friendlyFactions, toasts]).toEqual([[], []]);

@@ -27,7 +27,7 @@ export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
       name="Add a player"
       badge={{ path: icon }}
       dismissible={false}
-      onClose={onClose}
+      onClose={cancel}
       actions={
         <>
           <Button loading={isBusy} onClick={() => unawaited(submit, "add player")}>
