@@ -5,6 +5,7 @@ import { register, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
 import { readBackup, writeBackup } from "../../providers/kept_players/players_backup.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -29,7 +30,11 @@ afterEach(async () => {
 test("no second import begins while the first one waits for a slow game, and who failed stays in the field", async () => {
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
-  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  const getTarget = vi
+    .spyOn(ApiCallsV1, "getTarget")
+    .mockImplementation(async (id) =>
+      id === "7" ? { ...TargetModel.empty(), playerId: 7, name: "Seven" } : new ApiError({ errorId: 6 }),
+    );
   render(<TargetsBackupPage />);
   const field = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
   const paste = (ids: number[]) => {
@@ -52,8 +57,14 @@ test("no second import begins while the first one waits for a slow game, and who
   paste([7, 8]);
   fireEvent.click(begin());
   fireEvent.click(screen.getByText("Add"));
-  await screen.findByText(/but 1 targets failed!/);
+  await screen.findByText(/but 1 targets failed! Probably repeated or incorrect IDs\?$/);
   expect(field().value).toContain("8");
+
+  // The line broke meanwhile.
+  getTarget.mockResolvedValue(new ApiError());
+  fireEvent.click(begin());
+  fireEvent.click(screen.getByText("Add"));
+  await screen.findByText("Nothing was imported, your list is as it was: no connection");
 });
 
 test("where the browser can't share, an export becomes a file", async () => {

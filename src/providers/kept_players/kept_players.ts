@@ -278,7 +278,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     const add: RefreshOne = async (id) => {
       const { notes, notesColor } = byId.get(id)!;
       const added = await this.add(String(id), ask, { notes, notesColor, replaces: true, isOneOfMany: true });
-      return added.success ? null : (added.error ?? new ApiError({ kuvoErrorDetails: added.errorReason }));
+      return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
     const run = this.refresh.all(ids, add, { ...paceOf(ids.length, mostUnpacedImports), isOwn: true });
     if (wipes !== this._wipes) run.stop();

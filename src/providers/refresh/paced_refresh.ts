@@ -43,6 +43,8 @@ export class RefreshRun {
   isSlow = false;
   /** What the game has said to one question and would say to all: it isn't asked any more. */
   answerForAll: ApiError | null = null;
+  /** Why the last one who failed did. */
+  failure: ApiError | null = null;
   /** Settles once nobody will be asked about any more; it never fails. */
   finished: Promise<void> = Promise.resolve();
   private readonly _gate: Gate;
@@ -55,7 +57,15 @@ export class RefreshRun {
     this._gate = gate;
     makeAutoObservable<this, "_gate" | "_pace" | "_stop">(
       this,
-      { total: false, finished: false, answerForAll: observableRef, _gate: false, _pace: false, _stop: false },
+      {
+        total: false,
+        finished: false,
+        answerForAll: observableRef,
+        failure: false,
+        _gate: false,
+        _pace: false,
+        _stop: false,
+      },
       { autoBind: true },
     );
   }
@@ -173,6 +183,7 @@ export class PacedRefresh {
       if (error?.errorId !== tooManyRequests) break;
       run?.slowDown();
     }
+    if (run && error) run.failure = error;
     this._mark([playerId], error ? "failed" : "done");
     return error === null;
   }

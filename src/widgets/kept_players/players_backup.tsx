@@ -57,6 +57,9 @@ const copy = <P extends Noted>(props: Props<P>) =>
     await copyText(text, { text: said, color: toastColors.green });
   });
 
+/** The game's code for it. */
+const incorrectId = 6;
+
 interface Outcome {
   /** How it went. */
   says: string;
@@ -76,23 +79,27 @@ async function load<P extends Noted>(
   );
   const run = await importAll(newcomers, replacesAll);
   const undone = (says: string) => ({ says, isDone: false });
-  if (run instanceof ApiError) return undone(`Nothing was imported, your list is as it was: ${run.zendraErrorDetails}`);
-  const { updated, isStopped } = run;
+  const nothing = (error: ApiError) =>
+    undone(`Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
+  if (run instanceof ApiError) return nothing(run);
+  const { updated, isStopped, failure } = run;
   if (isStopped) {
     const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
     return undone(`Stopped after ${updated} of ${total} ${list.name}.${kept}`);
   }
+  // Without a connection the ids may well be right.
+  const reason = failure?.errorId === incorrectId ? null : failure;
   if (updated === 0)
-    return undone(
-      `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`,
-    );
+    return reason
+      ? nothing(reason)
+      : undone(
+          `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`,
+        );
   const suffix = replacesAll ? "" : " to the existing list";
   const failed = total - updated;
   const imported = `Imported ${updated} new ${list.name}${suffix}`;
-  const says =
-    failed === 0
-      ? `${imported}!`
-      : `${imported}, but ${failed} ${list.name} failed! Probably repeated or incorrect IDs?`;
+  const why = reason ? `: ${reason.zendraErrorDetails}` : "! Probably repeated or incorrect IDs?";
+  const says = failed === 0 ? `${imported}!` : `${imported}, but ${failed} ${list.name} failed${why}`;
   return { says, isDone: failed === 0 };
 }
 
