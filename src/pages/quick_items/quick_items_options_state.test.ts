@@ -25,4 +25,8 @@ test("what is added keeps its place until the page is opened again, and what was
   expect(list.active).toEqual(chosen.slice(1));
   toasts[0]!.run();
   expect(list.active).toEqual(chosen);
+
+  // Phones put a blank behind a word that they complete.
+  state.setSearch("OUT 9 ");
+  expect(state.offered.map(({ name }) => name)).toEqual(["Loadout 9"]);
 });

@@ -41,7 +41,7 @@ export class QuickItemsOptionsState {
 
   /** The player's own items are picked from the game's page. */
   get offered(): readonly QuickItem[] {
-    const text = this.search.toLowerCase();
+    const text = this.search.trim().toLowerCase();
     const all = [...quickItemLists[this.owner].extras, ...(this._items ?? [])];
     const isOffered = (item: QuickItem) => !this.list.has(item) || this._added.includes(keyOf(item));
     return all.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(text));

@@ -46,7 +46,7 @@ export class FriendsProvider {
 
   /** Whom the search leaves in the list. */
   get shown(): readonly FriendModel[] {
-    const text = this.filterText.toUpperCase();
+    const text = this.filterText.trim().toUpperCase();
     return this.list.players.filter(({ name }) => (name ?? "").toUpperCase().includes(text));
   }
   setFilterText(text: string) {

@@ -39,7 +39,7 @@ export class AttacksProvider {
     const known = this.hidesTargets
       ? new Set(the("TargetsProvider").targets.map(({ playerId }) => String(playerId)))
       : null;
-    const text = this.filterText.toUpperCase();
+    const text = this.filterText.trim().toUpperCase();
     return this.attacks.filter(
       ({ targetId, targetName }) => !known?.has(targetId) && targetName.toUpperCase().includes(text),
     );

@@ -194,7 +194,8 @@ test("search, colours and ranges each hide whom they should", async () => {
   const targets = await start(stored(1), stored(12), stored(30, { status: { state: "Hospital", until: 1800 } }));
   const { choices } = targets;
   const shown = () => targets.shown(0).map(({ playerId }) => playerId);
-  choices.setFilterText("p1");
+  // Phones put a blank behind a word that they complete.
+  choices.setFilterText("p1 ");
   expect(shown()).toEqual([12, 1]);
   choices.setFilterText("");
   await notes.setPlayerNote("12", "", "red");

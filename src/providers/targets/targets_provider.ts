@@ -82,7 +82,7 @@ export class TargetsProvider {
   /** Whom the player's filters and search leave in the list. */
   shown(nowSeconds: number): readonly TargetModel[] {
     const { filters, colorFilterOut, filterText } = this.choices;
-    const text = filterText.toUpperCase();
+    const text = filterText.trim().toUpperCase();
     return this.targets.filter(
       (target) =>
         (target.name ?? "").toUpperCase().includes(text) &&

@@ -54,7 +54,7 @@ test("each war stands in its tab, the own faction's apart; search finds names as
     expect(await prefs.getRankerWarSortPerTab()).toBe("active#timeDes-upcoming#timeAsc-finished#timeAsc"),
   );
   expect([31, 21, 11].map((faction) => state.enemyOf(faction, now)?.name)).toEqual(["E", "G", undefined]);
-  state.searchFor("fox & THIS");
+  state.searchFor("fox & THIS ");
   expect(list("active")).toBe("|5");
 });
 

@@ -62,7 +62,7 @@ const bears = ({ factions }: RankedWar, text: string) =>
   [...(factions?.values() ?? [])].some(({ name }) =>
     HtmlParser.fix(name ?? "")
       .toLowerCase()
-      .includes(text.toLowerCase()),
+      .includes(text.trim().toLowerCase()),
   );
 
 /** The game's ranked wars, as the player orders and searches them. */
