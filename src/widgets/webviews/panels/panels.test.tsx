@@ -10,6 +10,7 @@ import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { standIn } from "../../../testing.ts";
+import { clock, ticker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { pageScript } from "../../../utils/page_script.ts";
 import { setToaster } from "../../../utils/toasts.ts";
@@ -104,6 +105,7 @@ test("the city finder waits for the map, adds up what lies there and hides its r
     clearInterval((window as { _kuvoHlInterval?: number })._kuvoHlInterval);
     module.dispose?.();
     reader.dispose();
+    clock.reset();
   });
   const Panel = module.panel!.View;
   const { container } = render(<Panel />);
@@ -122,13 +124,19 @@ test("the city finder waits for the map, adds up what lies there and hides its r
   fireEvent.click(screen.getByRole("button", { name: "Show items on map" }));
   expect(rings.size).toBeGreaterThan(0);
 
-  get.mockResolvedValue(new ApiError({ errorId: 9 }));
-  lying.pop();
-  reader.look();
-  await screen.findByText(/^Found 3 items, Zendra API unavailable/);
-  get.mockResolvedValue(market);
-  await module.onLoadStart?.(currentUrl);
-  await screen.findByText(/^Found 3 items, total value/);
+  const waits = () => {
+    clock.step(31_000);
+    act(() => ticker.beat());
+  };
+  for (const comesBack of [waits, () => module.onLoadStart?.(currentUrl)]) {
+    get.mockResolvedValue(new ApiError({ errorId: 9 }));
+    lying.pop();
+    reader.look();
+    await screen.findByText(/, Zendra API unavailable/);
+    get.mockResolvedValue(market);
+    await comesBack();
+    await screen.findByText(/, total value/);
+  }
 });
 
 test("a map that never comes is given up, also in a page that was open before the app", async () => {

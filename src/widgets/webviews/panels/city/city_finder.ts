@@ -57,7 +57,7 @@ export class CityFinder {
         { fireImmediately: true },
       ),
       // A player without a key may enter one while the page is open.
-      reaction(() => [this._found.answer, the("UserController").isApiKeyValid], this._learnPrices),
+      reaction(() => [this._found.answer, the("UserController").isApiKeyValid], this.learnPrices),
       // Also once the map is there: it may be one from before the app was loaded anew.
       reaction(
         () => (this._found.answer ? this.isHidden || !this.isOn : null),
@@ -81,7 +81,7 @@ export class CityFinder {
 
   /** A new page shows the rings again, and is the player's next try when the game didn't answer. */
   begin() {
-    if (this.isUnpriced) this._learnPrices();
+    if (this.isUnpriced) this.learnPrices();
     this.isHidden = false;
     this._wait();
   }
@@ -101,7 +101,7 @@ export class CityFinder {
     for (const stop of this._stops) stop();
   }
 
-  private _learnPrices() {
+  learnPrices() {
     unawaited(this._price(this._found.answer), "city finder");
   }
   private async _price(ids: string[] | null) {

@@ -5,6 +5,7 @@ import { the } from "../../../../config/registry.ts";
 import { dollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
+import { useRetries } from "../../../common/use_retries.ts";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CityFinder } from "./city_finder.ts";
@@ -14,7 +15,13 @@ export function cityModule(page: ToolPage): PageModule {
   const finder = new CityFinder(page);
   return {
     on: ["city"],
-    panel: { at: "top", View: observer(() => <CityPanel finder={finder} />) },
+    panel: {
+      at: "top",
+      View: observer(() => {
+        useRetries(page.isSeen && finder.isUnpriced && the("UserController").isApiKeyValid, finder.learnPrices);
+        return <CityPanel finder={finder} />;
+      }),
+    },
     Icon: CityIcon,
     onLoadStart: finder.begin,
     dispose: finder.dispose,
