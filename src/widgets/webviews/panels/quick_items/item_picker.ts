@@ -45,9 +45,10 @@ export class ItemPicker {
     const answer = await this._page.runScript(itemScript(pickItems, pageKit, on ? pickable : null));
     runInAction(() => {
       this.isBusy = false;
-      this.isOn = answer === "picker-ready" || answer === "picker-already-active";
+      // Undefined: the host is away, and the page is as it was.
+      if (answer !== undefined) this.isOn = answer === "picker-ready" || answer === "picker-already-active";
     });
-    if (!on) return;
+    if (!on || answer === undefined) return;
     const { quickItemsHoldToAdd } = the("SettingsProvider");
     if (answer === "grid-mode") {
       const text = "Quick item picker requires List view mode. Please switch from Grid to List view.";

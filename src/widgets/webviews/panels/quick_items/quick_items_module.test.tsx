@@ -10,6 +10,7 @@ import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { onLog } from "../../../../utils/log.ts";
 import { setToaster } from "../../../../utils/toasts.ts";
 import { runHere, testPage } from "../../page/testing.ts";
+import { ItemPicker } from "./item_picker.ts";
 import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
 const rowOf = (item: number, name: string, category: string, more = "") =>
@@ -204,6 +205,16 @@ test("the picker adds from the game's list while the page says that it is on", a
   await own.tap("Add quick items");
   await own.tap("Stop adding");
   expect(buttons()).toEqual([]);
+});
+
+test("while the host is away nothing is said of the page, which keeps its picker", async () => {
+  const { page } = testPage({ runScript: async () => undefined });
+  const picker = new ItemPicker(page);
+  ends.push(picker.dispose);
+  await picker.turn(true);
+  picker.become(true);
+  await picker.turn(false);
+  expect([picker.isOn, toasts]).toEqual([true, []]);
 });
 
 test("numbers are asked for once as the page opens, and again after the last of several taps", async () => {
