@@ -24,7 +24,8 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   }, [isEmpty, onClose]);
   const row = (key: string, name: string, undo: () => void, country = "") => (
     <li key={key}>
-      <IconButton path={mdiUndo} label={`Show ${name} again`} onTap={undo} />
+      {/* The same thing from another country may come under the finger: by its name a second tap is told from the first. */}
+      <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
       <span className="k-grow">{name}</span>
       {country && <Flag country={country} width={24} />}
     </li>
