@@ -1,12 +1,42 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { action, observable } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import { boardingCall } from "../../services/travel/boarding.ts";
 import { readHistory } from "../../services/travel/restocks.ts";
 import { standIn, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { StockDetails } from "./stock_details.tsx";
+
+const stock = { id: 5, name: "Tea", countryCode: "jap", country: "JAPAN", countryFullName: "Japan", quantity: 1 };
+
+test("a boarding call can be cancelled also once its stock is back", async () => {
+  const app = await testApp();
+  onTestFinished(async () => {
+    cleanup();
+    await app.end();
+  });
+  const atHome = { cooldowns: {}, travel: { destination: "Zendra", timestamp: 0, time_left: 0 } };
+  const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(atHome)));
+  standIn("OwnStatusController", { statusModel });
+  standIn("FirestoreHelper", { user: null });
+  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readHistory({}));
+  const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
+  const departures = the("Departures");
+  departures.plan(departure, 0);
+  const toggle = () => act(() => departures.reminders.toggle(boardingCall(departure), "alarm"));
+  await toggle();
+  render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
+  fireEvent.click(screen.getByRole("button", { name: "Remind me to leave for Tea" }));
+  expect(the("Navigation").dialogs).toMatchObject([{ name: "DelayedTravelDialog", props: { itemId: 5 } }]);
+  await toggle();
+  expect(screen.queryByRole("button", { name: "Remind me to leave for Tea" })).toBeNull();
+});
 
 test("a restock alert that is off again by the time the cloud has stored it brings no advice on it", async () => {
   const app = await testApp();
@@ -27,7 +57,6 @@ test("a restock alert that is off again by the time the cloud has stored it brin
   });
   standIn("FirestoreHelper", { user, updateActiveRestockAlerts });
   vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readHistory({}));
-  const stock = { id: 5, name: "Tea", countryCode: "jap", country: "JAPAN", countryFullName: "Japan", quantity: 1 };
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
   const tapAll = async (times: number) => {

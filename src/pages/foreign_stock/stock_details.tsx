@@ -1,9 +1,10 @@
-import { mdiBellOutline } from "@mdi/js";
+import { mdiBell, mdiBellOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import { type PricedStock, stockName } from "../../models/travel/foreign_stock_in.ts";
 import { askForNotices, tellAlertSet } from "../../providers/notifications/alert_places.ts";
+import { boardingCall } from "../../services/travel/boarding.ts";
 import { timeLeft } from "../../services/travel/flights.ts";
 import { depletionRate, nextRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { clock } from "../../utils/clock.ts";
@@ -94,7 +95,10 @@ const Plans = observer(({ state, stock, past }: Props & { past: StockHistory }) 
           {isHome ? (
             <AtHome stock={stock} advice={advice} />
           ) : (
-            <p className="fs-why">{explain(journey, stock, flight.destination)}</p>
+            <div className="k-line">
+              <p className="fs-why k-grow">{explain(journey, stock, flight.destination)}</p>
+              <BoardingCall stock={stock} leaveAt={null} />
+            </div>
           )}
           {advice.more && <p>{advice.more}</p>}
         </div>
@@ -142,29 +146,39 @@ const Checks = ({ title, checks }: { title: string; checks: Check[] }) => (
 
 const AtHome = ({ stock, advice }: { stock: PricedStock; advice: Advice }) => {
   const { text, isCaution, leaveAt, thereAt } = advice;
-  const { country, id, name } = stock;
-  const plan = (departureTime: number) =>
-    the("Navigation").ask("DelayedTravelDialog", { departureTime, country, itemId: id, itemName: name });
   return (
     <div className="k-line">
       <div className="k-grow">
         {text && <b className={`fs-lead ${isCaution ? "k-orange" : ""}`}>{text}</b>}
         <p className="fs-there">You will be there at {hourAndDayText(thereAt)}</p>
       </div>
-      {leaveAt !== null && (
-        <button
-          type="button"
-          className="k-tap k-alert k-worded"
-          aria-label={`Remind me to leave for ${name}`}
-          onClick={() => unawaited(plan(leaveAt), "delayed departure")}
-        >
-          <Icon path={mdiBellOutline} />
-          Remind me
-        </button>
-      )}
+      <BoardingCall stock={stock} leaveAt={leaveAt} />
     </div>
   );
 };
+
+/** One that is set can be cancelled, also when there is nothing to wait for any more: it may be an alarm at night. */
+const BoardingCall = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
+  const { country, id: itemId, name: itemName } = stock;
+  const isSet = the("Departures").reminders.isSet(boardingCall({ country, itemId }));
+  if (leaveAt === null && !isSet) return null;
+  const plan = () => {
+    const departureTime = leaveAt ?? clock.now();
+    return the("Navigation").ask("DelayedTravelDialog", { departureTime, country, itemId, itemName });
+  };
+  return (
+    <button
+      type="button"
+      className="k-tap k-alert k-worded"
+      aria-label={`Remind me to leave for ${itemName}`}
+      aria-pressed={isSet}
+      onClick={() => unawaited(plan, "delayed departure")}
+    >
+      <Icon path={isSet ? mdiBell : mdiBellOutline} />
+      Remind me
+    </button>
+  );
+});
 
 const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
   const alerts = the("FirestoreHelper");
