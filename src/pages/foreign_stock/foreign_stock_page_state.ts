@@ -106,7 +106,7 @@ export class ForeignStockPageState {
     const settings = the("SettingsProvider");
     await settings.loaded;
     const [data, items, isOwnKnown] = await Promise.all([
-      fetchStocks(settings.foreignStocksDataProvider, this._left.signal),
+      fetchStocks(settings.foreignStocksDataProvider, this._left.signal, this.hasFailed),
       this._askTwice(() => the("ItemCatalogue").get()),
       this._askTwice(() => this._askOwn()),
       the("ForeignStockChoices").loaded,
@@ -134,7 +134,8 @@ export class ForeignStockPageState {
     const first = await ask();
     if (!(first instanceof ApiError)) return first;
     const { signal } = this._left;
-    if (signal.aborted) return null;
+    // After a failure the page says so, and asks again by itself.
+    if (signal.aborted || this.hasFailed) return null;
     const about = "stocks and the game";
     const endNotice = showToast({
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",

@@ -33,9 +33,9 @@ const tell = (notice: ToastRequest) => {
 
 /**
  * The sites in the player's order, then the app's own copy. Null: none of them tells; the player knows by then. Once they
- * have `left`, nobody else is asked, and they hear nothing of it.
+ * have `left`, nobody else is asked, and they hear nothing of it. `isRetry`: they know already that nobody told.
  */
-export async function fetchStocks(preferred: string, left?: AbortSignal): Promise<StockData | null> {
+export async function fetchStocks(preferred: string, left?: AbortSignal, isRetry = false): Promise<StockData | null> {
   const { services } = platform().config;
   const order: StockProvider[] = preferred === "ovik" ? ["ovik", "prometheus"] : ["prometheus", "ovik"];
   const there = order.filter((provider) => services[provider] !== undefined);
@@ -63,7 +63,7 @@ export async function fetchStocks(preferred: string, left?: AbortSignal): Promis
 Please refresh to get live data when APIs are available again.`,
       seconds: 15,
     });
-  } else {
+  } else if (!isRetry) {
     tell({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.

@@ -1,0 +1,47 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { standIn, testApp } from "../../testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { setToaster } from "../../utils/toasts.ts";
+import ForeignStockPage from "./foreign_stock_page.tsx";
+
+test("a market that nobody told of comes by itself once somebody does; until then this is said once", async () => {
+  const app = await testApp();
+  const said: string[] = [];
+  setToaster(({ title = "" }) => {
+    said.push(title.trim());
+    return () => undefined;
+  });
+  onTestFinished(async () => {
+    cleanup();
+    setToaster(undefined);
+    clock.reset();
+    await app.end();
+  });
+  standIn("ItemCatalogue", { get: async () => new Map() });
+  standIn("OwnStatusController", { statusModel: null, askNow: async () => ({}) });
+  let stocks = {};
+  let asked = 0;
+  app.cloud.readRealtime = async () => null;
+  app.http.request = async () => {
+    asked++;
+    const body = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: 1 }));
+    return { status: 200, reason: "", headers: {}, cookies: [], body };
+  };
+  act(() => the("DrawerPageState").openSection("travel"));
+  render(<ForeignStockPage />);
+  await screen.findByRole("button", { name: "Try again" });
+  const wait = async () => {
+    const before = asked;
+    clock.step(31_000);
+    await act(async () => ticker.beat());
+    await vi.waitFor(() => expect(asked).toBeGreaterThan(before));
+  };
+  await wait();
+  await screen.findByRole("button", { name: "Try again" });
+  stocks = { jap: { update: 1, stocks: [{ id: 5, name: "Tea", quantity: 3, cost: 70 }] } };
+  await wait();
+  await screen.findByText(/^Last server update/);
+  expect(said).toEqual(["ALL SOURCES UNAVAILABLE"]);
+});
