@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { FactionCrimesModel } from "../../models/faction/faction_crimes_model.ts";
+import type { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { testApp } from "../../testing.ts";
@@ -39,8 +40,8 @@ async function dashboard() {
     vi.restoreAllMocks();
     await app.end();
   });
-  const page = { profile: { faction: { factionId: 3 } }, events: [], timeText: () => "then" };
-  return { ask: (last: Awaited<ReturnType<typeof ownCrime>> = null) => ownCrime(page as never, last ?? null) };
+  const page = { profile: { faction: { factionId: 3 } }, events: [] as Event[], timeText: () => "then" };
+  return { page, ask: (last: Awaited<ReturnType<typeof ownCrime>> = null) => ownCrime(page as never, last ?? null) };
 }
 const asked = (reply: object | null) => ({ organizedCrime: reply && readJsonObject(JSON.stringify(reply)) });
 
@@ -53,4 +54,18 @@ test("who is in no crime when the app starts sees the one that they join later",
   const joined = asked({ id: 5 });
   reply.mockResolvedValue(joined);
   expect((await ask(before))?.organizedCrime).toBe(joined);
+});
+
+test("an event that comes while the faction's list is asked for counts", async () => {
+  const { page, ask } = await dashboard();
+  const selected = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
+  page.events = [selected];
+  vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
+    asked({ error: "Must be migrated to organized crimes 2.0" }),
+  );
+  vi.spyOn(ApiCallsV1, "getFactionCrimes").mockImplementation(async () => {
+    page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selected];
+    return null;
+  });
+  expect((await ask())?.advisory?.ocEventsText).toBe("");
 });

@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
-import type { Question } from "./profile_page_state.ts";
+import type { ProfilePageState, Question } from "./profile_page_state.ts";
 import { samePlayer } from "./same_player.ts";
 
 /** What the dashboard says about the player's crime in the older crime system. */
@@ -83,11 +83,8 @@ function advisoryOfEvents(time: number, now: number, timeText: TimeText): CrimeA
 }
 
 /** What to tell the player about their crime. Events may have been deleted, so the last known time is kept. */
-async function findCrimeAdvisory(
-  events: readonly Event[],
-  timeText: TimeText,
-  last: CrimeAdvisory | undefined,
-): Promise<CrimeAdvisory> {
+async function findCrimeAdvisory(page: ProfilePageState, last: CrimeAdvisory | undefined): Promise<CrimeAdvisory> {
+  const { timeText } = page;
   const settings = the("SettingsProvider");
   const isSame = samePlayer();
   const crimes = await ApiCallsV1.getFactionCrimes();
@@ -99,7 +96,8 @@ async function findCrimeAdvisory(
   }
   // What the faction's list told is better than a guess.
   if (crimes instanceof ApiError && !crimes.isRefusal && last?.ocNamedStatusText) return last;
-  const told = crimeOfEvents(events);
+  // Only now: at the start the newest have come meanwhile.
+  const told = crimeOfEvents(page.events);
   const due = told === "over" ? 0 : (told?.due ?? settings.oCrimeLastKnown);
   if (due !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = due;
   return due === 0 || due === settings.oCrimeDisregarded ? none(now) : advisoryOfEvents(due, now, timeText);
@@ -120,11 +118,11 @@ interface OwnCrime {
 }
 
 /** The player's organized crime, in whichever of the two systems their faction is. */
-export const ownCrime: Question<OwnCrime> = async ({ profile, events, timeText }, last) => {
+export const ownCrime: Question<OwnCrime> = async (page, last) => {
   const settings = the("SettingsProvider");
-  if (!settings.oCrimesEnabled || !profile?.faction?.factionId) return null;
+  if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
   const isSure = last?.isSure || (await settings.checkIfUserIsOnOCv2());
-  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(events, timeText, last?.advisory), isSure };
+  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(page, last?.advisory), isSure };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
   return organizedCrime ? { organizedCrime, isSure } : undefined;
 };
