@@ -1,5 +1,6 @@
 import type { Feature } from "../config/features.ts";
 import { findMade, the } from "../config/registry.ts";
+import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
@@ -58,7 +59,8 @@ export const core: Feature = {
   keyRemoved: leaveCloud,
   anotherPlayer() {
     the("SettingsProvider").forgetPlayer();
-    return the("GameCalendar").takePlayer();
+    // The next player waits for whatever is waited for here, and the game may take its time.
+    unawaited(the("GameCalendar").takePlayer(), "calendar");
   },
   anotherFaction: forgetNaturalNerves,
 };

@@ -157,3 +157,11 @@ test("a service's key waits for its player and never serves another one, also wh
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
   expect(heard.anotherPlayer.mock.calls).toEqual([[8], [8]]);
 });
+
+test("the next player comes to the cloud only once no start would take what it has of them for the former one's", async () => {
+  user.setUserDetails(profile({}));
+  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(7));
+  user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
+  await user.left;
+  expect(await prefs.getAlternativeKeysPlayer()).toBe(8);
+});

@@ -172,14 +172,18 @@ export class UserController {
     }
     this._leave();
     this.enteredKeys = noKeys;
-    const emptied = Object.keys(ofThePlayer).map((key) => PrefsDatabase.remove(key));
-    const told = tellFeatures("anotherPlayer", playerId);
+    const gone = [
+      this.left,
+      ...Object.keys(ofThePlayer).map((key) => PrefsDatabase.remove(key)),
+      tellFeatures("anotherPlayer", playerId),
+    ];
     // Only then: if the page is closed before, the next start does it again.
     const remember = async () => {
-      await Promise.all([...emptied, told, this.left]);
+      await Promise.all(gone);
       if (playerId === this._lastPlayer) await prefs.setAlternativeKeysPlayer(playerId);
     };
-    unawaited(remember, "what was another player's");
+    // With the former player's things it would take what the cloud has of this one by then.
+    this.left = remember().catch((error) => log(`What was another player's: ${errorText(error)}`));
   }
 
   /** By the stored profile the next start knows the player, also while the game is away. */
