@@ -29,6 +29,7 @@ const lives =
 test("a player saves a backup, loses everything and has it back from the file", async () => {
   const chosen = {
     kuvo_defaultTimeFormat: "12",
+    kuvo_theme: "dark",
     kuvo_highlightChatWordsList: ["Mara", "ünï"],
     kuvo_quickItemsHideInventoryCount: true,
     kuvo_travelTicket: "business",

@@ -51,6 +51,12 @@ test("anybody with the key can read a private file: Base64 of its JSON, each byt
   expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");
 });
 
+test("who never chose a theme goes on with their device's after a restore", () => {
+  const file = writeBackup(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
+  const { settings: taken } = readBackup(file, "key");
+  expect([taken.get("kuvo_defaultTimeZone"), taken.get("kuvo_theme")]).toEqual(["local", undefined]);
+});
+
 test("a shareable file tells no secret", () => {
   const file = writeBackup(stored, "not used", "shareable", 5);
   expect(inspectBackup(file)).toEqual({ isProtected: false, mode: "shareable" });

@@ -105,8 +105,8 @@ export function writeBackup(
   if (mode === "private") {
     // What the player never changed comes back, too, if they have changed it since.
     for (const [key, start] of Object.entries(settings)) {
-      // Without a list there are only the examples, which a start brings by itself.
-      if (!all.has(key) && key !== scripts) all.set(key, start as SettingValue);
+      // Without a list there are only the examples, which a start brings by itself; without a theme the device has its say.
+      if (!all.has(key) && key !== scripts && key !== "kuvo_theme") all.set(key, start as SettingValue);
     }
   } else {
     for (const one of personal) all.delete(one);
