@@ -116,11 +116,14 @@ export async function restoreBackup(text: string, key: string) {
   loadAnew();
 }
 
+/** Some apps only take text files. Of several with the same name browsers number the later ones: "x.kuvo (1).txt". */
+const isNamedAsBackup = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
+
 /** "Restore": the player picks a file and sees what is in it first. */
 export async function restoreFromFile() {
   const [file] = await platform().hand.pickFiles("");
   if (!file) return;
-  if (!/\.kuvo(\.txt)?$/i.test(file.name)) {
+  if (!isNamedAsBackup(file.name)) {
     tellError("Select a .kuvo file");
     return;
   }
