@@ -85,6 +85,7 @@ const sweeps: Sweep[] = [
       "Sync app and web themes": ["zendraVesk_syncTheme", false],
       "Dark theme equivalent": ["zendraVesk_themeToSync", "extraDark"],
       "Accessible text colors": ["kuvo_accesibilityNoTextColors", true],
+      "Show status color counter": ["kuvo_statusColorWidgetEnabled", false],
       "App bar position": ["kuvo_AppBarPosition", "bottom"],
       "Default launch section": ["kuvo_defaultSection", "tips"],
       "Back button exits app": ["kuvo_onBackButtonAppExit", "exit"],
@@ -214,10 +215,9 @@ test.each(sweeps)(
     await page.goto("about:blank");
     await app.kill();
     const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
-    const keys = Object.keys(before).map((name) => [name, stored[name]?.[0] ?? "not in the table above"]);
-    expect(keys.map(([name, key]) => [name, key, settings.get(key!)])).toEqual(
-      keys.map(([name, key]) => [name, key, stored[name!]?.[1]]),
-    );
+    const kept = Object.keys(before).map((name) => [name, stored[name]?.[0], settings.get(stored[name]?.[0] ?? "")]);
+    // One that isn't in the table above is missing there.
+    expect(kept).toEqual(Object.keys(before).map((name) => [name, ...(stored[name] ?? ["?"])]));
 
     await app.start();
     await page.goto(app.url);
