@@ -158,6 +158,18 @@ test.each([
   clock.reset();
 });
 
+test("a key that the game no longer takes shows as soon as the player comes back to the settings", async () => {
+  knownPlayer();
+  render(<SettingsPage />);
+  await screen.findByText("Otter [7]");
+  act(() => void the("Navigation").open("AlternativeKeysPage", {}));
+  answer = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
+  clock.step(3_600_000);
+  act(() => the("Navigation").close());
+  await screen.findByText("NO USER LOADED");
+  clock.reset();
+});
+
 test("a key that is mistyped while the game is down doesn't cost the player the one that works", async () => {
   knownPlayer();
   answer = async () => "<p>Bad gateway";

@@ -63,8 +63,9 @@ const SettingsPage = observer(() => {
   const isSeen = useIsSeen("settings");
   useEffect(() => {
     if (!isSeen) return;
-    unawaited(state.lookAgain, "API key");
-    return ticker.every(retrySeconds, state.lookAgain);
+    // The game may no longer take the key.
+    unawaited(state.lookAgain(true), "API key");
+    return ticker.every(retrySeconds, () => state.lookAgain());
   }, [isSeen, state]);
   if (!state.restored) {
     return (

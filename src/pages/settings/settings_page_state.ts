@@ -111,9 +111,9 @@ export class SettingsPageState {
   }
 
   /** A key that is kept while the game doesn't answer is looked at until it does, open details before they grow old. */
-  async lookAgain() {
+  async lookAgain(isWatched = this.cardOpen) {
     const { apiKey } = the("UserController");
-    const isDue = this.error || (this.cardOpen && clock.since(this._loadedAt) >= freshMs);
+    const isDue = this.error || (isWatched && clock.since(this._loadedAt) >= freshMs);
     if (isDue && apiKey !== "" && !this.loading && this.keyText === apiKey) await this._look(apiKey);
   }
 
