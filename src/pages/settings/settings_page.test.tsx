@@ -235,10 +235,12 @@ test("a key that is removed before the cloud has answered never gets there", asy
   fireEvent.change(await openKeySection(), { target: { value: key } });
   fireEvent.click(button("Load"));
   await waitFor(() => expect(recovery.signIn).toHaveBeenCalledOnce());
+  // The player's time with the app counts from now on, whatever becomes of the cloud.
+  await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   fireEvent.click(button("Show details"));
   fireEvent.click(button("Remove the key"));
   signIn.resolve();
-  await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
+  await waitFor(async () => expect(await prefs.getOwnDetails()).toBe(""));
   expect(cloud.uploadUsersProfileDetail).not.toHaveBeenCalled();
 });
 

@@ -189,8 +189,9 @@ export class SettingsPageState {
       this._showKnownKey(currentKey);
       if (!userTriggered) return;
       this._set({ cardOpen: false });
+      // Not after a slow cloud: the page may end before that answers.
+      unawaited(the("StatsController").logFirstLoginEver(), "usage");
       await this._setUpCloud(profile);
-      await the("StatsController").logFirstLoginEver();
     } catch (error) {
       this._set({ loading: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
