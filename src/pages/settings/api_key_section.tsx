@@ -88,6 +88,7 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
         <KeyField
           type={state.isKeyHidden ? "password" : "text"}
           value={keyText}
+          isUnsent={keyText !== state.knownKey}
           error={keyProblem !== ""}
           helperText={keyProblem}
           onChange={(event) => state.setKeyText(event.target.value)}
@@ -101,7 +102,7 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
   );
 });
 
-const KeyField = (props: TextFieldProps) => (
+const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: boolean }) => (
   <TextField
     {...props}
     fullWidth
@@ -109,7 +110,7 @@ const KeyField = (props: TextFieldProps) => (
     slotProps={{
       htmlInput: {
         "aria-label": "API key",
-        "data-unsent": props.value !== the("UserController").apiKey,
+        "data-unsent": isUnsent,
         maxLength: 30,
         autoComplete: "off",
         spellCheck: false,

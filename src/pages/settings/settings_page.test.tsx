@@ -143,6 +143,8 @@ test.each([
   const field = await open();
   // The app knows that key, and nobody asked to see it.
   expect([field.type, field.value]).toEqual(["password", key]);
+  // Nobody has written it either: it keeps no page from loading anew.
+  expect(field.dataset.unsent).toBe("false");
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
   expect(user.isApiKeyValid).toBe(known);

@@ -23,6 +23,8 @@ export class SettingsPageState {
   keyText = "";
   /** It is one that the app knows, and not what the player is typing. */
   isKeyHidden = false;
+  /** The last one that the app knew, also when the game takes it no longer. */
+  knownKey = "";
   /** What is wrong with the typed key before anyone is asked. */
   keyProblem = "";
   /** The player waits for the game's answer. */
@@ -57,6 +59,7 @@ export class SettingsPageState {
   }
   private _showKnownKey(key: string) {
     this.setKeyText(key);
+    this.knownKey = key;
     this.isKeyHidden = true;
   }
   toggleCard() {
@@ -145,6 +148,7 @@ export class SettingsPageState {
     this._asked++;
     this.loading = false;
     this.keyText = "";
+    this.knownKey = "";
     this.isKeyHidden = false;
     this.profile = null;
     this.error = null;
