@@ -25,9 +25,10 @@ export default function AboutPage() {
         <hr />
         <FormSection title="Privacy">
           <p>
-            Your key, your settings and your login stay on your own computer, in files that only your account can read.
-            The key is sent to the game's API{localGame ? ", here the local game," : ` (${new URL(gameApi).host})`} and
-            to the outside services that you use. Remove it at any time in Settings.
+            Your key, your settings and your login are kept on your own computer, in files that only your account can
+            read. The key is sent to the game's API
+            {localGame ? ", here the local game," : ` (${new URL(gameApi).host}),`} to the server of your alerts and to
+            the outside services that you use. Remove it at any time in Settings.
           </p>
         </FormSection>
         <p style={{ marginTop: 20, textAlign: "center" }}>

@@ -60,8 +60,8 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
       ) : (
         <p>
           <b>
-            Zendra Kuvo needs your API Key to obtain your user's information. The key stays on your own computer; only
-            the game and the outside services that you use get it.
+            Zendra Kuvo needs your API Key to obtain your user's information. The key is kept on your own computer; only
+            the game, the server of your alerts and the outside services that you use get it.
           </b>
         </p>
       )}
@@ -178,12 +178,15 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
 });
 
 const terms = [
-  ["Data Storage", "Persistent, on your own computer - until you remove the key from the app"],
+  [
+    "Data Storage",
+    "Persistent, on your own computer - until you remove the key from the app. This also applies to the server of your alerts",
+  ],
   ["Data Sharing", "Only with the outside services that you use in the app"],
   ["Purpose of Use", "To provide application features and display your Zendra data within the app"],
   [
     "Key Storage & Sharing",
-    "Stored on your own computer, where only your account can read it. Used for automated requests to the Zendra API, and to the outside services that you use, on your behalf",
+    "Stored on your own computer, where only your account can read it, and on the server of your alerts, if you have one. Used for automated requests to the Zendra API, and to the outside services that you use, on your behalf",
   ],
   ["Key Access Level", "Limited Access"],
 ];
