@@ -104,6 +104,19 @@ test("who logs in by hand meanwhile isn't disturbed", async () => {
   expect(page.loads).toEqual([]);
 });
 
+test("who goes to another page meanwhile is logged in there", async () => {
+  request.mockImplementationOnce(async () => {
+    // It has no content yet.
+    Object.assign(page, { shown: null });
+    return granted;
+  });
+  await logins.assess();
+  expect(page.loads).toEqual([]);
+  page.shown = form;
+  await logins.assess();
+  expect(page.loads).toEqual([wanted]);
+});
+
 test("a page that was there before the app's own is looked at once the player sees it", () => {
   const assessErrorCases = vi.fn();
   const open = observable({ isSeen: true, progress: 0 });

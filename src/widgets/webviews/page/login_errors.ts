@@ -80,6 +80,8 @@ export class LoginErrors {
       const wanted = encodeURIComponent(this._page.currentUrl);
       // It logs in whoever has it: it never comes into the tab's saved history.
       if (seen && !seen.typed) this._page.loadFromExterior(true, `${reply.authUrl}${wanted}`);
+      // Where they are going now the form may show, too.
+      else if (!seen) this._hasTried = false;
     } else if (reply.retryable) {
       const run = () => {
         this._hasTried = false;
