@@ -298,13 +298,15 @@ test("what the player did while the host was away reaches the next one; what may
   const services = {
     alarms: { cancel: async (id: string) => void done.push(id) },
     cloud: { call: async () => done.push("paid") },
+    gameLogin: { forget: async () => void done.push("login") },
+    webViews: { endSession: async () => void done.push("session") },
   } as never;
   startHost(services);
   const page = newPage();
-  const { alarms, cloud, settings } = await page.connect();
+  const { alarms, cloud, gameLogin, settings, webViews } = await page.connect();
   stopHost();
   await reaches(page, "lost");
-  const cancelled = alarms.cancel("bank");
+  const wanted = [alarms.cancel("bank"), gameLogin.forget(), webViews.endSession()];
   const paid = cloud.call("pay", {});
   unawaited(settings.put("first", 1), "first");
   const { put } = platform.settings;
@@ -315,8 +317,8 @@ test("what the player did while the host was away reaches the next one; what may
   });
   startHost(services);
   await expect(paid).rejects.toMatchObject({ kind: "gone" });
-  await cancelled;
-  expect(done).toEqual(["bank"]);
+  await Promise.all(wanted);
+  expect(done).toEqual(["bank", "login", "session"]);
   await expect.poll(() => platform.settings.get("second")).toBe(2);
 });
 

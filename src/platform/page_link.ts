@@ -80,8 +80,10 @@ function limitOf(service: string, method: string, args: unknown[]): number {
 const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
   alarms: ["pending", "set", "cancel"],
   cloud: ["currentUser", "readDocument", "writeDocument"],
+  gameLogin: ["forget"],
   keyValue: ["get", "set", "remove"],
   notifications: ["pending", "schedule", "cancel", "dismiss", "cancelShown"],
+  webViews: ["endSession"],
   widgets: ["save", "remove"],
 };
 
