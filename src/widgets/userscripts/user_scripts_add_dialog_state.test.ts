@@ -211,6 +211,8 @@ test("what was typed is there again after the app was loaded anew, until it is s
   const one = stored("One");
   typed("Two", text("Two")).keepDraft();
   expect(new UserScriptsAddDialogState({ script: one, close }).name).toBe("One");
+  // One that opens with a script's address has nothing to do with it.
+  new UserScriptsAddDialogState({ url: "https://a.test/x.user.js", close }).leave();
   const again = new UserScriptsAddDialogState({ close });
   expect(again).toMatchObject({ name: "Two", source: text("Two") });
   again.leave();

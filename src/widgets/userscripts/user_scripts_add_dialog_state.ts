@@ -57,6 +57,8 @@ export class UserScriptsAddDialogState {
   private _warnedAt = 0;
   private _fetches = 0;
   private _closeKeyWarning: (() => void) | undefined;
+  /** What is kept over a reload is this dialog's: another one may have typed it. */
+  private _hasDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
@@ -67,7 +69,7 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this._close = () => {
-      if (draft.get()?.of === this._of) draft.set(null);
+      if (this._hasDraft) draft.set(null);
       close();
     };
     this._start = this._typed;
@@ -75,8 +77,12 @@ export class UserScriptsAddDialogState {
     if (left?.of === this._of) {
       const { of, ...typed } = left;
       Object.assign(this, typed);
+      this._hasDraft = true;
     }
-    makeAutoObservable<this, "_close" | "_start" | "_warnedOfKey" | "_warnedAt" | "_fetches" | "_closeKeyWarning">(
+    makeAutoObservable<
+      this,
+      "_close" | "_start" | "_warnedOfKey" | "_warnedAt" | "_fetches" | "_closeKeyWarning" | "_hasDraft"
+    >(
       this,
       {
         script: false,
@@ -88,6 +94,7 @@ export class UserScriptsAddDialogState {
         _warnedAt: false,
         _fetches: false,
         _closeKeyWarning: false,
+        _hasDraft: false,
       },
       { autoBind: true },
     );
@@ -127,6 +134,7 @@ export class UserScriptsAddDialogState {
     if (this._typed === this._start) return;
     const { name, source, time, url } = this;
     draft.set({ name, source, time, url, of: this._of });
+    this._hasDraft = true;
   }
 
   /** Asks first when something that the player typed would be lost. */
