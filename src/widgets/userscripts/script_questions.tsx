@@ -85,7 +85,7 @@ const KeyDialog = observer(({ state }: Props) => {
         <>
           <p className={plain ? "" : "k-orange"} style={{ whiteSpace: "pre-line" }}>
             {
-              "IMPORTANT: be aware that this change MIGHT NOT take effect immediately, particularly if this script was already running before you set the API key.\n\nIf that's the case, it's highly recommended to kill and restart the app to ensure the new API key is used and to avoid leaking your Zendra Kuvo API key."
+              "IMPORTANT: be aware that this change MIGHT NOT take effect immediately, particularly if this script was already running before you set the API key.\n\nIf that's the case, it's highly recommended to reload the pages that it runs in to ensure the new API key is used and to avoid leaking your Zendra Kuvo API key."
             }
           </p>
           <p style={{ textAlign: "center", margin: "8px 0" }}>
