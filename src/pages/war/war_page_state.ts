@@ -45,6 +45,8 @@ export class WarPageState {
   /** The page came in front of the player. */
   async show() {
     const isFirst = this._updatedAt === 0;
+    // They may have begun to prefer them elsewhere.
+    the("WarController").updates.askForScores();
     if (this._age < freshSeconds) return;
     await this._updateBeside();
     const hint = hintForSort();

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { register, the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -12,6 +12,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { prefs } from "../../services/prefs.ts";
+import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
@@ -138,6 +139,19 @@ test("a roster that the player watches follows the game each minute", async () =
   expect([await after(-3600), await after(59), await after(1)]).toEqual([3, 3, 4]);
   leave();
   expect(await after(60)).toBe(4);
+});
+
+test("who has just come to prefer battle scores sees them when they come back to the roster", async () => {
+  for (const call of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
+  const ensureFresh = vi.fn(async () => 0);
+  standIn("FFScouterCacheController", { ensureFresh, get: () => undefined });
+  const page = new WarPageState();
+  await page.show();
+  expect(ensureFresh).not.toHaveBeenCalled();
+  the("SettingsProvider").preferFFScouterOverEstimated = true;
+  await page.show();
+  expect(ensureFresh).toHaveBeenCalledWith([11, 12, 13, 14]);
 });
 
 test("a full update that takes long doesn't keep the roster from following the game", async () => {
