@@ -40,7 +40,7 @@ afterEach(async () => {
   clock.reset();
 });
 
-const alert = (body: string) => ({ data: { channelId: "Alerts energy medium", title: "Energy", body } });
+const alert = (body: string, title = "Energy") => ({ data: { channelId: "Alerts energy medium", title, body } });
 const bodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
 
 test("pushes close together are spread out, repeats dropped, and nothing waits in the page", async () => {
@@ -50,15 +50,17 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
   clock.step(1500);
   await intake.take(alert("one"));
   await intake.take(alert("two"));
+  await intake.take(alert("two", "Nerve"));
   await intake.take({ data: {}, notification: { title: "T", body: "three" } });
   const waiting = (await platform.notifications.pending()).map(({ id, body, at }) => [id, body, at - clock.now()]);
   expect(waiting).toEqual([
     [902, "two", 8000],
-    [903, "three", 16_000],
+    [903, "two", 16_000],
+    [904, "three", 24_000],
   ]);
   clock.step(2000);
   await intake.take(alert("one"));
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "904 one"]));
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "905 one"]));
 });
 
 test("of two alerts that come while the page has just loaded neither takes the other's place", async () => {

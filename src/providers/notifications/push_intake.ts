@@ -35,7 +35,8 @@ export class PushIntake {
     }
     const { title = "", body = "" } = notification ?? {};
     const content = Object.keys(data).length === 0 ? { title, body } : data;
-    const text = content.body || "";
+    // Discreet alerts differ by their titles alone: the energy is "Full", and so is the nerve.
+    const text = content.body ? `${content.title}\n${content.body}` : "";
     const last = this._last;
     const now = clock.now();
     this._last = { text, at: now };
