@@ -84,8 +84,7 @@ export class BrowserNotices implements DeviceNotices {
     unawaited(this._answerTap(), "tapped notification");
   }
 
-  /** The player has just tapped a notification, and the app hasn't followed yet. */
-  async isTapped(): Promise<boolean> {
+  async isTapped() {
     return (await readTap()) !== null;
   }
 

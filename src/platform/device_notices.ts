@@ -25,6 +25,8 @@ export interface DeviceNotices {
   ask(): Promise<void>;
   /** Asks a player who was never asked on this device. Only within their tap: browsers keep the question back else. */
   askOnce(): Promise<void>;
+  /** The player has just tapped a notification, and the app hasn't followed yet. */
+  isTapped(): Promise<boolean>;
   /** Sets who hears of taps, also of one that opened the page. */
   onTap(answer: (response: NotificationResponse) => Promise<void>): void;
   /** `silent`: the app gives sound and vibration itself. */

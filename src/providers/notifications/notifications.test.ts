@@ -21,6 +21,7 @@ const device = {
   pageIsHidden: false,
   state: { value: { is: "ask" } },
   ...{ connect: vi.fn(), show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), closeUnless: vi.fn(), onTap: vi.fn() },
+  isTapped: vi.fn(async () => false),
 };
 let platform: TestPlatform;
 
@@ -196,6 +197,10 @@ test("coming back to the app removes what the player has looked at, and nothing 
   const next = new NotificationTray();
   await next.start();
   expect(next.news).toBe(1);
+  // A tap among the device's own brought them here, and hasn't led on yet.
+  device.isTapped.mockResolvedValueOnce(true);
+  await next.clearOld();
+  expect(next.shown).toHaveLength(3);
   await next.clearOld();
   expect(next.shown.map(({ id }) => id)).toEqual([3, 2]);
   expect(device.closeAll).toHaveBeenCalled();
