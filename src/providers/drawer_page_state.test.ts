@@ -6,6 +6,7 @@ import { register, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { userscripts } from "../pages/userscripts/register.ts";
+import { messagingBackgroundHandler } from "../services/background_push.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
@@ -146,7 +147,8 @@ test("back in front, the app does its chores in their order; away, it stops what
   settings.syncDeviceTheme = true;
   settings.darkThemeToSyncFromWeb("extraDark");
   settings.changeRemoveNotificationsOnLaunch(true);
-  await prefs.setDataStockMarket("AAA rose");
+  const text = { title: "", body: "AAA rose" };
+  await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: text });
   registerPage("StockAlertsDialog", async () => ({ default: () => null }));
   browser.browserShowInForeground = true;
   register("FirestoreHelper", noting({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
@@ -168,10 +170,12 @@ test("back in front, the app does its chores in their order; away, it stops what
     "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
+  const read = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
+  await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([read]));
   // Until the player has read them, a page that loads anew finds them again.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
   await the("StockAlerts").show();
-  expect(the("Navigation").dialogs).toMatchObject([{ name: "StockAlertsDialog", props: { text: "AAA rose" } }]);
+  expect(the("Navigation").dialogs).toHaveLength(1);
   the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
 

@@ -4,7 +4,7 @@ import { errorText, log } from "../utils/log.ts";
 import { chatMessageOf, showSendbirdNotification } from "./chat_notifications.ts";
 import { prefs } from "./prefs.ts";
 
-/** Texts of stock alerts that came while no page was open, until the next start takes them over. */
+/** Texts of stock alerts that came while no page was open, until the app takes them over, at its start or its return. */
 const pendingKey = "kuvo_pending_stock_updates";
 
 /** Runs for every push that arrives with no page open: there are no providers and no controllers here. */
@@ -23,7 +23,7 @@ export async function messagingBackgroundHandler({ data, notification }: PushMes
   }
 }
 
-/** Moves the waiting texts to the setting that the app shows at its start, one alert a line. */
+/** Moves the waiting texts to the setting that the app shows them from, one alert a line. */
 export async function drainFcmInbox() {
   try {
     const { inbox } = platform();

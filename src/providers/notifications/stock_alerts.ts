@@ -1,18 +1,27 @@
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
+import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
 
-/** Shows the alerts that came while no page was open. They are kept until the player has closed them. */
+/** Shows the alerts that came while no page was open, or it slept. They are kept until the player has closed them. */
 export class StockAlerts {
   private _isShowing = false;
 
   async show() {
     if (this._isShowing || !hasPage("StockAlertsDialog")) return;
-    const alerts = await prefs.getDataStockMarket();
-    if (alerts === "" || this._isShowing) return;
     this._isShowing = true;
+    try {
+      await this._showNew();
+    } finally {
+      this._isShowing = false;
+    }
+  }
+
+  private async _showNew() {
+    await drainFcmInbox();
+    const alerts = await prefs.getDataStockMarket();
+    if (alerts === "") return;
     await the("Navigation").ask("StockAlertsDialog", { text: alerts });
-    this._isShowing = false;
     const stored = await prefs.getDataStockMarket();
     if (stored.startsWith(alerts)) await prefs.setDataStockMarket(stored.slice(alerts.length).trimStart());
   }
