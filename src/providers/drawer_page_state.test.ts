@@ -123,7 +123,8 @@ test("whoever is on the game's website to get their key is there again after the
 test("the drawer has the player's order and leaves out what they hid", () => {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];
-  settings.drawerSectionHidden = ["friends", "divider2", "gone"];
+  // Somebody else's backup may hide the only way to undo that.
+  settings.drawerSectionHidden = ["friends", "divider2", "gone", "settings"];
   const all = drawerSections.filter((section) => section !== "tips" && section !== "profile");
   const usual = ["friends", "divider2", "rankedWars", "stockMarket"];
   expect(shell.visibleSections).toEqual(["tips", "profile", ...all.filter((section) => !usual.includes(section))]);

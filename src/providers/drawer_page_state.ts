@@ -35,11 +35,15 @@ export function orderedSections(order: readonly string[]): DrawerSection[] {
   return [...new Set([...known, ...drawerSections])];
 }
 
+/** Nobody can hide them: a backup that says so would take away the way back. */
+export const alwaysThere: readonly DrawerSection[] = ["settings", "about"];
+
 export function isSectionVisible(section: DrawerSection): boolean {
   const settings = the("SettingsProvider");
   const own = switches[section];
   if (own === "disableTravelSection") return !settings.disableTravelSection;
-  return own ? settings[own] : !settings.drawerSectionHidden.includes(section);
+  if (own) return settings[own];
+  return alwaysThere.includes(section) || !settings.drawerSectionHidden.includes(section);
 }
 
 // The network may hold the shell's first picture back no longer than this.

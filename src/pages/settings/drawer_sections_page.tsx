@@ -5,15 +5,13 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type DrawerSection, drawerSections } from "../../models/drawer_section.ts";
-import { isSectionVisible, orderedSections } from "../../providers/drawer_page_state.ts";
+import { alwaysThere, isSectionVisible, orderedSections } from "../../providers/drawer_page_state.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { sectionNames } from "../../widgets/drawer/section_names.ts";
-
-const alwaysThere: DrawerSection[] = ["settings", "about"];
 
 function toggle(section: DrawerSection) {
   const settings = the("SettingsProvider");
