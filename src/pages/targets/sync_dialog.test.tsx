@@ -43,7 +43,7 @@ test("an import goes on without its dialog, and closes none that came after it",
   await screen.findByText("Cancel import");
   unmount();
   answer.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
-  await vi.waitFor(() => expect(said.join()).toContain("Imported 1 targets"));
+  await vi.waitFor(() => expect(said.join()).toContain("Imported 1 target and the notes of 0 others"));
   expect(the("TargetsProvider").targetOf(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
 });

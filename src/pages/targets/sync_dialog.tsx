@@ -22,6 +22,7 @@ import {
   type SyncRow,
   sendToOvik,
 } from "../../providers/targets/ovik_targets.ts";
+import { counted } from "../../utils/numbers.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -151,7 +152,7 @@ async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
     if (isAsSent(row)) continue;
     await notes.setPlayerNote(id, ovik.note, colorOfOvik(ovik.color), { playerName: name });
   }
-  const text = `Imported ${run.updated} targets and the notes of ${noted} others from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
+  const text = `Imported ${counted(run.updated, "target")} and the notes of ${counted(noted, "other")} from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
   return { text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 
