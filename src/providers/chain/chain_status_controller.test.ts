@@ -267,6 +267,25 @@ test("panic mode strikes once each time, over whatever is on screen, and keeps t
   ]);
 });
 
+test("an attack under way stays as it is when the game doesn't answer for a while", async () => {
+  registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
+  chain.addPanicTarget({ ...PanicTargetModel.empty(), id: 5 });
+  chain.activatePanicMode();
+  game.breaks = 100;
+  await chain.activateWatcher();
+  await pass(65);
+  await vi.waitFor(() => expect(the("Navigation").pages).toHaveLength(1));
+  const [attack] = the("Navigation").pages;
+  game.isDown = true;
+  await pass(30);
+  expect(chain.watchDefcon).toBe("apiFail");
+  Object.assign(game, { hits: 48, breaks: 135, isDown: false });
+  await pass(10);
+  expect(chain.watchDefcon).toBe("panic");
+  await vi.waitFor(() => expect(broughtForward).toBe(3));
+  expect(the("Navigation").pages).toEqual([attack]);
+});
+
 test("another player or faction has another chain, and nobody watches for who has gone", async () => {
   await chain.activateWatcher();
   await pass(1);

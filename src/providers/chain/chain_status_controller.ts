@@ -50,6 +50,8 @@ export class ChainStatusController {
   /** Of a level's two colours the second one's turn. */
   private _isOffBeat = false;
   private readonly _countdown = new ChainCountdown();
+  /** Panic mode has attacked, and the game hasn't told since that the chain is out of danger. */
+  private _hasStruck = false;
   /** In a row. */
   private _failures = 0;
   private _asked = 0;
@@ -291,8 +293,9 @@ export class ChainStatusController {
     const body = hasFailed ? `Last positive check was at ${this.clockText || "--:--"}` : `Less than ${this.clockText}`;
     if (alarm) raiseAlarm(alarm, `${body} remaining!`, this.choices);
     if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) {
-      unawaited(attackTargets(this.panicTargets), "panic attack");
-    }
+      unawaited(attackTargets(this.panicTargets, this._hasStruck), "panic attack");
+      this._hasStruck = true;
+    } else if (!this.apiFailed) this._hasStruck = false;
   }
 
   private _levelNow(): WatchDefcon {

@@ -3,8 +3,8 @@ import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
 
-/** Opens the panic browser on these players, over whatever is on screen. */
-export async function attackTargets(targets: readonly PanicTargetModel[]) {
+/** Opens the panic browser on these players, over whatever is on screen. One that is open for the same danger stays. */
+export async function attackTargets(targets: readonly PanicTargetModel[], isSameDanger: boolean) {
   if (targets.length === 0 || !hasPage("WebViewPanic")) return;
   const attack = {
     attackIdList: targets.map(({ id }) => String(id)),
@@ -19,8 +19,11 @@ export async function attackTargets(targets: readonly PanicTargetModel[]) {
   // The first section closes what lies over it.
   await shell.settingsLoaded;
   const { pages, close, open } = the("Navigation");
-  // It stays open after an attack, while the chain may run short again.
-  close(pages.find(({ name }) => name === "WebViewPanic")?.id ?? -1);
+  const before = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppForward();
+  // The player may be in the midst of a fight there.
+  if (before && isSameDanger) return;
+  // It stays open after an attack, while the chain may run short again.
+  close(before?.id ?? -1);
   await open("WebViewPanic", attack, true);
 }
