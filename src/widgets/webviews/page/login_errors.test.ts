@@ -61,14 +61,16 @@ test("the login form leads to what the player wanted by one attempt, until a pag
   expect(page.loads).toEqual([wanted, wanted]);
 });
 
-test("a game that doesn't answer is asked again when the player wants that; one that refuses isn't", async () => {
-  request.mockResolvedValueOnce({ ...refused, retryable: true }).mockResolvedValueOnce(refused);
+test("a game that doesn't answer is asked again with the next page or when the player wants that; one that refuses isn't", async () => {
+  const late = { ...refused, retryable: true };
+  request.mockResolvedValueOnce(late).mockResolvedValueOnce(late).mockResolvedValueOnce(refused);
+  await logins.assess();
   await logins.assess();
   told.at(-1)!.action!.run();
   await vi.waitFor(() => expect(texts().at(-1)).toMatch(/^Browser error/));
   expect(told.at(-1)!.action).toBeUndefined();
   await logins.assess();
-  expect([request.mock.calls.length, page.loads]).toEqual([2, []]);
+  expect([request.mock.calls.length, page.loads]).toEqual([3, []]);
 });
 
 test("a new login that the player asked for comes with the next page, but not in an attack", async () => {

@@ -83,11 +83,9 @@ export class LoginErrors {
       // Where they are going now the form may show, too.
       else if (!seen) this._hasTried = false;
     } else if (reply.retryable) {
-      const run = () => {
-        this._hasTried = false;
-        unawaited(this._logIn(), "game login");
-      };
-      const action = { text: "Retry", run };
+      // The game has refused nothing: the next page tries it, too.
+      this._hasTried = false;
+      const action = { text: "Retry", run: () => unawaited(this._logIn(), "game login") };
       showBrowserToast({ text: laterPerhaps, color: toastColors.orange, seconds: 8, about, action });
     } else showBrowserToast({ text: notAtAll, color: toastColors.red, seconds: 4, about });
   }
