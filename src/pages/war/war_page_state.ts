@@ -14,6 +14,8 @@ const watchedSeconds = 60;
 const stillTrueSeconds = 10;
 /** From here on a full update takes more than half a minute. */
 const manyMembers = 60;
+/** What its toasts are about. */
+const about = "war update";
 /** They go by what only a full update brings. */
 const sortsOfDetails: Partial<Record<WarSortType, string>> = {
   lifeDes: "Life Descending",
@@ -65,7 +67,6 @@ export class WarPageState {
   }
 
   async updateQuickly() {
-    const about = "war update";
     showToast({ text: "Fetching information, please wait...", about, isOfWork: true });
     const { updated, error } = await this._update(the("WarController").updates.quick);
     if (updated === 0) {
@@ -95,12 +96,12 @@ export class WarPageState {
     const war = the("WarController");
     const count = war.shown.length;
     if (count === 0) {
-      showToast({ text: "No targets to update!", color: toastColors.orange });
+      showToast({ text: "No targets to update!", about, color: toastColors.orange });
       return;
     }
     if (count > manyMembers) {
       const text = `Updating ${count} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, color: toastColors.green });
+      showToast({ text, about, color: toastColors.green, isOfWork: true });
     }
     this._updatedAt = clock.seconds();
     const { updated, failed, total, done, isStopped } = await war.updates.full();
@@ -109,7 +110,7 @@ export class WarPageState {
       : failed > 0
         ? [`Updated ${updated} war targets, but ${failed} failed!`, toastColors.orange]
         : [`Successfully updated ${updated} war targets!`, toastColors.green];
-    showToast({ text, color });
+    showToast({ text, about, color });
   }
 
   /** The roster answers at once; what the game says of it comes when it comes. */
