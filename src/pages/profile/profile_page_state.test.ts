@@ -203,6 +203,16 @@ test("the page follows its options while they are changed", async () => {
   expect(asked.findLast((url) => url.includes(own))).toContain("limit=50");
 });
 
+test("who switches the ranked war on can set an alert for it at once", async () => {
+  const settings = the("SettingsProvider");
+  settings.changeRankedWarsInProfile(false);
+  page.initState();
+  await vi.waitFor(() => expect(page.miscLoaded).toBe(true), 5000);
+  await idle();
+  settings.changeRankedWarsInProfile(true);
+  await vi.waitFor(() => expect(status.alerts.due("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000));
+});
+
 test("a card's own question is asked from its first showing on, and the newest answer counts", async () => {
   await opened();
   const answers: ((answer?: string) => void)[] = [];

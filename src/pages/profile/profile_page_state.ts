@@ -171,7 +171,7 @@ export class ProfilePageState {
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._askAnew),
       reaction(
         () => settings.rankedWarsInProfile,
-        () => unawaited(this.getRankedWars(), "ranked wars"),
+        () => unawaited(this.getRankedWars().then(this._tellAlerts), "ranked wars"),
       ),
       reaction(
         () => settings.messagesShowNumber,
@@ -362,12 +362,16 @@ export class ProfilePageState {
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      if (!this._alive) return;
-      const virus = this.virusKnown ? this.virus : undefined;
-      const rankedWar = this.warKnown ? this.rankedWar : undefined;
-      return the("OwnStatusController").learn({ misc: this.misc, virus, rankedWar });
+      return this._tellAlerts();
     });
     return this._slowWork;
+  }
+
+  private async _tellAlerts() {
+    if (!this._alive) return;
+    const virus = this.virusKnown ? this.virus : undefined;
+    const rankedWar = this.warKnown ? this.rankedWar : undefined;
+    await the("OwnStatusController").learn({ misc: this.misc, virus, rankedWar });
   }
 
   async getMiscCardInfo() {
