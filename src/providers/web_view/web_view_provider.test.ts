@@ -44,6 +44,7 @@ function fakePage(widget: WebViewFull) {
     publishTabState: vi.fn(async () => undefined),
     lockedTabShouldCancelsNavigation: (target: string) => target === page.forbids,
     convertToChainingBrowser: vi.fn(),
+    nextChainAttack: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
     startOver: vi.fn(async () => undefined),
     dispose: () => become("gone"),
@@ -466,6 +467,14 @@ test("the first link ever is what the main tab opens", async () => {
   await opened;
   expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chain }]);
   expect(pageOf(0).loadFromExterior).not.toHaveBeenCalled();
+});
+
+test("the main tab's menu goes on with its series also when it was opened from another tab", async () => {
+  await openTabs("a");
+  browser.activateTab(1);
+  browser.passNextChainAttackFromOutside();
+  expect(browser.currentTab).toBe(0);
+  expect(pageOf(0).nextChainAttack).toHaveBeenCalledOnce();
 });
 
 test("a deep link in a new tab leaves the main tab alone, also when it starts the browser", async () => {

@@ -321,13 +321,18 @@ export class WebViewProvider {
     unawaited(() => this._tabs.currentPage?.reloadFromOutside(), "reload");
   }
   passHealingChoiceFromOutside(page: HealingPages) {
-    this._tabs.currentPage?.openHealingPage(page);
+    this._toSeries()?.openHealingPage(page);
   }
   passOpenCloseChainWidgetFromOutside() {
-    this._tabs.currentPage?.openCloseChainWidgetFromOutside();
+    this._toSeries()?.openCloseChainWidgetFromOutside();
   }
   passNextChainAttackFromOutside() {
-    this._tabs.currentPage?.nextChainAttack();
+    this._toSeries()?.nextChainAttack();
+  }
+  /** Only the main tab walks a series of attacks. Its menu also opens from another tab. */
+  private _toSeries() {
+    this._tabs.activateTab(0);
+    return this._tabs.currentPage;
   }
   openUrlDialog() {
     this._tabs.currentPage?.openUrlDialog();
