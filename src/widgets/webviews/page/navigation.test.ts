@@ -52,6 +52,31 @@ test("a script file leads to where scripts are added, with the script that came 
   expect(asked("https://a.test/one.js")).toBe(false);
 });
 
+test("a page leads to a script for a tap, one at a time; else the player is asked first", async () => {
+  const asked: ToastRequest[] = [];
+  setToaster((toast) => {
+    asked.push(toast);
+    return () => undefined;
+  });
+  standIn("WebViewProvider", { getTabByUid: () => undefined });
+  page.load = vi.fn((url: string) => void navigation.isUserScript(url));
+  const lead = (name: string, byTap: boolean) =>
+    navigation.answers["webView.navigate"]!({
+      url: `https://a.test/${name}.user.js`,
+      isMainFrame: true,
+      method: "GET",
+      byTap,
+    });
+  for (const name of ["1", "2"]) expect(await lead(name, false)).toBe(false);
+  expect([the("Navigation").dialogs, asked.map(({ text }) => text)]).toEqual([
+    [],
+    ["This page wants to add a script: a.test"],
+  ]);
+  for (const name of ["3", "4"]) await lead(name, true);
+  expect(the("Navigation").dialogs.map(({ props }) => props)).toEqual([{ url: "https://a.test/3.user.js" }]);
+  setToaster(undefined);
+});
+
 test("pages open by https; an address within an address stays as it is", async () => {
   standIn("WebViewProvider", { getTabByUid: () => undefined });
   expect(await goTo("https://a.test/?next=http://b.test/")).toBe(true);

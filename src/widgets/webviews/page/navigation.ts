@@ -41,7 +41,7 @@ export class PageNavigation {
         unawaited(this._openOutside(url, byTap), "open outside");
         return false;
       }
-      const may = this._mayNavigate(url);
+      const may = this._mayNavigate(url, byTap);
       if (may) this._page.setsOutFor(method === "GET" ? url : "");
       return may;
     },
@@ -56,16 +56,19 @@ export class PageNavigation {
 
   // Decisions. They never ask the page itself: it answers only when the decision is made.
 
-  private _mayNavigate(target: string): boolean {
+  private _mayNavigate(target: string, byTap: boolean): boolean {
     const page = this._page;
     if (this.isLockedAgainst(target)) return false;
     page.visits.leaves();
+    if (isScriptFile(target)) {
+      unawaited(this._offerScript(target, byTap), "offer script");
+      return false;
+    }
     const secure = secureAddress(target);
     if (secure !== target) {
       page.load(secure);
       return false;
     }
-    if (this.isUserScript(target)) return false;
     const picture = withoutVersion(target);
     if (picture !== target) {
       page.load(picture);
@@ -89,9 +92,17 @@ export class PageNavigation {
     showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
   }
 
+  /** A page that leads to one file after the other would else keep the player from the app. */
+  private async _offerScript(target: string, byTap: boolean) {
+    // Nobody taps on the page behind it.
+    if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
+    const text = `This page wants to add a script: ${new URL(target).host}`;
+    if (byTap || (await askForPage(this._page, text, "Look"))) this._page.load(target);
+  }
+
   /** A script file opens where scripts are added, not as a page. */
   isUserScript(target: string): boolean {
-    if (!target.endsWith(".user.js")) return false;
+    if (!isScriptFile(target)) return false;
     const scripts = find("UserScriptsProvider");
     if (!scripts) return false;
     const known = scripts.userScriptList.find((script) => script.url === target);
@@ -165,6 +176,8 @@ export class PageNavigation {
     });
   }
 }
+
+const isScriptFile = (url: string) => url.endsWith(".user.js");
 
 /** What follows the path turns the leaves of one page: a forum's, a list's. */
 function isSamePlace(one: string, other: string): boolean {
