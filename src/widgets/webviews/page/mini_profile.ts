@@ -2,7 +2,7 @@ import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { addPageHandler } from "../handlers/page_rights.ts";
+import { addGameHandler } from "../handlers/page_rights.ts";
 import { whileOn } from "./while_on.ts";
 
 /** Runs in the game's pages. A tap on the honour bar of a player's mini profile leads to the app, not to the profile. */
@@ -27,7 +27,7 @@ export function watchMiniProfiles(signal: AbortSignal, object: string, profiles:
 }
 
 export function addMiniProfileHandler(controller: WebViewController) {
-  addPageHandler(controller, "KUVO_openProfileInNewTab", ([url]) => {
+  addGameHandler(controller, "KUVO_openProfileInNewTab", ([url]) => {
     if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
     const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
     the("WebViewProvider").addTab({ url, inFront });
