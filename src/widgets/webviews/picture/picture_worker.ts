@@ -95,7 +95,6 @@ async function draw(message: ArrayBuffer) {
 
 function send(request: PictureRequest) {
   if (request.is === "show") {
-    shown.delete(request.view);
     shown.set(request.view, request);
   } else if (request.is === "hide") {
     shown.delete(request.view);
