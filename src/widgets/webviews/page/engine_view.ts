@@ -102,7 +102,11 @@ export class EngineView {
     const controller = new WebViewController(left ?? `${page.widget.tabUid}.${page.widget.key}`);
     page.listenTo(controller);
     // It may have rested in the background, and nobody could wake it before now. Asleep it gives no picture.
-    if (left !== undefined) unawaited(controller.view.resume(), "resume");
+    if (left !== undefined) {
+      unawaited(controller.view.resume(), "resume");
+      // Nor could it hear what the player has changed since.
+      unawaited(controller.view.setSettings(viewSettings(page.widget)), "page settings");
+    }
     this._setId(controller.id);
     try {
       if (left === undefined) await this._create(controller);

@@ -55,6 +55,8 @@ export interface PageModule {
   onProgress?(percent: number): void | Promise<void>;
   /** The page is there. */
   onLoadStop?(url: string): void | Promise<void>;
+  /** The page was there before the app's own, and still has what it got then. */
+  onTakeUp?(): void | Promise<void>;
   /** The page writes into its console. What all pages say all the time is left out. */
   onConsole?(text: string, isError: boolean): void;
   /** What else the engine tells: files that the page gives or wants. */

@@ -28,7 +28,7 @@ const webViews = {
   prewarm: async () => undefined,
   create: vi.fn(async () => undefined),
   dispose: async () => undefined,
-  setSettings: async () => undefined,
+  setSettings: vi.fn(async () => undefined),
   pause: async () => undefined,
   clearMatches: vi.fn(async () => undefined),
   resume: vi.fn(async () => undefined),
@@ -40,7 +40,7 @@ const webViews = {
   url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? gameUrl(gym) : null)),
   async evaluate(_view: string, source: string) {
     ranIn.push({ readyState: shown.readyState, source });
-    if (!source.includes("isServed")) return null;
+    if (!/isServed|^document\.readyState/.test(source)) return null;
     return new Function("window", "document", `return ${source}`)(shown.window, shown);
   },
 };
@@ -136,6 +136,15 @@ test("a page that went on while the app was loaded anew isn't sent back, and the
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
   expect(webViews.load).not.toHaveBeenCalled();
   expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
+});
+
+test("a page of before the app was loaded anew is as the player has set it since", async () => {
+  the("SettingsProvider").changeAndroidBrowserTextZoom(150);
+  page.dispose();
+  shown.window = { __zendrakuvo: { isServed: true } };
+  page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
+  await expect.poll(() => ranIn.some(({ source }) => source.includes("running.barsRedirect"))).toBe(true);
+  expect(webViews.setSettings).toHaveBeenCalledWith("gone on", expect.objectContaining({ textZoom: 150 }));
 });
 
 test("a tab that is opened long after the app was loaded anew still has its page; what belongs to no tab is closed", async () => {

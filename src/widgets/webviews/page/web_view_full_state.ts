@@ -198,7 +198,9 @@ export class WebViewFullState implements ToolPage {
     controller.view.clearMatches().catch(ignored);
     // One that still loads tells when it has.
     const isThere = await this.runScript('document.readyState === "complete"');
-    if (isThere && this.currentUrl === url) await this._onLoadStop(url);
+    if (!isThere || this.currentUrl !== url) return;
+    await this._onLoadStop(url);
+    this._each((module) => module.onTakeUp?.());
   }
 
   dispose() {

@@ -60,6 +60,8 @@ export function whileOn<A extends unknown[]>(options: Options<A>): MakeModule {
         if (on && percent >= documentThere && percent < 100) await begin();
       },
       onLoadStop: begin,
+      // The player may have changed the setting while the page rested.
+      onTakeUp: () => apply(wanted()),
       dispose: stop,
     };
   };
