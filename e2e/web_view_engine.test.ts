@@ -370,6 +370,16 @@ test("dialogs and logins wait for the player", async () => {
   for (const stop of stops) stop();
 });
 
+test("a page that the player wrote in stays when nobody answers whether it may go", async () => {
+  site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
+  const id = await open("/letter");
+  // Only then does a page get to ask.
+  await views.callAsync(id, "document.querySelector('textarea').value = 'half a letter'", {});
+  await views.load(id, "http://www.game.test/asks");
+  await new Promise((done) => setTimeout(done, 1000));
+  expect(await views.evaluate(id, "document.querySelector('textarea')?.value")).toBe("half a letter");
+});
+
 test("a login that a site asked for is known until it is forgotten; then the site asks again, and only that one", async () => {
   site.pages.set("/plain", "plain");
   const id = await open("/plain");

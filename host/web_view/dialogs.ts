@@ -16,14 +16,15 @@ export function answerDialogs(context: HostContext, page: Page) {
       text: message.slice(0, mostLetters),
       initial: (defaultPrompt ?? "").slice(0, mostLetters),
     };
-    // Nobody there: a page that is being left may go.
-    const standard: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
+    // A page that no tab shows any more may go, and so may one that asks in a loop.
+    const unasked: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
     const isAsked = page.view !== "" && dialogs.take();
     // One that asks in a loop would else keep the host busy as well.
     if (page.view && !isAsked) await setTimeout(1000);
+    // Whoever doesn't answer hasn't agreed to lose what they wrote there.
     const { accept, text } = isAsked
-      ? await context.ask("webView.dialog", [page.view, dialog], patienceMs, standard)
-      : standard;
+      ? await context.ask("webView.dialog", [page.view, dialog], patienceMs, { accept: false })
+      : unasked;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });
   });
 }
