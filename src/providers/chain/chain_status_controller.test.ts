@@ -227,6 +227,18 @@ test("who switches the watcher on right after coming back isn't alarmed by what 
   expect([chain.watchDefcon, chain.secondsLeft, sounds()]).toEqual(["green1", 273, ["tick.wav"]]);
 });
 
+test("whoever comes back after long isn't told that the chain's time is up before the game has said so", async () => {
+  const leave = chain.showChain();
+  await pass(10);
+  leave();
+  vi.setSystemTime(Date.now() + 300_000);
+  Object.assign(game, { hits: 51, breaks: 500 });
+  chain.showChain();
+  const before = chain.clockText;
+  await settled();
+  expect([before, chain.clockText]).toEqual(["--:--", "03:10"]);
+});
+
 test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
   await chain.activateWatcher();
   await pass(1);

@@ -204,10 +204,11 @@ export class ChainStatusController {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
     this._stopTicking = ticker.every(1, this._tick);
-    this._lastPoll = 0;
+    this._askAnew();
     this._ticked = Number.NaN;
     this._count();
-    // Nobody followed the chain lately: others may have hit since, and what is known of it raises no alarm.
+    // Nobody followed the chain lately. Others may have hit since: what is known says neither that it is over nor alarms.
+    if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "--:--";
     this._doubtedUntil = performance.now() + doubtMs;
     this._tick();
   }
@@ -316,7 +317,7 @@ export class ChainStatusController {
     this._askAnew();
   }
 
-  /** The clock was set, or there is another chain: whatever the game tells next counts. */
+  /** The clock was set, nobody looked or there is another chain: whatever the game tells next counts. */
   private _askAnew() {
     this._countdown.forget();
     this._lastPoll = 0;
