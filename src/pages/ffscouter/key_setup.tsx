@@ -87,6 +87,16 @@ function Said({ tone, icon, children }: { tone: "green" | "orange"; icon: string
   );
 }
 
+/** It comes below the button that was tapped, which may stand at the screen's lower edge. */
+const show = (line: HTMLElement | null) => line?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+
+const Refusal = ({ text }: { text: string }) =>
+  text && (
+    <p ref={show} className="k-red" role="alert">
+      {text}
+    </p>
+  );
+
 const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { key, isSameAsMainKey, keyLooksValid, about } = state;
   return (
@@ -150,11 +160,7 @@ const RegisterStep = observer(({ state }: { state: FFScouterInfoPageState }) => 
           >
             Check if key is registered
           </Button>
-          {about.checkError && (
-            <p className="k-red" role="alert">
-              {about.checkError}
-            </p>
-          )}
+          <Refusal text={about.checkError} />
         </>
       )}
       {about.registered && (
@@ -200,11 +206,7 @@ const Registration = observer(({ state }: { state: FFScouterInfoPageState }) => 
       >
         Register Key with FFScouter
       </Button>
-      {about.registerError && (
-        <p className="k-red" role="alert">
-          {about.registerError}
-        </p>
-      )}
+      <Refusal text={about.registerError} />
     </>
   );
 });
