@@ -29,17 +29,13 @@ export function judgeFights(
   before: Fights = noFights,
 ): Fights {
   let [respectGain, fairFight] = [-1, -1];
-  let paidAt = 0;
   let first: boolean | undefined;
   const own = find("UserController")?.playerId;
   for (const attack of attacks?.values() ?? []) {
     const isDefender = attack.defenderId === playerId;
     if (!isDefender && String(attack.attackerId) !== String(playerId)) continue;
     if (own && String(isDefender ? attack.attackerId : attack.defenderId) !== String(own)) continue;
-    const endedAt = attack.timestampEnded ?? 0;
-    // What they got for beating the player says nothing of what the player would get.
-    if (isDefender && Number(attack.respectGain) > 0 && endedAt >= paidAt) {
-      paidAt = endedAt;
+    if (Number(attack.respectGain) > 0) {
       fairFight = attack.modifiers?.fairFight ?? 1;
       respectGain = respectOf(fairFight, Math.max(1, level ?? 1));
     } else if (respectGain === -1) {

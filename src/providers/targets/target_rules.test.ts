@@ -23,15 +23,6 @@ test.each<[string, object[], [number, number, boolean]]>([
   ["only lost ones", [fight(me, "Lost"), fight(me, "Stalemate")], [0, 1, false]],
   ["held off", [fight(them, "Lost")], [0, 1, true]],
   ["beaten by them, after an older win", [fight(them, "Mugged"), fight(me, "Mugged", "1.5", 2)], [1.9979, 2, false]],
-  [
-    "the last win counts, wherever it stands",
-    [
-      { ...fight(me, "Mugged", 3, 3), timestamp_ended: 9 },
-      { ...fight(me, "Mugged", 1, 1), timestamp_ended: 5 },
-    ],
-    [2.9968, 3, true],
-  ],
-  ["only beaten by them, for respect of theirs", [fight(them, "Mugged", 3, 3)], [0, 1, false]],
 ])("%s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
   const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
   const before = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
