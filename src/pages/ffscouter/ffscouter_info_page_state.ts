@@ -22,7 +22,7 @@ const unknownKey = () => ({
 });
 
 const toast = (text: string, color: keyof typeof toastColors) =>
-  showToast({ text, color: toastColors[color], seconds: 4 });
+  showToast({ text, about: "FFScouter key", color: toastColors[color], seconds: 4 });
 
 export interface KeySetupAsked {
   openKeySetup?: boolean;

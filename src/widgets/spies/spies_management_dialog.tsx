@@ -25,6 +25,7 @@ async function update() {
   const done = await spies.fetchSpies();
   showToast({
     text: done ? `Update successful!\n\n${spies.lists[spiesSource].count} spies retrieved!` : "Update failed!",
+    about: "update of spies",
     color: done ? toastColors.green : toastColors.red,
     seconds: 4,
   });

@@ -7,11 +7,14 @@ export const failed = (text: string): ToastRequest => ({ text, color: toastColor
 /** Takes a faction into the war roster; the toast says how it went. */
 export async function addFaction(id: string): Promise<ToastRequest> {
   const added = await the("WarController").addFaction(id);
+  const about = `war faction ${id}`;
   if (added.success) {
     const more = "A long press on the War page's update button brings their life and stats, too.";
     const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
-    return { text, about: `war faction ${id}`, color: toastColors.green, seconds: 5 };
+    return { text, about, color: toastColors.green, seconds: 5 };
   }
-  if (added.error) return failed(`Error adding ${id}: ${added.error.zendraErrorDetails}`);
-  return failed(`Faction ${id} is already in the list!`);
+  const reason = added.error
+    ? `Error adding ${id}: ${added.error.zendraErrorDetails}`
+    : `Faction ${id} is already in the list!`;
+  return { ...failed(reason), about };
 }
