@@ -135,10 +135,10 @@ export class NotificationTray {
    */
   async clearOld() {
     unawaited(() => find("DeviceNotices")?.closeAll(), "device notifications");
-    // They are just looking, and may be typing.
-    if (this.isOpen) return;
     // What brought them here still has to lead on, which it can't once it is gone.
     if (await find("DeviceNotices")?.isTapped()) return;
+    // They are just looking, and may be typing.
+    if (this.isOpen) return;
     const old = this.shown.filter((one) => !one.ongoing && this._seen.includes(markOf(one)));
     await Promise.all(old.map(this.dismiss));
   }
