@@ -6,6 +6,7 @@ import { type CSSProperties, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type NoteColor, noColor, noteColors } from "../../providers/notes/player_note.ts";
+import { overReload } from "../../utils/over_reload.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -13,16 +14,34 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { onEnter } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
 
+type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
+
+/** What is being written: a phone may drop the page while the player looks something up for it. */
+const unsaved = overReload<NoteDraft & { playerId: string }>("kuvo_noteDraft");
+const unsavedAbout = (playerId: string) => {
+  const left = unsaved.get();
+  return left?.playerId === playerId ? left : undefined;
+};
+
 /** Behind what stands there. */
 const writeOn = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length);
 
 /** The player's note about somebody, with its colour. Emptied, the note is gone. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
-  const { close } = useOpenPage();
+  const page = useOpenPage();
   const notes = the("PlayerNotesController");
   const [before] = useState(() => notes.getNoteForPlayer(playerId));
-  const [text, setText] = useState(draft?.text ?? before?.note ?? "");
-  const [color, setColor] = useState<string>(draft?.color ?? before?.color ?? noColor);
+  const [{ text, color }, setTyped] = useState<NoteDraft>(
+    () => draft ?? unsavedAbout(playerId) ?? { text: before?.note ?? "", color: before?.color ?? noColor },
+  );
+  const type = (typed: NoteDraft) => {
+    setTyped(typed);
+    unsaved.set({ ...typed, playerId });
+  };
+  const close = () => {
+    if (unsavedAbout(playerId)) unsaved.set(null);
+    page.close();
+  };
 
   const save = () => {
     unawaited(notes.setPlayerNote(playerId, text.trim(), color, { playerName: playerName ?? "" }), "player note");
@@ -47,7 +66,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
             style={{ "--c": fill } as CSSProperties}
             aria-label={name as NoteColor}
             aria-pressed={color === name}
-            onClick={() => setColor(color === name ? noColor : name)}
+            onClick={() => type({ text, color: color === name ? noColor : name })}
           >
             {color === name && <Icon path={mdiCheckBold} size="l" />}
           </button>
@@ -64,14 +83,14 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         maxRows={8}
         value={text}
         slotProps={{ htmlInput: { maxLength: 500, autoCapitalize: "sentences", enterKeyHint: "send" } }}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => type({ text: event.target.value, color })}
         onKeyDown={(event) => event.shiftKey || onEnter(save)(event)}
       />
       <div className="n-buttons">
         <Button variant="contained" onClick={save}>
           Save
         </Button>
-        <Button variant="outlined" onClick={() => close()}>
+        <Button variant="outlined" onClick={close}>
           Cancel
         </Button>
       </div>

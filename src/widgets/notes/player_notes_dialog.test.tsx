@@ -1,0 +1,39 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { register, the } from "../../config/registry.ts";
+import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import PlayerNotesDialog from "./player_notes_dialog.tsx";
+
+let platform: TestPlatform;
+beforeEach(async () => {
+  platform = await testPlatform();
+  await register("PlayerNotesController", new PlayerNotesController()).loaded;
+});
+afterEach(async () => {
+  cleanup();
+  await platform.end();
+});
+
+/** As after the page has loaded anew. */
+function open(playerId: string): HTMLTextAreaElement {
+  cleanup();
+  render(<PlayerNotesDialog playerId={playerId} playerName="Otter" />);
+  return screen.getByLabelText("Insert note");
+}
+const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
+test("what was being written when the page ended is there when the player opens that note again, until they save or leave it", async () => {
+  fireEvent.change(open("7"), { target: { value: "Hits back" } });
+  tap("red");
+  expect(open("8").value).toBe("");
+  tap("Cancel");
+  expect(open("7").value).toBe("Hits back");
+  tap("Save");
+  await vi.waitFor(() =>
+    expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note: "Hits back", color: "red" }),
+  );
+  fireEvent.change(open("7"), { target: { value: "Never mind" } });
+  tap("Cancel");
+  expect(open("7").value).toBe("Hits back");
+});
