@@ -1,4 +1,3 @@
-import { mdiBell, mdiBellOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
@@ -11,8 +10,8 @@ import { clock } from "../../utils/clock.ts";
 import { grouped } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
-import { Icon } from "../../widgets/common/icon.tsx";
 import { loadedView } from "../../widgets/common/loaded_view.tsx";
 import { CardProblem, Ghost } from "../../widgets/common/states.tsx";
 import { useOnClock } from "../../widgets/common/use_now.ts";
@@ -167,16 +166,13 @@ const BoardingCall = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt
     return the("Navigation").ask("DelayedTravelDialog", { departureTime, country, itemId, itemName });
   };
   return (
-    <button
-      type="button"
-      className="k-tap k-alert k-worded"
-      aria-label={`Remind me to leave for ${itemName}`}
-      aria-pressed={isSet}
-      onClick={() => unawaited(plan, "delayed departure")}
-    >
-      <Icon path={isSet ? mdiBell : mdiBellOutline} />
-      Remind me
-    </button>
+    <AlertToggle
+      kind="alarm"
+      isSet={isSet}
+      label={`Remind me to leave for ${itemName}`}
+      worded="Remind me"
+      onTap={() => unawaited(plan, "delayed departure")}
+    />
   );
 });
 

@@ -9,6 +9,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
+import { useIsHidden } from "../common/use_is_seen.ts";
 import { useOnClock } from "../common/use_now.ts";
 import { IsChosenTab } from "./in_front.ts";
 
@@ -18,7 +19,8 @@ export const ChainWidget = observer(() => {
   const bar = useRef<HTMLElement>(null);
   // A tab that isn't chosen lies where the chosen one does.
   const isChosen = useContext(IsChosenTab);
-  useEffect(() => (isChosen ? whileSeen(bar.current!, chain.showChain) : undefined), [chain, isChosen]);
+  const mayBeSeen = !useIsHidden() && isChosen;
+  useEffect(() => (mayBeSeen ? whileSeen(bar.current!, chain.showChain) : undefined), [chain, mayBeSeen]);
   const { apiFailed, watcherActive, panicModeActive, canPanic, watchDefcon, pulseColor } = chain;
   const other = pulseColor === armedColor ? "#000" : armedColor;
   return (
@@ -63,21 +65,14 @@ export const ChainWidget = observer(() => {
 
 /** Sections and pages stay alive while others hide them; the game is asked only for what the player sees. */
 function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
-  let isThere = false;
   let end: (() => void) | undefined;
-  const follow = () => {
-    end?.();
-    end = isThere && !document.hidden ? begin() : undefined;
-  };
   const observer = new IntersectionObserver((entries) => {
-    isThere = entries.at(-1)?.isIntersecting === true;
-    follow();
+    end?.();
+    end = entries.at(-1)?.isIntersecting ? begin() : undefined;
   });
   observer.observe(box);
-  document.addEventListener("visibilitychange", follow);
   return () => {
     observer.disconnect();
-    document.removeEventListener("visibilitychange", follow);
     end?.();
   };
 }

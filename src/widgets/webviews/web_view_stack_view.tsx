@@ -1,6 +1,6 @@
 import { when } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { BrowserScreen } from "../../providers/web_view/web_view_provider.ts";
@@ -11,6 +11,7 @@ import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { Guard } from "../common/guard.tsx";
 import { Loading } from "../common/states.tsx";
+import { useIsHidden } from "../common/use_is_seen.ts";
 import { keptSeries } from "./chaining/kept_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
@@ -105,16 +106,11 @@ const Frame = observer(({ children }: { children: ReactNode }) => {
   );
 });
 
-function listenToVisibility(changed: () => void) {
-  document.addEventListener("visibilitychange", changed);
-  return () => document.removeEventListener("visibilitychange", changed);
-}
-
 const Content = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
   const { tabList, currentTab, isOnScreen: seen, currentUiMode } = browser;
-  const appIsSeen = useSyncExternalStore(listenToVisibility, () => !document.hidden);
+  const appIsSeen = !useIsHidden();
   useBrowserTours(seen);
 
   // Pages that nobody sees cost nothing, whatever they are up to.
