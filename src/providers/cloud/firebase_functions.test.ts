@@ -50,6 +50,7 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     const { uid } = await own.cloud.signInAnonymously();
     const userApiKey = `KuvoLocalPlayer${n}`;
     standIn("UserController", { apiKey: userApiKey });
+    standIn("AuthRecovery", { userReady: async () => undefined });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
       ...OwnProfileBasic.empty(),

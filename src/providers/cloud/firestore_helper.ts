@@ -144,8 +144,8 @@ export class FirestoreHelper {
       { autoBind: true },
     );
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
-    // Known by then, it lets every change leave without a question before it.
-    unawaited(this.ownId(), "cloud user");
+    // Known by then, it lets every change leave without a question before it. One who still lacks their alerts comes later.
+    unawaited(async () => (await prefs.getAlertsToRecover()) || this.ownId(), "cloud user");
     whenLeaving(this._hurry);
   }
 
@@ -157,6 +157,11 @@ export class FirestoreHelper {
   /** The player chose something that hasn't arrived yet. */
   get isChanging(): boolean {
     return this._changes.length > 0;
+  }
+
+  /** What leaves before lost alerts are back would be overwritten by them. */
+  private get _hasAlerts(): boolean {
+    return this._uid !== "" && !the("AuthRecovery").isCreating;
   }
 
   /** Whose document it is. */
@@ -286,12 +291,12 @@ export class FirestoreHelper {
     }
   }
 
-  private _save() {
+  private _save(user = this._known) {
     const { playerId } = the("UserController");
-    if (!this._known || !playerId) return;
-    const { restockActiveAlerts, foreignRestockNotification } = this._known;
+    if (!user || !playerId) return;
+    const { restockActiveAlerts, foreignRestockNotification } = user;
     const kept = platform().settings.putAll([
-      ["_local_user_model_snapshot", writeJson({ playerId, ...FirebaseUserModel.toMap(this._known) } as never)],
+      ["_local_user_model_snapshot", writeJson({ playerId, ...FirebaseUserModel.toMap(user) } as never)],
       ["kuvo_activeRestocks", writeJson(restockActiveAlerts)],
       ["kuvo_restocksEnabled", foreignRestockNotification],
     ]);
@@ -322,13 +327,13 @@ export class FirestoreHelper {
 
   /** False: it went back, and the player was told. */
   private _change(fields: CloudFields, how: Change["how"] = "update") {
-    if (!this._uid) this._readFirst();
+    if (!this._hasAlerts) this._readFirst();
     return this._carryOut({ fields: () => fields, how });
   }
 
   /** For what is written whole: made from this device's copy, it would undo what the player chose on another one. */
   private _changeWhole(fields: Change["fields"], how: Change["how"] = "update") {
-    const isFresh = this.isRead && clock.since(this._readAt) < freshMs;
+    const isFresh = this.isRead && this._hasAlerts && clock.since(this._readAt) < freshMs;
     if (!isFresh) this._readFirst();
     return this._carryOut({ fields, how });
   }
@@ -337,7 +342,7 @@ export class FirestoreHelper {
     if (this._reading) return;
     const read = async () => {
       // Right after the key was entered, the cloud doesn't know the player yet.
-      await this.ownId().catch(() => the("AuthRecovery").userReady());
+      await the("AuthRecovery").userReady();
       await this._read();
     };
     const reading = read().finally(() => {
@@ -377,11 +382,15 @@ export class FirestoreHelper {
   /** What still waits for the cloud's lists goes by those that are known. A page that stays corrects it with the answer. */
   private _hurry() {
     let user = this._known;
-    if (!this._reading || !this._uid || !user) return;
+    if (!this._reading || !user) return;
     for (const change of this._changes) {
-      unawaited(platform().cloud.writeDocument(players, this._uid, change.fields(user), change.how), "alerts");
+      const fields = change.fields(user);
+      if (this._hasAlerts) unawaited(platform().cloud.writeDocument(players, this._uid, fields, change.how), "alerts");
+      // This device's copy, with the choice in it, may come back before the page writes it again.
+      else change.fields = () => fields;
       user = changed(user, change);
     }
+    if (!this._hasAlerts) this._save(user);
   }
 
   private async _write(fields: CloudFields, how: Change["how"]) {

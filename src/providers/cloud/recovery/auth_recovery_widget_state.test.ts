@@ -298,6 +298,47 @@ test("a page that is closed before the new user has the alerts goes on at its ne
   expect((await alertsInCloud())?.energyNotification).toBe(true);
 });
 
+test("what the player switches while lost alerts come back holds, and the others are back", async () => {
+  await the("FirestoreHelper").addToEventsFilter("racing");
+  await forgetAlerts();
+  await loseUser();
+  const alerts = the("FirestoreHelper");
+  const taps: Promise<boolean>[] = [];
+  const { call } = app.cloud;
+  app.cloud.call = async (...sent) => {
+    const found = await call(...sent);
+    taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
+    // Whatever could leave by now has left.
+    await app.cloud.readDocument("players", await alerts.ownId());
+    return found;
+  };
+  await the("AuthRecovery").resumed();
+  expect(await Promise.all(taps)).toEqual([true, true]);
+  expect(await alertsInCloud()).toMatchObject({ energyNotification: false, eventsFilter: ["racing", "crimes"] });
+});
+
+test("it holds also when the page ends before they are back", async () => {
+  const leaving: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await loseUser();
+  const { signInAnonymously } = app.cloud;
+  app.cloud.signInAnonymously = async () => {
+    await signInAnonymously();
+    return new Promise(() => undefined);
+  };
+  const alerts = the("FirestoreHelper");
+  void alerts.refresh();
+  await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
+  await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
+  void alerts.subscribeToEnergyNotification(false);
+  void alerts.subscribeToLifeNotification(true);
+  for (const leave of leaving) leave();
+  await open();
+  await the("AuthRecovery").resumed();
+  expect(await alertsInCloud()).toMatchObject({ energyNotification: false, lifeNotification: true });
+});
+
 test("what is found for a player who has taken their key out meanwhile is written nowhere", async () => {
   await forgetAlerts();
   await loseUser();
