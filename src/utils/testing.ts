@@ -1,4 +1,4 @@
-import { onTestFinished } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import { setToaster, type ToastRequest } from "./toasts.ts";
 
 /** What the player is told in toasts from now on until the test ends, of each what `take` gives. */
@@ -10,4 +10,15 @@ export function hearToasts<T>(take: (toast: ToastRequest) => T): T[] {
   });
   onTestFinished(() => setToaster(undefined));
   return heard;
+}
+
+/** The player's browser tab, which keeps its storage when the page loads anew. */
+export function browserTab() {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
 }

@@ -6,6 +6,8 @@ import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
+import { takeUnreadToasts } from "../../../services/load_anew.ts";
+import { browserTab } from "../../../utils/testing.ts";
 import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
 import { downloadImage, downloadsModule } from "./downloads.ts";
 import type { Transfer } from "./transfer.ts";
@@ -123,6 +125,27 @@ test("what is cancelled or breaks off is said, and its progress goes", async () 
   ]);
   expect(hidden).toBe(2);
   expect(platform.did.saved).toEqual([]);
+});
+
+test("a file that is lost because the page loads anew is told of by the next one", async () => {
+  browserTab();
+  void begin({});
+  tell({ received: 1, total: 2, state: "running" });
+  const lost = "Could not complete download: the app was loaded anew before a.txt was there";
+  expect(takeUnreadToasts().map(({ text }) => text)).toEqual([lost]);
+  await platform.files.write("temporary", file, new Uint8Array([1]));
+  const done = begin({ id: "2" });
+  platform.context.emit("webView", {
+    view: "v",
+    is: "downloadProgress",
+    id: "2",
+    received: 1,
+    total: 1,
+    state: "done",
+    file,
+  });
+  await done;
+  expect(takeUnreadToasts()).toEqual([]);
 });
 
 test("a file that nobody tapped for asks first, and one at a time", async () => {

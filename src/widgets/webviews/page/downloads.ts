@@ -2,6 +2,7 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { sayIfUnanswered } from "../../../services/load_anew.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -115,12 +116,15 @@ async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Ui
     content: createElement(DownloadProgressToast, { transfer, onHide: () => hide() }),
     seconds: null,
     closesOnTap: false,
+    isOfWork: true,
   });
   const cancelled = new Promise<never>((_, fail) => {
     transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
+  const lost = `Could not complete download: the app was loaded anew before ${name} was there`;
+  const words = { text: lost, color: toastColors.orange, seconds: 6 };
   try {
-    const bytes = await Promise.race([fetch(), cancelled]).finally(hide);
+    const bytes = await sayIfUnanswered(Promise.race([fetch(), cancelled]), words).finally(hide);
     await handOver(name, bytes, mime);
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
