@@ -145,6 +145,25 @@ test("on a phone's line a reminder is set, although the page loads anew right af
     .toContain('"title":"ZENDRA ENERGY"');
 });
 
+test("a reminder that is tapped while the line is cut is set once the app is there again", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  onTestFinished(app.end);
+  await enterKey(app.page, "KuvoLocalPlayer1");
+  const { page, line } = await overPhoneLine(app);
+  await go(page, "Profile");
+  const energy = page.getByRole("button", { name: "Tap to activate notification Energy" });
+  await energy.waitFor();
+  line.cut();
+  await page.getByText("Connecting to your computer again...", { exact: true }).waitFor();
+  await energy.tap();
+  await page.getByText("Energy notification will be set once your computer answers").waitFor();
+  await page.goto("about:blank");
+  line.mend();
+  await page.goto(app.url);
+  await page.getByText("Energy notification set for").waitFor();
+  expect(await readFile(join(app.folder, "host", "schedule.json"), "utf8")).toContain('"title":"ZENDRA ENERGY"');
+});
+
 test("the browser asks before it leaves a page with an alert that was switched while the line is cut", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);

@@ -1,14 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
+import type { LinkState } from "../../platform/page_link.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { forgetAlertsOfOthers } from "../../services/alerts_of_others.ts";
 import { channelOf } from "../../services/notification_channels.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
 import { letGo } from "../../utils/when_leaving.ts";
 import { SettingsProvider } from "../settings_provider.ts";
+import { sendHeldReminders } from "./held_reminders.ts";
 import { Reminders } from "./reminders.ts";
 
 const minute = 60_000;
@@ -103,6 +106,35 @@ test.each([
   await tap;
   platform.notifications.pending = pending;
   expect([toasts, await planned()]).toEqual([[expect.stringMatching(said)], []]);
+});
+
+test.each([
+  ["reaches the computer from the next page", () => undefined, 1, /notification set for/],
+  ["can be cancelled again", () => reminders.toggle(123), 0, /notification cancelled!$/],
+  ["isn't set once its time is over", () => clock.stopAt(start + 31 * minute), 0, /not set: it was due at/],
+  [
+    "is none of another player's",
+    () => void standIn("UserController", { playerId: 8 }),
+    0,
+    /once your computer answers$/,
+  ],
+])("a reminder that is tapped while the line is cut %s", async (_, happens, count, said) => {
+  browserTab();
+  standIn("PageLink", { state: new ValueStream<LinkState>("lost") });
+  await reminders.toggle(123);
+  expect([reminders.isSet(123), toasts, await planned()]).toEqual([
+    true,
+    ["Release of 123 notification will be set once your computer answers"],
+    [],
+  ]);
+  await happens();
+  const state = new ValueStream<LinkState>("connecting");
+  standIn("PageLink", { state });
+  sendHeldReminders();
+  state.set("open");
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
+  await vi.waitFor(() => expect(toasts.at(-1)).toMatch(said));
+  expect(await planned()).toHaveLength(count);
 });
 
 test("another player finds neither reminders nor news of the former one", async () => {

@@ -12,6 +12,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { untilLeaving } from "../../utils/when_leaving.ts";
 import { playerTime } from "../player_time.ts";
 import { askForNotices, tellAlertSet } from "./alert_places.ts";
+import { holdReminder, lineIsCut, type MadeReminder, setReminder } from "./held_reminders.ts";
 
 /** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
 const driftMs = 120_000;
@@ -133,19 +134,19 @@ export class Reminders {
     return this._next(async () => {
       const { name } = await this._source.look(subject);
       try {
-        await inTime(this.retrieve(), patienceMs, new PlatformError("timeout", noAnswer));
+        if (!lineIsCut()) await this._retrieveInTime();
         const set = this._of(subject, kind);
         if (isWanted === set.length > 0) return;
         for (const one of set) {
-          await this._cancel(one);
-          showToast({
-            text: `${name} ${one.kind} cancelled!`,
-            about: `${name} ${one.kind}`,
-            color: toastColors.orange,
-          });
+          if (lineIsCut()) await this._hold(one, false, name);
+          else {
+            await this._cancel(one);
+            const about = `${name} ${one.kind}`;
+            showToast({ text: `${about} cancelled!`, about, color: toastColors.orange });
+          }
         }
         if (isWanted) await this._set(subject, kind ?? this.kind(subject), name);
-        await this.retrieve();
+        if (!lineIsCut()) await this.retrieve();
       } catch (error) {
         const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reasonOf(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
@@ -211,6 +212,20 @@ export class Reminders {
     return this._next(async () => undefined);
   }
 
+  /** The line may turn out to be cut: then what this page knows has to do. */
+  private _retrieveInTime() {
+    return inTime(this.retrieve(), patienceMs, new PlatformError("timeout", noAnswer)).catch((error) => {
+      if (!lineIsCut()) throw error;
+    });
+  }
+
+  /** Shows at once, and reaches the host when that is back. */
+  private async _hold(one: Planned, isWanted: boolean, name: string) {
+    const made = await this._make(one.subject, one.kind, one.due);
+    holdReminder({ name: `${name} ${one.kind}`, made, isWanted });
+    this._become(isWanted ? [...this.planned, one] : this.planned.filter((other) => other !== one));
+  }
+
   private async _set(subject: number, kind: NotificationType, name: string) {
     const due = this.due(subject);
     if (due === null) return;
@@ -220,6 +235,7 @@ export class Reminders {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
+    if (lineIsCut()) return this._hold({ subject, kind, at, due }, true, name);
     if (kind === "notification") await untilLeaving(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     await this._plan(subject, kind, due);
     const about = `${name} ${kind}`;
@@ -231,6 +247,10 @@ export class Reminders {
   }
 
   private async _plan(subject: number, kind: NotificationType, due: number) {
+    await untilLeaving(setReminder(await this._make(subject, kind, due)));
+  }
+
+  private async _make(subject: number, kind: NotificationType, due: number): Promise<MadeReminder> {
     const { purpose } = this._source;
     const { name, message, short, discreet, title, body, channel, ...look } = await this._source.look(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
@@ -238,7 +258,7 @@ export class Reminders {
     const at = Math.max(due - this._ahead(subject, kind), clock.now() + 1000);
     const reminder: Reminder = { purpose, subject, due, player: the("UserController").playerId };
     if (kind === "notification") {
-      const planned = platform().notifications.schedule({
+      return {
         ...look,
         purpose,
         id: subject,
@@ -247,11 +267,9 @@ export class Reminders {
         channel: channel(await getNotificationChannelsModifiers()),
         priority: "high",
         reminder,
-      });
-      await untilLeaving(planned);
-      return;
+      };
     }
-    const planned = platform().alarms.set({
+    return {
       id: this._alarmId(subject, kind),
       kind,
       at,
@@ -259,8 +277,7 @@ export class Reminders {
       vibrate: the("SettingsProvider").manualAlarmVibration,
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,
-    });
-    await untilLeaving(planned);
+    };
   }
 
   private _cancel({ subject, kind }: Planned): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
+import { sendHeldReminders } from "../../providers/notifications/held_reminders.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
 import { StockAlerts } from "../../providers/notifications/stock_alerts.ts";
@@ -38,7 +39,10 @@ export const notifications: Feature = {
     RingingAlarms: () => new RingingAlarms(),
     StockAlerts: () => new StockAlerts(),
   },
-  started: showWhatCame,
+  started() {
+    sendHeldReminders();
+    return showWhatCame();
+  },
   resumed: showWhatCame,
   async anotherPlayer(id) {
     const { dismissToasts } = await import("../common/toasts.tsx");
