@@ -13,3 +13,17 @@ export function overReload<T>(key: string) {
   };
   return { get, set, take };
 }
+
+/** Players or factions for whom something is under way: should the page end before it is done, the next one goes on. */
+export function idsOverReload(key: string) {
+  const kept = overReload<readonly string[]>(key);
+  const left = () => kept.get() ?? [];
+  async function until<T>(ids: readonly string[], work: () => Promise<T>, cancelled?: AbortSignal): Promise<T> {
+    const others = () => left().filter((id) => !ids.includes(id));
+    const forget = () => kept.set(others());
+    kept.set([...others(), ...ids]);
+    cancelled?.addEventListener("abort", forget);
+    return work().finally(forget);
+  }
+  return { left, until };
+}

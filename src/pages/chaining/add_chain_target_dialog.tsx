@@ -5,12 +5,9 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
-import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../providers/api/api_error.ts";
 import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { ListDialog } from "../../widgets/common/list_dialog.tsx";
@@ -18,6 +15,7 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { addById } from "../../widgets/player_lists/add_by_id.ts";
 
 /** Whom panic mode attacks, in which order. */
 const AddChainTargetDialog = observer(() => {
@@ -30,7 +28,7 @@ const AddChainTargetDialog = observer(() => {
     const found = faultOf(id.trim(), panicTargets);
     setFault(found);
     if (found !== "") return;
-    if (await run(() => add(id.trim()))) setId((typed) => (typed === id ? "" : typed));
+    if (await run(() => addById("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
   };
   return (
     <ListDialog
@@ -100,15 +98,6 @@ function faultOf(id: string, targets: readonly PanicTargetModel[]): string {
   if (targets.length >= mostPanicTargets) return `Maximum ${mostPanicTargets} targets!`;
   if (targets.some((target) => String(target.id) === id)) return "Already in the list!";
   return isPlayerId(id) ? "" : `${id} is not a valid ID!`;
-}
-
-async function add(playerId: string): Promise<ToastRequest> {
-  const target = await ApiCallsV1.getTarget(playerId);
-  if (target instanceof ApiError)
-    return { text: `Can't locate the given target: ${target.zendraErrorDetails}`, color: toastColors.orange };
-  const { playerId: id, name, level, faction } = target;
-  the("ChainStatusController").addPanicTarget({ id, name, level, factionName: faction?.factionName ?? null });
-  return { text: `Added ${name}!`, color: toastColors.green };
 }
 
 export default AddChainTargetDialog;

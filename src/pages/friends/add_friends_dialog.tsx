@@ -6,13 +6,14 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionImport } from "../../providers/friends/faction_import.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { addById } from "../../widgets/player_lists/add_by_id.ts";
 
 /** Puts one player into the friends list, or a whole faction. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -78,7 +79,7 @@ function AddOne() {
   const [isBusy, run] = useToldWork();
   const submit = async () => {
     const id = typed.read();
-    if (id !== null && (await run(() => addFriend(id)))) typed.clear(id);
+    if (id !== null && (await run(() => addById("friends", id)))) typed.clear(id);
   };
   const add = () => !isBusy && unawaited(submit, "new friend");
   return (
@@ -92,13 +93,6 @@ function AddOne() {
       </div>
     </>
   );
-}
-
-async function addFriend(id: string): Promise<ToastRequest> {
-  const added = await the("FriendsProvider").addFriend(id);
-  return added.success
-    ? { text: `Added ${added.name} [${id}]`, color: toastColors.green }
-    : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red };
 }
 
 /** It goes on when the dialog is gone, and tells how it went. False: nobody came. */

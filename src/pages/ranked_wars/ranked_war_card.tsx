@@ -15,7 +15,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { addFaction } from "../../widgets/war/add_faction.ts";
+import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { removeFaction } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
@@ -117,7 +117,7 @@ const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
   const add = async () => {
     setIsBusy(true);
     try {
-      showToast(await addFaction(id));
+      showToast(await addById("war", id));
       await untilSeen();
     } finally {
       setIsBusy(false);

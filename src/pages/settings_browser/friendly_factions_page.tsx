@@ -14,7 +14,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
-import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import { addById } from "../../widgets/player_lists/add_by_id.ts";
 
 function remove({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
@@ -101,7 +101,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       setProblem("Enter a valid ID!");
       return;
     }
-    if (await run((cancelled) => addFriendlyFaction(id, isPlayer, cancelled))) onClose();
+    if (await run((cancelled) => addById(isPlayer ? "alliesByPlayer" : "allies", String(id), cancelled))) onClose();
   };
   return (
     <KuvoDialog

@@ -7,7 +7,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { standIn } from "../../testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
-import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import { addFriendlyFaction } from "../../widgets/player_lists/add_friendly_faction.ts";
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";

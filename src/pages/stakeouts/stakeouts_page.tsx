@@ -7,7 +7,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -20,13 +20,6 @@ import { StakeoutCard } from "./stakeout_card.tsx";
 import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
 
 const mostStakeouts = 15;
-
-async function add(id: string, cancelled: AbortSignal): Promise<ToastRequest> {
-  const added = await the("StakeoutsController").addStakeout(id, { cancelled });
-  return added.success
-    ? { text: `Added ${added.name} [${added.id}]`, color: toastColors.green }
-    : { text: `Error adding ${id}: ${added.errorReason}`, color: toastColors.orange };
-}
 
 /** Players whom the player waits for. */
 const StakeoutsPage = observer(() => {
@@ -63,7 +56,7 @@ const StakeoutsPage = observer(() => {
       ) : (
         <Cards scroller={scroller} />
       )}
-      {opened === "add" && <AddPlayerDialog icon={mdiCctv} label="Insert player ID" add={add} onClose={close} />}
+      {opened === "add" && <AddPlayerDialog icon={mdiCctv} label="Insert player ID" list="stakeouts" onClose={close} />}
       {opened === "info" && <StakeoutsInfoDialog onClose={close} />}
     </PageFrame>
   );

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { findMade, the } from "../../config/registry.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
-import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { attackedTargets, TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -29,6 +29,10 @@ export const targets: Feature = {
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
   providers: { TargetsProvider: () => new TargetsProvider() },
+  async started() {
+    const attacked = attackedTargets.left();
+    if (attacked.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attacked);
+  },
   playerChanged() {
     findMade("AttacksProvider")?.forget();
     findMade("TargetsProvider")?.stop();

@@ -4,23 +4,14 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { noteColors } from "../../providers/notes/player_note.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 
-async function add(id: string, cancelled: AbortSignal): Promise<ToastRequest> {
-  const targets = the("TargetsProvider");
-  const added = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
-  return added.success
-    ? { text: `Added ${added.name} [${id}]`, color: toastColors.green }
-    : { text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.orange };
-}
-
 export const AddDialog = ({ onClose }: { onClose(): void }) => (
-  <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" add={add} onClose={onClose} />
+  <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" list="targets" onClose={onClose} />
 );
 
 export function WipeDialog({ onClose }: { onClose(): void }) {

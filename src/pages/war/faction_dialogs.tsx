@@ -12,25 +12,14 @@ import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
-import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import type { ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
-import { addFaction, failed } from "../../widgets/war/add_faction.ts";
+import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { removeFaction } from "../../widgets/war/remove_faction.ts";
-
-async function addFactionOf(playerId: string): Promise<ToastRequest> {
-  const player = await ApiCallsV1.getTarget(playerId);
-  if (player instanceof ApiError) return failed(`Can't locate the given target: ${player.zendraErrorDetails}`);
-  if (player.playerId === null) return failed("Can't locate the given target!");
-  if (!player.faction?.factionId) return failed(`${player.name} does not belong to a faction!`);
-  return addFaction(String(player.faction.factionId));
-}
 
 interface AddProps {
   /** What is typed is a player's id; the dialog comes back as the player left it. */
@@ -45,7 +34,7 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
   const [isBusy, run] = useToldWork();
   const submit = async () => {
     const id = typed.read();
-    if (id !== null && (await run(() => (byPlayer ? addFactionOf(id) : addFaction(id))))) typed.clear(id);
+    if (id !== null && (await run(() => addById(byPlayer ? "warByPlayer" : "war", id)))) typed.clear(id);
   };
   const { factions } = the("WarController");
   return (

@@ -1,6 +1,8 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
+import { attackedMembers } from "../../providers/war/war_updates.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -25,7 +27,12 @@ export const war: Feature = {
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllers: { WarController: () => new WarController() },
-  started: () => the("WarController").updates.check(),
+  async started() {
+    const { updates } = the("WarController");
+    const attacked = attackedMembers.left();
+    if (attacked.length > 0) unawaited(updates.afterAttacks(attacked), "attacked members");
+    await updates.check();
+  },
   resumed: () => the("WarController").updates.check(),
   playerChanged: () => the("WarController").updates.begin(),
   anotherPlayer: () => the("WarController").forgetFights(),

@@ -16,7 +16,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { addFaction } from "../../widgets/war/add_faction.ts";
+import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { WarCard } from "./war_card.tsx";
 
 /** A player at war needn't look for the enemy's id. */
@@ -47,7 +47,7 @@ function RankedEnemy({ id, name }: { id: string; name: string }) {
   const add = async () => {
     setIsBusy(true);
     try {
-      showToast(await addFaction(id));
+      showToast(await addById("war", id));
     } finally {
       setIsBusy(false);
     }

@@ -5,6 +5,7 @@ import { TargetModel, targetModelFromJson } from "../../models/chaining/target_m
 import { writtenOnce } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
+import { idsOverReload } from "../../utils/over_reload.ts";
 import { pause } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -31,6 +32,8 @@ export type Attacks = AttackModel | ApiError;
 const mostUnpacedAfterAttacks = 40;
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
+/** Targets who are to be read anew after a fight. */
+export const attackedTargets = idsOverReload("kuvo_attackedTargets");
 
 /** Other players whom the player keeps for attacking, with how the fights went. */
 export class TargetsProvider {
@@ -149,12 +152,14 @@ export class TargetsProvider {
   }
 
   /** After a series of attacks in the browser, which may clear its list of ids right away. */
-  async updateTargetsAfterAttacks(targetIds: readonly string[]) {
+  updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
     const attacked = new Set(targetIds.map(Number));
-    await pause(afterAttacksSeconds);
-    await this.loaded;
-    const ids = this.targets.flatMap(({ playerId }) => (playerId && attacked.has(playerId) ? [playerId] : []));
-    if (ids.length > 0) await this.list.updateSome(ids, mostUnpacedAfterAttacks).finished;
+    return attackedTargets.until([...targetIds], async () => {
+      await pause(afterAttacksSeconds);
+      await this.loaded;
+      const ids = this.targets.flatMap(({ playerId }) => (playerId && attacked.has(playerId) ? [playerId] : []));
+      if (ids.length > 0) await this.list.updateSome(ids, mostUnpacedAfterAttacks).finished;
+    });
   }
 
   /** The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. */

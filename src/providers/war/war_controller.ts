@@ -299,7 +299,7 @@ export class WarController {
 
   /** After a series of attacks in the browser, which may clear its list of ids right away. */
   updateSomeMembersAfterAttack(playerIds: readonly string[]) {
-    return this.updates.afterAttacks(playerIds.map(Number));
+    return this.updates.afterAttacks(playerIds);
   }
 
   private get _ofFactionsShown(): readonly Scouted[] {

@@ -1,12 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
+import { war as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -222,6 +223,30 @@ test("a profile that comes after a later look at the faction adds what only it t
     statsEstimated: expect.stringMatching(/\d/),
   });
   expect(ids.map(war.memberOf)).toMatchObject([knows("Okay", true), knows("Hospital", false)]);
+});
+
+test("whom the player has hit is read anew although the page loads anew meanwhile, and not with every later start", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { memberId } = war.members[0]!;
+  void war.updateSomeMembersAfterAttack([String(memberId)]);
+  const loadAnew = async () => {
+    ticker.forget();
+    war = register("WarController", new WarController());
+    await feature.started!();
+    clock.step(15_000);
+    ticker.beat();
+  };
+  await loadAnew();
+  await vi.waitFor(() => expect(war.memberOf(memberId)!.overrideEasyLife).toBe(true));
+  const read = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
+  await loadAnew();
+  await war.updates.quick();
+  expect(read).not.toHaveBeenCalled();
 });
 
 test("a full update of a hundred goes on slowly once the game has had enough, and says so once", async () => {

@@ -7,6 +7,7 @@ import { countryCheck } from "../../services/places.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
+import { idsOverReload } from "../../utils/over_reload.ts";
 import { pause } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -26,6 +27,8 @@ import { fully, known, membersOf, quickly } from "./war_members.ts";
 
 /** The game needs a moment until its attacks hold the last one. */
 const afterAttacksSeconds = 15;
+/** Members who are to be read anew after a fight. */
+export const attackedMembers = idsOverReload("kuvo_attackedMembers");
 /** So long the roster may go without anybody looking who has joined or left. */
 const longestUncheckedMs = 10 * 60_000;
 const pace: Pace = { atOnce: 6, everyMs: 400, isThorough: true };
@@ -134,12 +137,15 @@ export class WarUpdates {
     return this._war.refresh.one(playerId, this._refresh());
   }
 
-  async afterAttacks(playerIds: readonly number[]) {
-    await pause(afterAttacksSeconds);
-    await this._war.loaded;
-    const members = playerIds.filter((id) => this._war.memberOf(id));
-    this.askForScores(members);
-    await this._end(this._war.refresh.all(members, this._refresh(), pace));
+  afterAttacks(playerIds: readonly string[]): Promise<void> {
+    const ids = [...playerIds];
+    return attackedMembers.until(ids, async () => {
+      await pause(afterAttacksSeconds);
+      await this._war.loaded;
+      const members = ids.map(Number).filter((id) => this._war.memberOf(id));
+      this.askForScores(members);
+      await this._end(this._war.refresh.all(members, this._refresh(), pace));
+    });
   }
 
   /** Members come and go also while nobody looks at the roster. */

@@ -1,26 +1,25 @@
 import Button from "@mui/material/Button";
-import type { ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PlayerIdField, useTypedId } from "../common/player_id_field.tsx";
 import { useToldWork } from "../common/use_told_work.ts";
+import { addById } from "../player_lists/add_by_id.ts";
 
 interface Props {
   /** Of the list. */
   icon: string;
   label: string;
-  /** The toast says how it went. */
-  add(playerId: string, cancelled: AbortSignal): Promise<ToastRequest>;
+  list: "targets" | "stakeouts";
   onClose(): void;
 }
 
 /** Puts somebody into a list by their id. */
-export function AddPlayerDialog({ icon, label, add, onClose }: Props) {
+export function AddPlayerDialog({ icon, label, list, onClose }: Props) {
   const typed = useTypedId();
   const [isBusy, run, cancel] = useToldWork(onClose);
   const submit = async () => {
     const id = typed.read();
-    if (id !== null && (await run((cancelled) => add(id, cancelled)))) onClose();
+    if (id !== null && (await run((cancelled) => addById(list, id, cancelled)))) onClose();
   };
   return (
     <KuvoDialog

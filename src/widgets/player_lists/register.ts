@@ -1,5 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
+import { addLeft } from "./add_by_id.ts";
 import type { ListedPlayer } from "./player_lists.ts";
 
 declare module "../../config/pages.ts" {
@@ -21,4 +22,5 @@ export const playerLists: Feature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
+  started: addLeft,
 };

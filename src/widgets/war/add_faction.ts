@@ -1,8 +1,10 @@
 import { the } from "../../config/registry.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-export const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
 
 /** Takes a faction into the war roster; the toast says how it went. */
 export async function addFaction(id: string): Promise<ToastRequest> {
@@ -17,4 +19,13 @@ export async function addFaction(id: string): Promise<ToastRequest> {
     ? `Error adding ${id}: ${added.error.zendraErrorDetails}`
     : `Faction ${id} is already in the list!`;
   return { ...failed(reason), about };
+}
+
+/** The same by one of its members. */
+export async function addFactionOf(playerId: string): Promise<ToastRequest> {
+  const player = await ApiCallsV1.getTarget(playerId);
+  if (player instanceof ApiError) return failed(`Can't locate the given target: ${player.zendraErrorDetails}`);
+  if (player.playerId === null) return failed("Can't locate the given target!");
+  if (!player.faction?.factionId) return failed(`${player.name} does not belong to a faction!`);
+  return addFaction(String(player.faction.factionId));
 }
