@@ -74,22 +74,26 @@ test("a tap on a target's name leads past those in hospital to the three others,
   await button("Next attack").click();
   await player.sees("Target 4");
   await page.locator(".k-toast").getByText("Hits back").waitFor();
+  const comesToKnow = async (name: string) => {
+    await button("Menu").click();
+    await page.getByRole("link", { name: "Chaining" }).click();
+    await vi.waitFor(
+      async () => {
+        await game(app.folder, "clock", { step: 15 });
+        expect(await page.getByRole("article", { name }).count()).toBe(1);
+      },
+      { interval: 1000 },
+    );
+  };
   await page.reload();
+  await comesToKnow("PietNovice");
   await button("Browser").click();
   await button("Next attack").click();
   await player.sees("Target 5");
   await button("End the series").click();
   await player.sees("Attacking");
 
-  await page.getByText("3 attacked targets will auto update").waitFor();
+  await page.getByText("2 attacked targets will auto update").waitFor();
   await page.reload();
-  await button("Menu").click();
-  await page.getByRole("link", { name: "Chaining" }).click();
-  await vi.waitFor(
-    async () => {
-      await game(app.folder, "clock", { step: 15 });
-      expect(await page.getByRole("article", { name: "PietNovice" }).count()).toBe(1);
-    },
-    { interval: 1000 },
-  );
+  await comesToKnow("MidnightOtter");
 });

@@ -1,5 +1,5 @@
 import type { Feature } from "../../config/features.ts";
-import { findMade, provide } from "../../config/registry.ts";
+import { findMade, provide, the } from "../../config/registry.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
 import type { AttackAssist } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
@@ -98,6 +98,14 @@ export const browser: Feature = {
     "travelWarnings",
   ],
   providers: { WebViewProvider: () => new WebViewProvider() },
+  async started() {
+    const series = keptSeries.get();
+    if (!series?.attackedBefore?.length || series.skipUpdateAfterAttacks) return;
+    // The page ended in the midst of the series, and the player may not go on with it: nobody else would tell the lists.
+    keptSeries.set({ ...series, attackedBefore: [] });
+    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.attackedBefore);
+    else await the("TargetsProvider").updateTargetsAfterAttacks(series.attackedBefore);
+  },
   playerChanged() {
     // Nobody else goes on with their series of attacks.
     keptSeries.set(null);
