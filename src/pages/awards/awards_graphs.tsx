@@ -2,23 +2,29 @@ import "./awards.css";
 import { mdiCursorDefaultClickOutline } from "@mdi/js";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { grouped } from "../../utils/numbers.ts";
+import { pixelsInRem } from "../../utils/rem.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { OvikMark } from "./award_progress.tsx";
 import type { GraphEntry } from "./awards_state.ts";
 
+/** As wide as its figures in the player's text size. */
+const axisWidth = () => Math.round(3 * pixelsInRem());
 const colors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
-const axis = 48;
 const margin = 12;
 
 /** Of a value that has no logarithm there is no bar. */
 const heightOf = ({ circulation }: GraphEntry) => (circulation > 1 ? Math.log10(circulation) : 0);
+const topOf = (entries: readonly GraphEntry[]) => Math.ceil(Math.max(1, ...entries.map(heightOf)));
 const labelOf = (power: number) => (power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power));
 
 interface Size {
   width: number;
   height: number;
 }
+
+/** Where a power of ten stands below the chart's upper edge. */
+const placeOf = (power: number, top: number, height: number) => height - margin - (power / top) * (height - 2 * margin);
 
 /** All bars at once: there are hundreds, and none is a node of its own. */
 function draw(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width, height }: Size, touched: number) {
@@ -28,24 +34,13 @@ function draw(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width
   const pen = canvas.getContext("2d");
   if (!pen) return;
   pen.scale(dots, dots);
-  const style = getComputedStyle(canvas);
-  const top = Math.ceil(Math.max(1, ...entries.map(heightOf)));
-  const foot = height - margin;
-  const y = (power: number) => foot - (power / top) * (foot - margin);
-  pen.font = `12px ${style.fontFamily}`;
-  pen.textAlign = "right";
-  pen.textBaseline = "middle";
-  for (let power = 0; power <= top; power++) {
-    pen.fillStyle = style.getPropertyValue("--line");
-    pen.fillRect(axis, Math.round(y(power)), width - axis, 1);
-    pen.fillStyle = style.color;
-    pen.fillText(labelOf(power), axis - 6, y(power));
-  }
+  const top = topOf(entries);
+  const axis = axisWidth();
   const step = (width - axis) / entries.length;
   entries.forEach((entry, place) => {
     pen.fillStyle = place === touched ? colors.touched : entry.isAchieved ? colors.achieved : colors.missing;
-    const at = y(heightOf(entry));
-    pen.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), foot - at);
+    const at = placeOf(heightOf(entry), top, height);
+    pen.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), height - margin - at);
   });
 }
 
@@ -61,6 +56,8 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
     watch.observe(element);
     return () => watch.disconnect();
   }, []);
+  const axis = axisWidth();
+  const top = topOf(entries);
   // Each award has a pixel at least; on a narrow screen the chart is moved sideways.
   const width = Math.max(size.width, axis + entries.length);
   useLayoutEffect(() => {
@@ -106,6 +103,14 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
       }
     >
       <div ref={box} className="aw-chart">
+        {Array.from({ length: top + 1 }, (_, power) => (
+          <i
+            key={labelOf(power)}
+            data-label={labelOf(power)}
+            style={{ top: placeOf(power, top, size.height), left: axis, width: width - axis }}
+            aria-hidden="true"
+          />
+        ))}
         <canvas
           ref={canvas}
           style={{ width, height: size.height }}

@@ -246,7 +246,7 @@ export function SiteLink({ title, children }: { title: string; children: ReactNo
   return (
     <button
       type="button"
-      className="k-tap k-blue"
+      className="k-tap k-hit k-blue"
       style={{ textDecoration: "underline" }}
       onClick={() => openSite(title, serviceSite())}
     >

@@ -34,7 +34,7 @@ export function useOutage({ goodData, outage, serverTime }: CardProps["page"], i
 
 export function age(ms: number): string {
   const minutes = Math.floor(ms / 60_000);
-  if (minutes < 1) return "less than a minute ago";
+  if (minutes < 1) return "seconds ago";
   return `${minutes < 60 ? counted(minutes, "minute") : counted(Math.floor(minutes / 60), "hour")} ago`;
 }
 

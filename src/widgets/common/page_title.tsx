@@ -6,15 +6,15 @@ interface Props {
   id: string;
 }
 
-/** As large as its longest word has room for, beside however many buttons. */
+/** As large as there is room for, beside however many buttons. */
 export function PageTitle({ title, id }: Props) {
-  const words = typeof title === "string" ? title.split(" ") : [];
-  const style = { "--letters": Math.max(...words.map(({ length }) => length)) } as CSSProperties;
+  const text = typeof title === "string" ? title : "";
+  const longest = Math.max(...text.split(" ").map(({ length }) => length));
   return (
     <h1 id={id} className="k-grow">
-      {words.length > 0 ? (
-        <span className="k-clamp" style={style}>
-          {title}
+      {text ? (
+        <span className="k-clamp" style={{ "--letters": text.length, "--longest": longest } as CSSProperties}>
+          {text}
         </span>
       ) : (
         title

@@ -26,7 +26,14 @@ const below = {
   borderRadius: "16px 16px 0 0",
 };
 const onTheBar = { ...below, position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
-const beside = { top: 50, height: "auto", bottom: 0, width: 400, borderRadius: "16px 0 0 0", pointerEvents: "auto" };
+const beside = {
+  top: "3.125rem",
+  height: "auto",
+  bottom: 0,
+  width: 400,
+  borderRadius: "16px 0 0 0",
+  pointerEvents: "auto",
+};
 /** What it moves in, cut off at the bar, behind which it goes down. */
 const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "hidden", pointerEvents: "none" };
 

@@ -29,7 +29,18 @@ export const ZctClock = observer(({ large }: Props) => {
   if (large) {
     return (
       <p
-        style={{ fontSize: "1.875rem", fontWeight: 600, lineHeight: 1.1, margin: "8px 0 10px", ...style }}
+        style={{
+          // In large text the date stands below, close to the time.
+          display: "flex",
+          flexWrap: "wrap",
+          alignItems: "baseline",
+          columnGap: 8,
+          fontSize: "1.875rem",
+          fontWeight: 600,
+          lineHeight: 1.1,
+          margin: "8px 0 10px",
+          ...style,
+        }}
         title={event}
       >
         {time}{" "}

@@ -3,6 +3,7 @@ import { find, the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
 import { useStream } from "../common/use_stream.ts";
+import "./notifications.css";
 
 export const deviceNoticesLabel = "Show on this device";
 
@@ -41,5 +42,5 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
       )}
     </FormRow>
   );
-  return onlyUnlessOn ? <div style={{ padding: "0 12px", borderTop: "1px solid var(--line)" }}>{row}</div> : row;
+  return onlyUnlessOn ? <div className="k-device">{row}</div> : row;
 }
