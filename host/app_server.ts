@@ -84,8 +84,8 @@ export interface AppServerOptions {
   isActivePage(page: string): boolean;
   /** Takes the sockets of open widgets, which need no page of the app. */
   onWidget(socket: WebSocket): void;
-  /** A browser's worker hands over what a push service brought it, and gets what it is to show; null: it isn't let in. */
-  onPush(key: string, text: string): Promise<object | null>;
+  /** Take what a browser's worker says while no page is open, by path. Null: whoever has that key isn't let in. */
+  fromWorker: Record<string, (key: string, text: string) => Promise<object | null>>;
   /** Other servers that the page may ask. */
   reached: readonly string[];
   place: Place;
@@ -188,7 +188,8 @@ export class AppServer {
     }
     const path = pathOf(request);
     if (request.method === "POST" && path === "/session") return this._session(request, response);
-    if (request.method === "POST" && path === "/push/incoming") return this._push(request, response);
+    const take = this._options.fromWorker[path];
+    if (request.method === "POST" && take) return this._fromWorker(request, response, take);
     const isRead = request.method === "GET" || request.method === "HEAD";
     const file = isRead ? (this._files.get(path) ?? this._authority(path, request)) : undefined;
     if (!file) {
@@ -228,12 +229,16 @@ export class AppServer {
     response.end(token ?? "");
   }
 
-  private async _push(request: IncomingMessage, response: ServerResponse) {
+  private async _fromWorker(
+    request: IncomingMessage,
+    response: ServerResponse,
+    take: AppServerOptions["fromWorker"][string],
+  ) {
     const { origin, authorization } = request.headers;
     const text = await textOf(request, mostPushed);
-    const notice = origin && authorization ? await this._options.onPush(authorization, text) : null;
-    response.writeHead(notice ? 200 : 401, { ...safety, "content-type": "application/json" });
-    response.end(notice ? JSON.stringify(notice) : "");
+    const answer = origin && authorization ? await take(authorization, text) : null;
+    response.writeHead(answer ? 200 : 401, { ...safety, "content-type": "application/json" });
+    response.end(answer ? JSON.stringify(answer) : "");
   }
 
   private _upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {

@@ -109,7 +109,10 @@ async function main() {
     onLink: (socket, browser) => link.accept(socket, browser),
     isActivePage: (page) => link.isActivePage(page),
     onWidget: (socket) => homeScreenOf(context).show(socket),
-    onPush: (key, text) => browserPushesOf(context).incoming(key, text),
+    fromWorker: {
+      "/push/incoming": (key, text) => browserPushesOf(context).incoming(key, text),
+      "/push/renewed": (key, text) => webPushOf(context).renew(key, text),
+    },
     // The cloud project's own client gets this browser an address for pushes there.
     reached: config.page.cloudPush
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]

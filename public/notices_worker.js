@@ -7,19 +7,30 @@ addEventListener("activate", (event) => event.waitUntil(clients.claim()));
 const isOfCloud = registration.scope.endsWith("/cloud-push/");
 addEventListener("push", (event) => event.waitUntil((isOfCloud ? handOver : show)(event.data.json())));
 
+// The browser has given up its address here: without a new one nothing comes until the player opens the app.
+addEventListener("pushsubscriptionchange", (event) => event.waitUntil(renew()));
+
+async function renew() {
+  const applicationServerKey = await (await caches.match(`${registration.scope}sender`)).arrayBuffer();
+  const subscription = await registration.pushManager.subscribe({ userVisibleOnly: true, applicationServerKey });
+  await tellHost("/push/renewed", subscription);
+}
+
+async function tellHost(path, news) {
+  const authorization = await (await caches.match("/push-key")).text();
+  const signal = AbortSignal.timeout(10_000);
+  const answer = await fetch(path, { method: "POST", headers: { authorization }, body: JSON.stringify(news), signal });
+  // The player has signed out, or taken their key out: what still comes is for nobody.
+  if (answer.status === 401) await (await registration.pushManager.getSubscription())?.unsubscribe();
+  return answer;
+}
+
 async function handOver(push) {
   const { title = "Zendra Kuvo", body } = { ...push.data, ...push.notification };
   let notice = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
   try {
-    const authorization = await (await caches.match("/push-key")).text();
-    const signal = AbortSignal.timeout(10_000);
-    const request = { method: "POST", headers: { authorization }, body: JSON.stringify(push), signal };
-    const answer = await fetch("/push/incoming", request);
-    if (answer.status === 401) {
-      // The player has signed out, or taken their key out: what still comes is for nobody.
-      await (await registration.pushManager.getSubscription())?.unsubscribe();
-      return;
-    }
+    const answer = await tellHost("/push/incoming", push);
+    if (answer.status === 401) return;
     if (answer.ok) notice = await answer.json();
   } catch {
     // Away from home the host can't be asked.

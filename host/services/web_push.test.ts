@@ -56,7 +56,7 @@ async function subscribe(...ids: string[]) {
   for (const id of ids) {
     const close = open(id);
     browsers.set(id, new Subscribed(`${server.url}/${id}`));
-    await host.webPush.subscribe(browsers.get(id)!.subscription);
+    await host.webPush.subscribe(browsers.get(id)!.subscription, `${id}'s key`);
     close();
   }
 }
@@ -153,6 +153,25 @@ test("a push service in trouble is asked again and holds up nobody else; where a
   await vi.waitFor(() => expect(told().filter((one) => one.endsWith("Life"))).toHaveLength(2));
   await alert("Drugs");
   await vi.waitFor(() => expect(told().filter((one) => one.endsWith("Drugs"))).toHaveLength(1));
+});
+
+test("where a browser has another address, its worker's word is enough; nobody else can name one", async () => {
+  await subscribe("phone", "tablet");
+  answers.push([410], [410]);
+  await alert("Energy");
+  await vi.waitFor(() => expect(told()).toEqual(["phone: Energy", "tablet: Energy"]));
+  const renew = (key: string, to: string, url = server.url) => {
+    const next = new Subscribed(`${url}/${to}`);
+    browsers.set(to, next);
+    return webPushOf(host.context).renew(key, JSON.stringify(next.subscription));
+  };
+  host.letIn.delete("tablet");
+  expect(await renew("tablet's key", "signed out")).toBeNull();
+  expect(await renew("a guess", "stranger")).toBeNull();
+  expect(await renew("phone's key", "plain", "http://127.0.0.1")).toBeNull();
+  expect(await renew("phone's key", "next")).not.toBeNull();
+  await alert("Nerve", { id: 2 });
+  await vi.waitFor(() => expect(told()).toEqual(["next: Nerve", "phone: Energy", "tablet: Energy"]));
 });
 
 test("a push service that turns an alert away is named to the player, and leads it to no other place", async () => {

@@ -8,6 +8,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { BrowserSubscription, PushWays, WebPush } from "../../src/platform/web_push.ts";
 import { toldBody } from "../../src/services/late_notice.ts";
 import { clock } from "../../src/utils/clock.ts";
+import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { type Browser, type HostContext, oneForEach } from "../context.ts";
@@ -34,6 +35,10 @@ interface Subscriber extends BrowserSubscription {
   isHere: boolean;
   /** Its push service turned the last alert away. */
   isRefused: boolean;
+  /** Nothing arrives there any more, until the browser tells of its next address. */
+  isGone?: boolean;
+  /** The hash of what its worker shows. */
+  key?: string;
 }
 /** Alerts by their tag, the oldest first. */
 type Waiting = Map<string, ShownNotification>;
@@ -69,31 +74,48 @@ export class WebPushes implements WebPush {
     if (desktop && browser?.isHere) return { key: null, atComputer: true };
     const subscribers = [...(await this._subscribers.read()).values()];
     const { publicKey } = await this._ownKeys();
-    return { key: publicKey, atComputer: desktop || subscribers.some(({ isHere }) => isHere) };
+    return { key: publicKey, atComputer: desktop || subscribers.some(({ isHere, isGone }) => isHere && !isGone) };
   }
 
-  async subscribe({ endpoint, keys }: BrowserSubscription) {
+  async subscribe({ endpoint, keys }: BrowserSubscription, workerKey?: string) {
     const browser = this._context.browserInUse();
-    if (!browser || !/^https:/.test(endpoint)) throw new PlatformError("refused", "This is no push service");
+    if (!browser || !isPushService(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isHere } = browser;
     const { p256dh, auth } = keys;
+    const key = workerKey && hash(workerKey);
     return this._subscribers.change((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       for (const [other, one] of all) {
         // Signed in anew, a browser is the same; and a computer with several needs to say it only once.
-        if (one.endpoint === endpoint || (isHere && one.isHere)) all.delete(other);
+        if (one.endpoint === endpoint || (key && one.key === key) || (isHere && one.isHere)) all.delete(other);
       }
-      all.set(id, { endpoint, keys: { p256dh, auth }, isHere, isRefused });
+      all.set(id, { endpoint, keys: { p256dh, auth }, isHere, isRefused, key });
       return !isRefused;
     });
+  }
+
+  /** A worker tells of its browser's next subscription. Null: alerts don't go to that browser, or it isn't let in. */
+  async renew(workerKey: string, text: string): Promise<object | null> {
+    const key = hash(workerKey);
+    const [id] = [...(await this._subscribers.read())].find(([, one]) => one.key === key) ?? [];
+    if (!id || !this._context.isLetIn(id)) return null;
+    const sent = readJsonObject(text);
+    const endpoint = sent.text("endpoint");
+    if (!isPushService(endpoint)) return null;
+    const keys = { p256dh: sent.object("keys").text("p256dh"), auth: sent.object("keys").text("auth") };
+    await this._subscribers.change((all) => {
+      const known = all.get(id);
+      if (known) all.set(id, { ...known, endpoint, keys, isRefused: false, isGone: false });
+    });
+    return {};
   }
 
   /** Pushes to those browsers that are meant. Each has its own line, so that none waits for another's push service. */
   async send(one: ShownNotification, isMeant: (browser: Browser) => boolean) {
     const tag = tagOf(one);
     this._takenBack.delete(tag);
-    for (const [id, { isHere }] of await this._subscribers.read()) {
-      if (!isMeant({ id, isHere })) continue;
+    for (const [id, { isHere, isGone }] of await this._subscribers.read()) {
+      if (isGone || !isMeant({ id, isHere })) continue;
       const waiting = this._waiting.get(id);
       if (waiting) {
         waiting.delete(tag);
@@ -126,7 +148,7 @@ export class WebPushes implements WebPush {
       for (let next = first(waiting); next && !this._ended.signal.aborted; next = first(waiting)) {
         const [tag, one] = next;
         const subscriber = this._context.isLetIn(id) ? (await this._subscribers.read()).get(id) : undefined;
-        if (!subscriber) return;
+        if (!subscriber || subscriber.isGone) return;
         const outcome = await this._post(subscriber, one).catch(failed);
         if (typeof outcome === "number") {
           await pause(outcome || waitMs, undefined, { ref: false, signal: this._ended.signal }).catch(() => undefined);
@@ -150,8 +172,7 @@ export class WebPushes implements WebPush {
       const now = all.get(id);
       // It may have another subscription by now. With the same one it only told of itself again.
       if (now?.endpoint !== subscriber.endpoint) return;
-      if (outcome === "gone") all.delete(id);
-      else all.set(id, { ...now, isRefused });
+      all.set(id, outcome === "gone" ? { ...now, isGone: true } : { ...now, isRefused });
     });
   }
 
@@ -207,10 +228,12 @@ export function noticeFor(one: ShownNotification): BrowserNotice {
   return browserNoticeOf({ ...one, title, body }, isQuiet(one) || one.channel.sound === false);
 }
 
+const isPushService = (endpoint: string) => /^https:/.test(endpoint);
+const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
 const first = (waiting: Waiting) => waiting.entries().next().value;
 const failed = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
 /** What its push service replaces while the browser is away. Everybody on the way can read it. */
-const topicOf = (tag: string) => createHash("sha256").update(tag).digest("base64url").slice(0, 32);
+const topicOf = (tag: string) => hash(tag).slice(0, 32);
 
 /** The one sender of this host. */
 export const webPushOf = oneForEach((context) => new WebPushes(context));

@@ -4,6 +4,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { browserNoticeOf, tagOf } from "./browser_notice.ts";
 import type { DeviceNotices, NoticesState } from "./device_notices.ts";
+import { leaveSender, workerKey } from "./notices_worker.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 import type { BrowserSubscription, WebPush } from "./web_push.ts";
 
@@ -140,6 +141,17 @@ export class BrowserNotices implements DeviceNotices {
     }
   }
 
+  /** So that it can tell the host of the browser's next address. On a full disk alerts come to the present one all the same. */
+  private async _prepareWorker(subscription: PushSubscription): Promise<string | undefined> {
+    try {
+      await leaveSender(this._worker!, subscription);
+      return await workerKey();
+    } catch (error) {
+      log(`notices worker: ${errorText(error)}`);
+      return undefined;
+    }
+  }
+
   private async _subscribe(): Promise<NoticesState> {
     try {
       const host = await this._host.promise;
@@ -147,7 +159,10 @@ export class BrowserNotices implements DeviceNotices {
       if (key !== null) {
         const late = new Error("There is no push service");
         const subscription = await inTime(subscriptionFor(key, this._worker!.pushManager), subscribeMs, late);
-        const isWelcome = await host.subscribe(subscription.toJSON() as BrowserSubscription);
+        const isWelcome = await host.subscribe(
+          subscription.toJSON() as BrowserSubscription,
+          await this._prepareWorker(subscription),
+        );
         if (!isWelcome) return { is: "while open", why: turnedAway };
       }
       return { is: "on" };

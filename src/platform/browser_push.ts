@@ -3,11 +3,10 @@ import { loadFile } from "../utils/load_file.ts";
 import { errorText, log } from "../utils/log.ts";
 import type { Push } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
+import { workerKey } from "./notices_worker.ts";
 
 /** A registration of its own: the host's pushes come to the other one, with another key. */
 const scope = "/cloud-push/";
-/** Where the worker finds what it shows the host; it can't read the page's own storage. */
-const keyPlace = "/push-key";
 /** Browsers without a push service never answer. */
 const registerMs = 10_000;
 
@@ -60,7 +59,7 @@ export class BrowserPush implements Push {
     );
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._project));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
-    await this._host.register(token, await ownKey());
+    await this._host.register(token, await workerKey());
   }
 }
 
@@ -76,13 +75,4 @@ function isActive({ active, waiting, installing }: ServiceWorkerRegistration): P
   return new Promise((done) => {
     worker.addEventListener("statechange", () => worker.state === "activated" && done());
   });
-}
-
-async function ownKey(): Promise<string> {
-  const cache = await caches.open("push");
-  const known = await (await cache.match(keyPlace))?.text();
-  if (known) return known;
-  const fresh = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
-  await cache.put(keyPlace, new Response(fresh.join("")));
-  return fresh.join("");
 }

@@ -16,6 +16,9 @@ export interface PushWays {
 /** Alerts to the player's browsers. A subscription ends with its browser's way in. */
 export interface WebPush {
   ways(): Promise<PushWays>;
-  /** From now on alerts for the browser that calls go there. False: its push service turned the last one away. */
-  subscribe(subscription: BrowserSubscription): Promise<boolean>;
+  /**
+   * From now on alerts for the browser that calls go there. False: its push service turned the last one away. With that
+   * key its worker can tell of a new subscription while no page is open.
+   */
+  subscribe(subscription: BrowserSubscription, workerKey?: string): Promise<boolean>;
 }
