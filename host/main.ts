@@ -112,6 +112,7 @@ async function main() {
     fromWorker: {
       "/push/incoming": (key, text) => browserPushesOf(context).incoming(key, text),
       "/push/renewed": (key, text) => webPushOf(context).renew(key, text),
+      "/push/renewed/cloud": (key, text) => browserPushesOf(context).renew(key, text),
     },
     // The cloud project's own client gets this browser an address for pushes there.
     reached: config.page.cloudPush

@@ -13,7 +13,7 @@ addEventListener("pushsubscriptionchange", (event) => event.waitUntil(renew()));
 async function renew() {
   const applicationServerKey = await (await caches.match(`${registration.scope}sender`)).arrayBuffer();
   const subscription = await registration.pushManager.subscribe({ userVisibleOnly: true, applicationServerKey });
-  await tellHost("/push/renewed", subscription);
+  await tellHost(isOfCloud ? "/push/renewed/cloud" : "/push/renewed", subscription);
 }
 
 async function tellHost(path, news) {

@@ -1,11 +1,15 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
+import type { JsonObject } from "../../src/utils/exact_json.ts";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { cloudOf } from "./cloud_client.ts";
+import { addressOf, type CloudClient, cloudOf } from "./cloud_client.ts";
+
+export const sdkVersion = "w:0.6.24";
 
 /** The id as the server wants it: 17 random bytes, the first of which begins with 0111. */
-function newId(): string {
+export function newInstallationId(): string {
   const bytes = randomBytes(17);
   bytes[0] = 0x70 + (bytes[0]! % 16);
   return bytes.toString("base64url").slice(0, 22);
@@ -18,8 +22,22 @@ export async function installationId(context: HostContext): Promise<string> {
   const known = (await store.read()).get(projectId);
   if (known) return known;
   return store.change((all) => {
-    const made = newId();
+    const made = newInstallationId();
     all.set(projectId, made);
     return made;
   });
+}
+
+/** Tells the project of an installation, and gives what its other services want to see of it. */
+export async function announceInstallation(context: HostContext, client: CloudClient, fid: string) {
+  const cloud = cloudOf(context);
+  const reply = await client.send({
+    url: `${addressOf(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
+    headers: { "x-goog-api-key": cloud.apiKey },
+    body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
+  });
+  const made = (reply.body as JsonObject).object("authToken");
+  const token = made.text("token");
+  keepOutOfLogs(token);
+  return { token, goodUntil: Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000 };
 }

@@ -1,8 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { startCloud } from "../../sandbox/cloud/testing.ts";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackground } from "../background.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
+import { Subscribed } from "../testing_push.ts";
 import { browserPushesOf } from "./browser_pushes.ts";
 import { webPushOf } from "./web_push.ts";
 
@@ -67,4 +69,32 @@ test("an open page words the alert, and gives the sound where it is open; what i
   expect(notice).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
   expect(await hand("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
   await vi.waitFor(async () => expect(await host.notifications.shown()).toHaveLength(1));
+});
+
+test("with no page open the cloud learns of a browser's next address, from its own worker only", async () => {
+  const cloud = await startCloud();
+  onTestFinished(cloud.close);
+  cloud.before = ({ url }, response) => {
+    if (!url?.includes("fcmregistrations")) return false;
+    response.end('{"token":"next"}');
+    return true;
+  };
+  await host.end();
+  host = await testPlatform({ game: cloud.game });
+  startBackground(host.context, host, () => undefined);
+  Object.defineProperty(host, "push", { value: browserPushesOf(host.context) });
+  (await register("phone"))();
+  const { uid } = await host.cloud.signInAnonymously();
+  await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
+
+  const renew = (key: string) => {
+    const next = JSON.stringify(new Subscribed("https://push.example/2").subscription);
+    return browserPushesOf(host.context).renew(key, next);
+  };
+  expect(await renew("a guess")).toBeNull();
+  expect(await host.push.token()).toBe("phone's token");
+  expect(await renew("phone's key")).not.toBeNull();
+  expect(await host.push.token()).toBe("next");
+  expect(await host.cloud.readDocument("players", uid)).toEqual({ token: "next", tokenErrors: 0, level: 3 });
+  expect(await hand("phone's key", "Full")).toMatchObject({ body: "Full" });
 });

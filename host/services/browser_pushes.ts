@@ -4,9 +4,12 @@ import type { Push, PushMessage } from "../../src/platform/background.ts";
 import type { BrowserNotice } from "../../src/platform/browser_notice.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { readJsonObject } from "../../src/utils/exact_json.ts";
+import { tellNewAddress } from "../../src/services/background_push.ts";
+import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { inTime } from "../../src/utils/in_time.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
+import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
+import { announceInstallation, newInstallationId } from "../cloud/installation.ts";
 import { type Browser, type HostContext, oneForEach } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork, isOfPush } from "./background_work.ts";
@@ -65,11 +68,49 @@ export class BrowserPushes implements Push {
     await this._browsers.change((all) => all.clear());
   }
 
-  /** A worker hands a push over, and shows what comes back. Null: it is nobody's who is let in. */
-  async incoming(key: string, text: string): Promise<BrowserNotice | null> {
+  private async _find(key: string): Promise<[id: string, one: Registered] | null> {
     const hashed = hash(key);
     const found = [...(await this._browsers.read())].find(([, one]) => one.key === hashed);
-    if (!found || !this._context.isLetIn(found[0])) return null;
+    return found && this._context.isLetIn(found[0]) ? found : null;
+  }
+
+  /** A worker tells of its browser's next subscription, with no page open whose client could get an address for it. */
+  async renew(key: string, text: string): Promise<object | null> {
+    const found = await this._find(key);
+    if (!found) return null;
+    const [id, former] = found;
+    const before = await this.token();
+    const token = await this._addressFor(readJsonObject(text));
+    await this._browsers.change((all) => {
+      // Meanwhile a page may have got one, or the player may have left.
+      if (all.get(id)?.token === former.token) all.set(id, { ...former, token });
+    });
+    const now = await this.token();
+    if (now !== null && now !== before) await tellNewAddress(now);
+    return {};
+  }
+
+  /** As the cloud's own client gets it, which needs a page. */
+  private async _addressFor(subscription: JsonObject): Promise<string> {
+    const cloud = cloudOf(this._context);
+    const client = new CloudClient(this._context);
+    const installation = await announceInstallation(this._context, client, newInstallationId());
+    const keys = subscription.object("keys");
+    const web = { endpoint: subscription.text("endpoint"), p256dh: keys.text("p256dh"), auth: keys.text("auth") };
+    const reply = await client.send({
+      url: `${addressOf(cloud, "fcmregistrations.googleapis.com")}/v1/projects/${cloud.projectId}/registrations`,
+      headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": `FIS ${installation.token}` },
+      body: { web },
+    });
+    const token = (reply.body as JsonObject).text("token");
+    keepOutOfLogs(token);
+    return token;
+  }
+
+  /** A worker hands a push over, and shows what comes back. Null: it is nobody's who is let in. */
+  async incoming(key: string, text: string): Promise<BrowserNotice | null> {
+    const found = await this._find(key);
+    if (!found) return null;
     const sent = readJsonObject(text);
     const message = sent.text("fcmMessageId", "");
     const known = this._taken.get(message);

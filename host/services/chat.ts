@@ -91,6 +91,13 @@ export function createChat(context: HostContext): Chat {
       if (!isFailure(error, "missing")) throw error;
     }
   }
+  async function sendTo(token: string, kept: Connected) {
+    // Both would bring each message here.
+    if (kept.push !== token) await removePush(kept).catch(logFailure);
+    // Known first: if this host ends meanwhile, it can still be taken back.
+    await write({ ...kept, push: token });
+    await call("POST", `${addressOf(kept.player)}/push/gcm`, { gcm_reg_token: token });
+  }
   /** The address itself ends with the player's key, so nothing reaches them here even if the service is away now. */
   async function leave(former: Connected) {
     await removePush(former).catch(logFailure);
@@ -168,14 +175,15 @@ export function createChat(context: HostContext): Chat {
       await inTurn(async () => {
         const kept = await read();
         if (kept?.player !== id) throw new PlatformError("refused", "Another player is connected");
-        // Both would bring each message here.
-        if (kept.push !== token) await removePush(kept).catch(logFailure);
-        // Known first: if this host ends meanwhile, it can still be taken back.
-        await write({ ...kept, push: token });
-        await call("POST", `${addressOf(id)}/push/gcm`, { gcm_reg_token: token });
+        await sendTo(token, kept);
         await call("PUT", `${addressOf(id)}/push_preference`, { push_trigger_option: "all" });
       });
     },
+    movePush: (token) =>
+      inTurn(async () => {
+        const kept = await read();
+        if (kept?.push) await sendTo(token, kept);
+      }),
     unregisterPush: () =>
       inTurn(async () => {
         const kept = await read();

@@ -3,10 +3,9 @@ import { setTimeout } from "node:timers/promises";
 import type { RemoteConfig } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
-import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
-import { installationId } from "../cloud/installation.ts";
+import { announceInstallation, installationId, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
@@ -19,7 +18,6 @@ interface Held {
 }
 
 const nothing: Held = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
-const sdkVersion = "w:0.6.24";
 
 /** Texts that the project's owner can change at any time. From the first use on, changes arrive by themselves. */
 export function createRemoteConfig(context: HostContext): RemoteConfig {
@@ -35,19 +33,8 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
   const held = async () => (await store.read()).get(cloudOf(context).projectId) ?? nothing;
 
   async function installation(): Promise<{ fid: string; token: string }> {
-    const cloud = cloudOf(context);
     fid ??= await installationId(context);
-    if (!auth || Date.now() >= auth.goodUntil) {
-      const reply = await client.send({
-        url: `${addressOf(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
-        headers: { "x-goog-api-key": cloud.apiKey },
-        body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
-      });
-      const made = (reply.body as JsonObject).object("authToken");
-      const token = made.text("token");
-      keepOutOfLogs(token);
-      auth = { token, goodUntil: Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000 };
-    }
+    if (!auth || Date.now() >= auth.goodUntil) auth = await announceInstallation(context, client, fid);
     return { fid, token: auth.token };
   }
 

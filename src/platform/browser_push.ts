@@ -3,7 +3,7 @@ import { loadFile } from "../utils/load_file.ts";
 import { errorText, log } from "../utils/log.ts";
 import type { Push } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
-import { workerKey } from "./notices_worker.ts";
+import { leaveSender, workerKey } from "./notices_worker.ts";
 
 /** A registration of its own: the host's pushes come to the other one, with another key. */
 const scope = "/cloud-push/";
@@ -60,6 +60,8 @@ export class BrowserPush implements Push {
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._project));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
     await this._host.register(token, await workerKey());
+    const subscription = await worker.pushManager.getSubscription();
+    if (subscription) await leaveSender(worker, subscription);
   }
 }
 

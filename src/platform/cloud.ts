@@ -77,5 +77,7 @@ export interface Chat {
   setDoNotDisturb(value: DoNotDisturb): Promise<void>;
   /** The player's messages come to this address, and no longer to one that this host had before. */
   registerPush(token: string): Promise<void>;
+  /** What comes here already comes to this address from now on, also with nobody connected. */
+  movePush(token: string): Promise<void>;
   unregisterPush(): Promise<void>;
 }

@@ -23,6 +23,14 @@ export async function messagingBackgroundHandler({ data, notification }: PushMes
   }
 }
 
+/** With no page open, whoever pushes to the player hears of their next address. A page finds out by itself. */
+export async function tellNewAddress(token: string) {
+  const { cloud, chat } = platform();
+  const user = await cloud.currentUser();
+  const told = user && cloud.writeDocument("players", user.uid, { token, tokenErrors: 0 }, "update");
+  await Promise.all([told, chat.movePush(token)]);
+}
+
 /** Moves the waiting texts to the setting that the app shows them from, one alert a line. */
 export async function drainFcmInbox() {
   try {

@@ -5,6 +5,7 @@ import { startBackground } from "../../../host/background.ts";
 import { createSecure } from "../../../host/services/secure_file.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
+import { tellNewAddress } from "../../services/background_push.ts";
 import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
@@ -278,6 +279,14 @@ test("a session lasts seven days, serves its player only, and stays with the cha
 
   await the("UserController").removeKey();
   expect([await kept(), await shown()]).toEqual([null, []]);
+});
+
+test("with no page open messages follow the player's browser to its next address", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  await app.push.deleteToken();
+  await tellNewAddress((await app.push.token())!);
+  await says("OdetteMarsh", "still there?");
+  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): still there?"]));
 });
 
 test("messages go on where the player has got a new cloud user, and with it another address", async () => {
