@@ -43,7 +43,13 @@ async function startPushService(folder: string) {
       "dom.push.testing.allowInsecureServerURL": true,
       // Off in browsers that a program drives.
       "dom.push.connection.enabled": true,
+      "dom.push.retryBaseInterval": 100,
       "permissions.default.desktop-notification": 1,
+    },
+    /** The browser comes back at once, and must ask for new addresses. */
+    forgetAll() {
+      for (const line of server.clients) line.terminate();
+      lines.clear();
     },
     async end() {
       for (const line of server.clients) line.terminate();
@@ -62,49 +68,56 @@ const press = (label: string) => {
 };
 const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 
-test.skipIf(!firefox)("an alert reaches a phone whose page is closed, and its tap leads on in the app", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
-  const service = await startPushService(folder);
-  onTestFinished(service.end);
-  writeFileSync(join(folder, "trusted.pem"), service.certificate);
-  vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
-  // The host has no desktop to show the alert on.
-  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
-  onTestFinished(app.end);
-  vi.unstubAllEnvs();
-  const address = await app.wayIn();
-  await app.page.close();
-  const screen = await startDesktop(folder);
-  onTestFinished(screen.end);
-  const player = await Firefox.start(firefox!, phone, service.preferences);
-  onTestFinished(() => player.end());
+test.skipIf(!firefox)(
+  "an alert reaches a phone whose page is closed, also at an address that is newer, and its tap leads on in the app",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
+    onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
+    const service = await startPushService(folder);
+    onTestFinished(service.end);
+    writeFileSync(join(folder, "trusted.pem"), service.certificate);
+    vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
+    // The host has no desktop to show the alert on.
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
+    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+    onTestFinished(app.end);
+    vi.unstubAllEnvs();
+    const address = await app.wayIn();
+    await app.page.close();
+    const screen = await startDesktop(folder);
+    onTestFinished(screen.end);
+    const player = await Firefox.start(firefox!, phone, service.preferences);
+    onTestFinished(() => player.end());
 
-  await player.open(address);
-  await player.tap({ role: "button", name: "Use the local game's key" });
-  await player.until(shows, "ZENDRA API USER LOADED");
-  await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
-  // By then the dashboard looks again.
-  await game(app.folder, "clock", { step: 20 });
-  await player.tap({ role: "button", name: "Menu" });
-  await player.tap({ role: "link", name: "Profile" });
-  await player.until(press, "Tap to activate notification energy");
-  await player.until(shows, "Arrives on this device");
-  await player.closePage();
+    await player.open(address);
+    await player.tap({ role: "button", name: "Use the local game's key" });
+    await player.until(shows, "ZENDRA API USER LOADED");
+    await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
+    // By then the dashboard looks again.
+    await game(app.folder, "clock", { step: 20 });
+    await player.tap({ role: "button", name: "Menu" });
+    await player.tap({ role: "link", name: "Profile" });
+    await player.until(press, "Tap to activate notification energy");
+    await player.until(shows, "Arrives on this device");
+    await player.closePage();
 
-  await game(app.folder, "clock", { step: 1200 });
-  await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
-  // The player was just busy at the desk: whoever taps an alert wants the app there all the same.
-  const desk = await app.context.newPage();
-  await desk.goto(await app.wayIn());
-  await desk.getByRole("button", { name: "Menu", exact: true }).click();
-  screen.tap("ZENDRA ENERGY");
-  await player.followPage();
-  // The gym is behind the game's login.
-  await player.until(isAt, "Login");
-  await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
+    const subscriptions = () => readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8");
+    const before = await subscriptions();
+    service.forgetAll();
+    await expect.poll(subscriptions).not.toBe(before);
+    await game(app.folder, "clock", { step: 1200 });
+    await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
+    // The player was just busy at the desk: whoever taps an alert wants the app there all the same.
+    const desk = await app.context.newPage();
+    await desk.goto(await app.wayIn());
+    await desk.getByRole("button", { name: "Menu", exact: true }).click();
+    screen.tap("ZENDRA ENERGY");
+    await player.followPage();
+    // The gym is behind the game's login.
+    await player.until(isAt, "Login");
+    await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
-  await app.wayIn("--sign-out");
-  expect(await readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8")).toBe("{}");
-});
+    await app.wayIn("--sign-out");
+    expect(await subscriptions()).toBe("{}");
+  },
+);
