@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import type { HostContext } from "../host/context.ts";
+import { SmallStore } from "../host/files/small_store.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
@@ -39,10 +40,21 @@ interface Options {
   settings?: Record<string, SettingValue>;
 }
 
+/**
+ * Until a test opens the browser: an engine that starts beside each app takes a tenth of the processor time of all tests.
+ * The server of the app's switches has said so here.
+ */
+async function leaveEngineOff(folder: string) {
+  const said = new SmallStore(join(folder, "host", "remote_config.json"));
+  const values = { browser_engine_prewarm_allowed: "false" };
+  await said.change((all) => all.set("kuvo-local", { values, etag: "*", version: "0", fetchedAt: Date.now() }));
+}
+
 /** The real host on a folder of its own, and a browser page that is let in. */
 export async function startApp({ browser, size = phone, folder: given, args = [], settings }: Options): Promise<App> {
   const folder = given ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
   if (settings) await createSettings({ folder } as HostContext).putAll(Object.entries(settings));
+  if (!given) await leaveEngineOff(folder);
   let host: ChildProcess | undefined;
   let port = "0";
 
