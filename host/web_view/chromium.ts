@@ -35,7 +35,7 @@ export class Chromium {
   private _parking: Page | undefined;
   private _front: Page | undefined;
   private _window = 0;
-  private _size = firstSize;
+  private _ratio = firstSize.ratio;
 
   private constructor(options: ChromiumOptions, launched: Launched, version: string) {
     this._options = options;
@@ -116,8 +116,12 @@ export class Chromium {
 
   /** Only the page in front is drawn. Without one it is the parking page, so that all others can rest. */
   async bringToFront(page: Page | undefined) {
-    if (this._front === page) return;
-    if (this._front) this._front.isInFront = false;
+    const old = this._front;
+    if (old === page) return;
+    if (old) {
+      old.isInFront = false;
+      old.session.post("Emulation.setFocusEmulationEnabled", { enabled: false });
+    }
     this._front = page;
     await this._bringToFront();
   }
@@ -125,24 +129,13 @@ export class Chromium {
     return this._front;
   }
 
-  /**
-   * `ratio`: how many dots the pictures have for each of a page's pixels. The engine draws its whole window, so that one
-   * is never larger than what is shown.
-   */
-  async setSize(page: Page, { width, height, ratio }: typeof firstSize) {
-    const old = this._size;
-    this._size = { width, height, ratio };
-    if (ratio !== old.ratio) {
-      const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
-      const screenId = screenInfos[0]?.id;
-      if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
-    }
-    if (width !== old.width || height !== old.height) {
-      const windowId = await this._windowOf(page);
-      // Minimized, it takes no size.
-      await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
-      await this.browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
-    }
+  /** How many dots the pictures have for each of a page's pixels. */
+  async setRatio(ratio: number) {
+    if (ratio === this._ratio) return;
+    this._ratio = ratio;
+    const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
+    const screenId = screenInfos[0]?.id;
+    if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
   }
 
   /** Saves everything; a killed Chromium loses its newest cookies. */
@@ -179,6 +172,8 @@ export class Chromium {
     // Even where nobody sees it, a window turns a wheel while one of its pages loads.
     const windowState = this._front ? "normal" : "minimized";
     this.browser.post("Browser.setWindowBounds", { windowId: this._window, bounds: { windowState } });
+    // The window has no room for the page, which would rest for that.
+    if (this._front) page.session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     await page.session.send("Page.bringToFront");
     // In front, the engine draws it in the size of its own window until it is told again.
     this._options.layOut(page);

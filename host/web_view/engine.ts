@@ -164,7 +164,7 @@ export class Engine {
   async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
     this.size = size;
     const running = await this._running;
-    await running?.chromium.setSize(page, size);
+    await running?.chromium.setRatio(size.ratio);
     this.layOut(page);
   }
 

@@ -65,8 +65,8 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--mute-audio",
     // The app is asked for each window anyway.
     "--disable-popup-blocking",
-    // The whole window is drawn, seen or not: it is as small as the view, and grows with it.
-    `--window-size=${firstSize.width},${firstSize.height}`,
+    // The whole window is drawn, seen or not, and a page in it takes longer than its picture: there is no room for one.
+    "--window-size=100,10",
     `--screen-info={2400x2400 devicePixelRatio=${firstSize.ratio}}`,
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
