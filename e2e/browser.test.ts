@@ -241,6 +241,8 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await expect.poll(names).toEqual(["Events", "Crimes", "Gym", "Gym"]);
   await tabs.nth(1).click({ clickCount: 3 });
   await expect.poll(names).toEqual(["Events", "Gym", "Gym"]);
+  // It makes way for the menu, and who hits it first has tapped too hastily for what comes under the finger then.
+  await page.getByText("Added duplicated tab!").waitFor({ state: "detached" });
   await player.button("Quick menu").click();
   await item("Wipe tabs").click();
   await player.button("Wipe!").click();
