@@ -16,6 +16,7 @@ const lookEveryMs = 2000;
 /** The app takes a file through its memory. Nobody may be there to stop one that they didn't tap for. */
 const mostBytes = { byTap: 500_000_000, unasked: 50_000_000 };
 const freeBytes = 500_000_000;
+const tooLarge = "it is too large";
 
 interface Running {
   /** Speaks for the view that the page had: the player may close the tab while the file comes. */
@@ -122,7 +123,7 @@ export class Downloads {
     if (state === "inProgress") {
       running.silence = setTimeout(() => this.cancel(id), silenceMs);
       if (Math.max(received, total) > running.most) {
-        running.reason = "it is too large";
+        running.reason = tooLarge;
         this.cancel(id);
         return;
       }
@@ -141,7 +142,9 @@ export class Downloads {
     }
     this._running.delete(id);
     const saved = join(this._folder, "downloads", id);
-    if (state === "canceled") {
+    // A quick one is there before the engine has told of its size, or before it hears that nobody wants it.
+    if (received > running.most) running.reason = tooLarge;
+    if (state === "canceled" || running.reason) {
       await rm(saved, { force: true });
       tell({ is: "downloadProgress", id, received, total, state: "failed", reason: running.reason });
       return;

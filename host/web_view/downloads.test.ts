@@ -1,0 +1,30 @@
+import { EventEmitter } from "node:events";
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { WebViewEvent } from "../../src/platform/web_views.ts";
+import { testPlatform } from "../testing.ts";
+import type { Chromium } from "./chromium.ts";
+import { Downloads } from "./downloads.ts";
+
+test("a file that nobody tapped for isn't kept if it is too large, also when it is there at once", async () => {
+  const platform = await testPlatform();
+  onTestFinished(() => platform.end());
+  // The app's page is open.
+  platform.answer("webView.navigate", () => true);
+  const events: WebViewEvent[] = [];
+  platform.on("webView", (event) => void events.push(event));
+  const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
+  const page = { view: "view", takeTap: () => false, downloads: { take: () => true } };
+  const chromium = { browser, pageOf: () => page, ended: new Promise(() => undefined) };
+  await new Downloads(platform.context, chromium as unknown as Chromium).start(() => true);
+
+  const saved = join(platform.context.folder, "temporary", "downloads", "large");
+  writeFileSync(saved, "its end");
+  const came = { guid: "large", frameId: "frame", url: "https://www.game.test/large", suggestedFilename: "large" };
+  browser.emit("Browser.downloadWillBegin", came);
+  const [receivedBytes, totalBytes] = [60_000_000, 60_000_000];
+  browser.emit("Browser.downloadProgress", { guid: "large", receivedBytes, totalBytes, state: "completed" });
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ state: "failed", reason: "it is too large" }));
+  expect(existsSync(saved)).toBe(false);
+});
