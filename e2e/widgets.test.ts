@@ -2,12 +2,14 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { type App, startApp } from "./app.ts";
 import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
 
 let app: App;
 let widget: Page;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_appwidgetExplanationShown_v2: true } });
+  const settings = { kuvo_showCases: toursSeen, kuvo_appwidgetExplanationShown_v2: true };
+  app = await startApp({ browser: inject("browser"), settings });
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByText("MaraQuill").first().waitFor();
   await app.page.getByRole("button", { name: "Place Status widget" }).tap();
