@@ -12,6 +12,7 @@ import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
+import { browserTab } from "../utils/testing.ts";
 import { notifications } from "../widgets/notifications/register.ts";
 import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
@@ -311,13 +312,7 @@ test("the start hands remote configuration over and tells the news one by one", 
 });
 
 test("what is new in the app is told until the player has closed it, also when the page loads anew", async () => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-    removeItem: (key: string) => kept.delete(key),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  browserTab();
   const told: (() => Promise<unknown>)[] = [];
   vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void told.push(show));
   runFlags.appUpdatedThisRun = true;

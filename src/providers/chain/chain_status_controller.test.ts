@@ -11,6 +11,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
+import { browserTab } from "../../utils/testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -311,14 +312,10 @@ test("another player or faction has another chain, and nobody watches for who ha
 });
 
 test("a page that loads anew goes on watching, says that it can't be heard, and hands the watch to another device", async () => {
-  const kept = new Map([["kuvo_watch", "panic"]]);
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => kept.set(key, value),
-  });
+  browserTab();
+  sessionStorage.setItem("kuvo_watch", "panic");
   let close: () => void = () => undefined;
   vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
-  onTestFinished(() => void vi.unstubAllGlobals());
   const hints: string[] = [];
   setToaster(({ text }) => {
     hints.push(text);
@@ -352,7 +349,7 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
     expect(chain.watcherActive).toBe(false);
     vi.mocked(platform.keyValue.set).mockRestore();
     vi.setSystemTime(Date.now() + seconds * 1000);
-    kept.clear();
+    sessionStorage.removeItem("kuvo_watch");
     line = new ValueStream<LinkState>("open");
     standIn("PageLink", { state: line });
     chain = make();

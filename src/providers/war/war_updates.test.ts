@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import type { Visit } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
@@ -11,6 +11,7 @@ import { war as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
+import { browserTab } from "../../utils/testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -226,12 +227,7 @@ test("a profile that comes after a later look at the faction adds what only it t
 });
 
 test("whom the player has hit is read anew although the page loads anew meanwhile, and not with every later start", async () => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  browserTab();
   const { memberId } = war.members[0]!;
   void war.updateSomeMembersAfterAttack([String(memberId)]);
   const loadAnew = async () => {

@@ -1,31 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
 import { addById, addLeft } from "./add_by_id.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-    removeItem: (key: string) => kept.delete(key),
-  });
+  browserTab();
   app = await testApp({ plays: true });
   the("UserController").apiKey = app.game.key;
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
 });
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  setToaster(undefined);
-  await app.end();
-});
+afterEach(() => app.end());
 
 /** The page ends before the game has answered. */
 function askInVain(...question: Parameters<typeof addById>) {

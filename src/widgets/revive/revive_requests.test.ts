@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, type MockInstance, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, type MockInstance, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
@@ -7,6 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { takeUnreadToasts } from "../../services/load_anew.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { browserTab } from "../../utils/testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { requestRevive } from "./revive_requests.ts";
 
@@ -55,13 +56,7 @@ test("however often the player taps, one request leaves until its answer is ther
 });
 
 test("who loads the app anew before a service has answered is told that it may have the request", async () => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-    removeItem: (key: string) => kept.delete(key),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  browserTab();
   const reply = Promise.withResolvers<typeof created>();
   http.mockReturnValue(reply.promise);
   await requestRevive(wish);

@@ -4,6 +4,7 @@ import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../utils/clock.ts";
+import { browserTab } from "../../utils/testing.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
@@ -202,12 +203,7 @@ test("only what was typed is asked about before it goes", () => {
 });
 
 test("what was typed is there again after the app was loaded anew, until it is saved or discarded", async () => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => kept.set(key, value),
-    removeItem: (key: string) => kept.delete(key),
-  });
+  browserTab();
   const one = stored("One");
   typed("Two", text("Two")).keepDraft();
   expect(new UserScriptsAddDialogState({ script: one, close }).name).toBe("One");
@@ -219,5 +215,4 @@ test("what was typed is there again after the app was loaded anew, until it is s
   expect(again.question).toEqual({ is: "discard" });
   again.discard();
   expect(new UserScriptsAddDialogState({ close }).name).toBe("");
-  vi.unstubAllGlobals();
 });
