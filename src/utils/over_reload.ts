@@ -25,5 +25,5 @@ export function idsOverReload(key: string) {
     cancelled?.addEventListener("abort", forget);
     return work().finally(forget);
   }
-  return { left, until };
+  return { left, until, forget: () => kept.set(null) };
 }

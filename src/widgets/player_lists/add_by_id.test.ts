@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { browserTab, hearToasts } from "../../utils/testing.ts";
-import { addById, addLeft } from "./add_by_id.ts";
+import { addById, addLeft, forgetLeft } from "./add_by_id.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -39,10 +39,12 @@ test.each([
   expect(toasts).toHaveLength(1);
 });
 
-test("who was cancelled in time isn't added by the next page either", async () => {
+test("who was cancelled in time, or whose player has signed out, isn't added by the next page either", async () => {
   const cancelling = new AbortController();
   await askInVain("targets", "2431676", cancelling.signal);
   cancelling.abort();
+  await askInVain("targets", "2431676");
+  forgetLeft();
   await addLeft();
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], []]);
 });

@@ -50,6 +50,11 @@ const asked = (list: List) => idsOverReload(`kuvo_asked_${list}`);
 export const addById = (list: List, id: string, cancelled?: AbortSignal): Promise<ToastRequest> =>
   asked(list).until([id], () => lists[list](id, cancelled), cancelled);
 
+/** Whom the former player asked for is nothing to the next one. */
+export function forgetLeft() {
+  for (const list of Object.keys(lists) as List[]) asked(list).forget();
+}
+
 /** What the page before this one had no time for. */
 export async function addLeft() {
   for (const list of Object.keys(lists) as List[])

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
-import { addLeft } from "./add_by_id.ts";
+import { addLeft, forgetLeft } from "./add_by_id.ts";
 import type { ListedPlayer } from "./player_lists.ts";
 
 declare module "../../config/pages.ts" {
@@ -23,4 +23,5 @@ export const playerLists: Feature = {
     },
   },
   started: addLeft,
+  playerChanged: forgetLeft,
 };
