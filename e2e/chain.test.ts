@@ -1,9 +1,10 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
 
 test("the chain watcher alarms while the host is away, and goes on when the page had to load anew", async () => {
-  const app = await startApp({ browser: inject("browser") });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page, folder } = app;
   const watcher = page.getByRole("button", { name: "Chain watcher", exact: true });
@@ -51,7 +52,7 @@ test("the chain watcher alarms while the host is away, and goes on when the page
 });
 
 test("messages leave the buttons of a dialog free", async () => {
-  const app = await startApp({ browser: inject("browser") });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -9,12 +9,13 @@ import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
 import { type App, startApp } from "./app.ts";
 import { patience } from "./patience.ts";
+import { toursSeen } from "./player.ts";
 
 const root = resolve(import.meta.dirname, "..");
 let app: App;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser") });
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
 });
 afterAll(() => app.end());
 
@@ -177,7 +178,7 @@ test("a killed host that starts again has everything, and the page finds it by i
 });
 
 test("a browser that hangs ends with its host", async () => {
-  const app = await startApp({ browser: inject("browser") });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   await app.page.getByRole("button", { name: "Browser", exact: true }).click();
   await app.page.locator(".k-picture canvas").first().waitFor();
   const engine = Number(

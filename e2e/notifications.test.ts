@@ -12,6 +12,7 @@ import { PageLink } from "../src/platform/page_link.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
 import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
 
 const open = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
@@ -29,7 +30,7 @@ beforeEach(async () => {
   for (const name of ["xdg-open", "open"]) writeFileSync(join(desk, "bin", name), open, { mode: 0o755 });
   process.env.PATH = `${join(desk, "bin")}:${path}`;
   desktop = await startDesktop(desk);
-  app = await startApp({ browser: inject("browser") });
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
 });

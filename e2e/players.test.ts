@@ -3,9 +3,10 @@ import { join } from "node:path";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phone, startApp } from "./app.ts";
 import { game } from "./game.ts";
+import { toursSeen } from "./player.ts";
 
 test("a fetch of spies is given up and done again; what the player notes about one outlives a crash", async () => {
-  const app = await startApp({ browser: inject("browser"), size: phone });
+  const app = await startApp({ browser: inject("browser"), size: phone, settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
   const button = (name: string | RegExp) => page.getByRole("button", { name }).first();

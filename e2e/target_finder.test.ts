@@ -1,8 +1,10 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
+import { toursSeen } from "./player.ts";
 
 test("a player agrees to the battle-score service, registers, finds targets and attacks the third", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_chainingCurrentPage: 4 } });
+  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 4 };
+  const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
