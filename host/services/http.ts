@@ -138,7 +138,8 @@ export function createHttp(context: HostContext): Http {
       const exchange = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
-        const askedAt = performance.now();
+        // The machine's own time also passes while it sleeps, unlike `performance.now()`.
+        const askedAt = Date.now();
         let now = request;
         let reply = await send(now, url, stop.signal);
         let status = reply.statusCode ?? 0;
@@ -153,7 +154,7 @@ export function createHttp(context: HostContext): Http {
         }
         clearTimeout(opening);
         const body = await bodyOf(reply);
-        if (url.origin === originOf(config.game.api)) followGame(context, body, performance.now() - askedAt);
+        if (url.origin === originOf(config.game.api)) followGame(context, body, Date.now() - askedAt);
         return {
           url: url.href,
           status,

@@ -110,9 +110,11 @@ test("what came due while the host was off is delivered once and marked late", a
 test("what is planned comes by the game's clock, however wrong the machine's is", async () => {
   await device.end();
   let ahead = 5 * minute;
-  const game = createServer((_, response) =>
-    response.end(`{"name":"\\"server_time\\":1","server_time":${Math.floor((noon + ahead) / 1000)}}`),
-  );
+  let fallAsleep = (): void => undefined;
+  const game = createServer((_, response) => {
+    fallAsleep();
+    response.end(`{"name":"\\"server_time\\":1","server_time":${Math.floor((noon + ahead) / 1000)}}`);
+  });
   await new Promise<void>((done) => game.listen(0, "127.0.0.1", done));
   const api = `http://127.0.0.1:${(game.address() as AddressInfo).port}`;
   const config = (made: HostConfig) => ({
@@ -132,6 +134,14 @@ test("what is planned comes by the game's clock, however wrong the machine's is"
   // Nor does one that was old already and then took its time to get here.
   const late = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
   followGame(device.context, late, 10_000);
+  // Nor one that waited for a machine that slept.
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  fallAsleep = () => {
+    vi.setSystemTime(Date.now() + 60 * minute);
+    clock.step(60 * minute);
+  };
+  await device.http.request({ url: `${api}/user/` });
   expect(offsets).toEqual([5 * minute, -5 * minute]);
   game.close();
   game.closeAllConnections();
