@@ -133,6 +133,22 @@ test("what the host tells or asks on a dead line arrives after the reconnect, on
   );
 });
 
+test("a page that slept goes by the clock of now, not by what it was told of it meanwhile", async () => {
+  startHost();
+  const port = await newPage().connect();
+  const heard: unknown[] = [];
+  port.on("reachability", (online) => heard.push(online));
+  swallow(lines[0]!);
+  host.emit("clock", { offset: 0, now: Date.now() - 3_600_000 });
+  host.emit("reachability", true);
+  lines[0]!.terminate();
+  await expect.poll(() => heard).toEqual([true]);
+  expect(clock.offset).toBe(0);
+  host.emit("clock", { offset: 5000, now: Date.now() });
+  await expect.poll(() => clock.offset).toBe(5000);
+  clock.reset();
+});
+
 test("a page that was away for too long loads anew, and keeps what the player entered", async () => {
   startHost();
   const page = newPage();

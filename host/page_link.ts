@@ -246,7 +246,15 @@ export class HostPageLink {
     const missed = oldest(session.told) > hello.seen + 1;
     this._send(session, [
       "welcome",
-      { run: this.run, resumed, missed, now: Date.now(), clockOffset: clock.offset, config: config.page },
+      {
+        run: this.run,
+        resumed,
+        missed,
+        now: Date.now(),
+        clockOffset: clock.offset,
+        told: session.toldCount,
+        config: config.page,
+      },
     ]);
     this._confirm(session, hello.seen);
     for (const bytes of session.told.values()) this._send(session, bytes);

@@ -425,13 +425,14 @@ export class PageLink {
         // Told again after a reconnect, though it had arrived.
         if (frame[1] <= this._seen) return;
         this._seen = frame[1];
-        if (frame[0] === "event") this._happened(frame[2], frame[3]);
+        if (frame[0] === "event") this._happened(frame[2], frame[3], frame[1]);
         else unawaited(this._answer(frame[1], frame[2], frame[3]), frame[2]);
     }
   }
 
-  private _happened(topic: string, event: unknown) {
-    if (topic === "clock") this._setClock(event as PlatformEvents["clock"]);
+  private _happened(topic: string, event: unknown, number: number) {
+    // One that comes late would set the clock back by as much: the welcome knew better.
+    if (topic === "clock" && number > this._welcome!.told) this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settings) this._settings.isStoring = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {

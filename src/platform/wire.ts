@@ -31,6 +31,8 @@ export interface Welcome {
   /** The host's machine time, and how far the app's clock runs ahead of it. */
   now: number;
   clockOffset: number;
+  /** The last thing that the page was told until now. What still comes of it is older than this. */
+  told: number;
   config: PublicConfig;
 }
 
