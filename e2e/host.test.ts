@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, statSync, writeFileSyn
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
-import { tmpdir } from "node:os";
+import { networkInterfaces, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
@@ -219,11 +219,17 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
   const shared = join(folder, "shared");
   mkdirSync(shared);
   chmodSync(shared, 0o1777);
-  const taken = createServer().listen(0, "127.0.0.1");
-  await new Promise((done) => taken.once("listening", done));
-  const { port } = taken.address() as AddressInfo;
+  const own = Object.values(networkInterfaces()).flatMap((all = []) => all.map(({ address }) => address));
+  // Where this computer has the second one, browsers look for the app there first.
+  const taken = ["127.0.0.1", "::1"]
+    .filter((address) => own.includes(address))
+    .map((address) => createServer().listen(0, address));
+  await Promise.all(taken.map((server) => new Promise((done) => server.once("listening", done))));
   const mistakes: [string[], RegExp][] = [
-    [["--port", String(port)], /Port \d+ is taken; choose another with --port/],
+    ...taken.map((server): [string[], RegExp] => [
+      ["--port", String((server.address() as AddressInfo).port)],
+      /Port \d+ is taken; choose another with --port/,
+    ]),
     [["--port", "x"], /There is no port x/],
     [["--prot", "1"], /Unknown option '--prot'; --help lists all options/],
     [["--data", "/dev/null/kuvo"], /The data folder can't be used: \/dev\/null\/kuvo \(ENOTDIR\)/],
@@ -243,6 +249,6 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
     expect([status, stdout], args.join(" ")).toEqual([1, ""]);
   }
   expect(statSync(shared).mode & 0o777).toBe(0o777);
-  taken.close();
+  for (const server of taken) server.close();
   await rm(folder, { recursive: true, force: true });
 });

@@ -103,6 +103,11 @@ export interface AppServerOptions {
 export class AppServer {
   private readonly _options: AppServerOptions;
   private readonly _server: Server;
+  /**
+   * Where this computer's browsers look for "localhost" first: another user's program that listened there would get the
+   * player's way in.
+   */
+  private readonly _beside: Server;
   private readonly _sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
@@ -126,21 +131,25 @@ export class AppServer {
     const { secure } = options.place;
     this._secure = secure;
     this._server = secure ? createSecureServer({ ...limits, ...secure }, answer) : createServer(limits, answer);
-    this._server.maxConnections = mostConnections;
-    this._server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
+    this._beside = createServer(limits, answer);
+    for (const server of [this._server, this._beside]) {
+      server.maxConnections = mostConnections;
+      server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
+    }
     this._files = readFiles(options.folder);
   }
 
   async listen(port: number): Promise<number> {
-    await new Promise<void>((done, fail) => {
-      this._server.once("error", fail);
-      this._server.listen(port, this._options.place.address, () => {
-        this._server.off("error", fail);
-        done();
-      });
-    });
+    const { address } = this._options.place;
+    await listenAt(this._server, port, address);
     const bound = this._server.address();
     this.port = typeof bound === "object" && bound ? bound.port : port;
+    if (address === "127.0.0.1" && !this._secure) {
+      await listenAt(this._beside, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
+        // Some computers have no such address, and nobody lies in wait at a port that was only just chosen.
+        if (error.code === "EADDRINUSE" && port !== 0) throw error;
+      });
+    }
     this.settle();
     return this.port;
   }
@@ -171,8 +180,9 @@ export class AppServer {
 
   close() {
     this.cutLines();
-    this._server.closeAllConnections();
-    return new Promise((done) => this._server.close(done));
+    const open = [this._server, this._beside].filter(({ listening }) => listening);
+    for (const server of open) server.closeAllConnections();
+    return Promise.all(open.map((server) => new Promise((done) => server.close(done))));
   }
 
   private _isOurs({ headers }: IncomingMessage): boolean {
@@ -269,6 +279,15 @@ export class AppServer {
     };
   }
 }
+
+const listenAt = (server: Server, port: number, address: string) =>
+  new Promise<void>((done, fail) => {
+    server.once("error", fail);
+    server.listen(port, address, () => {
+      server.off("error", fail);
+      done();
+    });
+  });
 
 async function textOf(request: IncomingMessage, most: number): Promise<string> {
   let text = "";
