@@ -64,7 +64,7 @@ function knock(path: string, headers: Record<string, string>, protocols: string[
 test("nobody without the way in gets anything, whatever they claim to be", async () => {
   const origin = new URL(app.url).origin;
   const strangers: [Ask, number][] = [
-    [{ headers: { host: "evil.test" } }, 403],
+    [{ headers: { host: "evil.test" } }, 421],
     [{ headers: { origin: "http://evil.test" } }, 403],
     [{ headers: { origin: origin.replace("localhost", "127.0.0.1") } }, 403],
     [{ path: "/../package.json" }, 404],

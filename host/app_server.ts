@@ -116,7 +116,7 @@ export class AppServer {
   private readonly _lines = new Map<string, (socket: WebSocket, pageId: string) => void>();
   private readonly _owners = new Map<WebSocket, string>();
   private readonly _files: Map<string, File>;
-  private _hosts = new Set<string>();
+  private readonly _hosts = new Set<string>();
   private _secure: Place["secure"];
   port = 0;
 
@@ -154,12 +154,15 @@ export class AppServer {
     return this.port;
   }
 
-  /** The place has looked where it is by now: its names and its certificate count from here on. */
+  /**
+   * The place has looked where it is by now: its names and its certificate count from here on. The former names stay: a
+   * laptop that wakes may be back in its network before the place looks again.
+   */
   settle() {
     const { names, secure } = this._options.place;
     // Browsers leave the scheme's own port out.
     const tail = this.port === (secure ? 443 : 80) ? "" : `:${this.port}`;
-    this._hosts = new Set(names.map((name) => `${name.includes(":") ? `[${name}]` : name}${tail}`));
+    for (const name of names) this._hosts.add(`${name.includes(":") ? `[${name}]` : name}${tail}`);
     if (secure && secure !== this._secure) (this._server as SecureServer).setSecureContext(secure);
     this._secure = secure;
   }
@@ -193,7 +196,8 @@ export class AppServer {
 
   private async _answer(request: IncomingMessage, response: ServerResponse) {
     if (!this._isOurs(request)) {
-      response.writeHead(403, safety).end();
+      // This computer may have got that address only just now, and 403 would tell a page that its browser isn't let in.
+      response.writeHead(this._hosts.has(request.headers.host ?? "") ? 403 : 421, safety).end();
       return;
     }
     const path = pathOf(request);
