@@ -97,11 +97,15 @@ export async function openDoor(
   };
 }
 
-/** The way into the host that has the folder; it may only just be starting. */
-export async function wayIntoRunning(folder: string, visit: Visit): Promise<WayIn> {
+/**
+ * The way into the host that has the folder; it may only just be starting. Null: it was ending, and the folder is ours
+ * now.
+ */
+export async function wayIntoRunning(folder: string, visit: Visit): Promise<WayIn | null> {
   for (const until = Date.now() + patienceMs; Date.now() < until; ) {
     const way = await knock(folder, visit);
     if (way) return way;
+    if (lockFolder(folder)) return null;
     await new Promise((next) => setTimeout(next, 200));
   }
   throw new StartError(`Another Zendra Kuvo uses the data folder ${folder} but doesn't answer`);

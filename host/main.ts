@@ -45,11 +45,11 @@ async function main() {
   }
   const { folder, visit } = options;
   prepareFolder(folder);
-  if (!lockFolder(folder)) {
-    const way = await wayIntoRunning(folder, visit);
-    show("Zendra Kuvo is running already", way, visit);
+  const running = lockFolder(folder) ? null : await wayIntoRunning(folder, visit);
+  if (running) {
+    show("Zendra Kuvo is running already", running, visit);
     // Whoever asks for their phone's way in would look for the code in vain.
-    if (options.listen !== undefined && way.address.startsWith("http:"))
+    if (options.listen !== undefined && running.address.startsWith("http:"))
       say("It lets no other device in. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
   }
