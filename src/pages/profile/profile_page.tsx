@@ -95,6 +95,7 @@ const Dashboard = observer(() => {
 function useLife(page: ProfilePageState) {
   const isInFront = the("DrawerPageState").section === "profile";
   const wasInFront = useRef(true);
+  const { goodData } = page;
 
   useEffect(() => {
     page.initState();
@@ -113,6 +114,11 @@ function useLife(page: ProfilePageState) {
     document.addEventListener("visibilitychange", follow);
     return () => document.removeEventListener("visibilitychange", follow);
   }, [page, isInFront]);
+
+  useEffect(() => {
+    // Opened behind another page, its first good reading is enough until the player looks at it.
+    if (goodData && document.hidden) page.pause();
+  }, [page, goodData]);
 }
 
 /** What stands above the columns at the desk; on a phone it is a card like the others. */

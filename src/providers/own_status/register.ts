@@ -11,7 +11,12 @@ declare module "../../config/registry.ts" {
 /** How the player stands, when that ends, and the alerts that they set for it. */
 export const ownStatus: Feature = {
   controllers: { OwnStatusController: () => new OwnStatusController() },
-  started: () => void the("OwnStatusController").alerts.follow(),
+  started() {
+    const status = the("OwnStatusController");
+    status.alerts.follow();
+    // Opened behind another page, it asks nothing until the player looks at it.
+    if (globalThis.document?.hidden) status.pause(true);
+  },
   paused: () => the("OwnStatusController").pause(true),
   resumed: () => the("OwnStatusController").pause(false),
   playerChanged: () => the("OwnStatusController").forget(),

@@ -1,0 +1,55 @@
+import { act, cleanup, fireEvent, render } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
+import { ownStatus } from "../../providers/own_status/register.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import ProfilePage from "./profile_page.tsx";
+
+let app: TestApp;
+
+beforeEach(async () => {
+  app = await testApp();
+  clock.stopAt(1_700_000_000_000);
+  the("UserController").apiKey = "key";
+  the("DrawerPageState").section = "profile";
+});
+afterEach(async () => {
+  cleanup();
+  vi.restoreAllMocks();
+  await app.end();
+  clock.reset();
+});
+
+const pass = (seconds: number) =>
+  act(async () => {
+    clock.step(seconds * 1000);
+    ticker.beat();
+  });
+
+test("loaded anew behind another page, the app reads the player once until they look at it", async () => {
+  const silent = new ApiError({ errorId: 9 });
+  const player = OwnProfileExtended.fromJson(readJsonObject('{"player_id":7,"name":"Otter"}'));
+  const read = vi.spyOn(ApiCallsV1, "getOwnProfileExtended").mockResolvedValue(player);
+  const readStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(silent);
+  vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(silent);
+  vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(silent);
+  vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(silent);
+  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  await ownStatus.started?.();
+  render(<ProfilePage />);
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  // The page takes the answer.
+  await act(() => new Promise<void>((done) => setTimeout(done)));
+  await pass(20);
+  expect([read.mock.calls.length, readStatus.mock.calls.length]).toEqual([1, 0]);
+  isHidden.mockReturnValue(false);
+  fireEvent(document, new Event("visibilitychange"));
+  await pass(1);
+  expect(read).toHaveBeenCalledTimes(2);
+});
