@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
+import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
+import { downloadStatsChart } from "../stats_chart_download.ts";
 import { recordStats } from "./stats_record.ts";
 
 const key = "Geheim/Key?1";
@@ -12,6 +14,7 @@ beforeEach(async () => {
   platform = await testPlatform();
   platform.http.request = http;
   http.mockReset();
+  provide("SettingsProvider", () => new SettingsProvider());
   provide("UserController", () => new UserController());
   the("UserController").alternativeZendraStatsKeyEnabled = true;
   the("UserController").alternativeZendraStatsKey = key;
@@ -49,4 +52,15 @@ test("the key is one part of the path, is never told, and goes out once at a tim
   expect(http.mock.calls[0]![0].url).toMatch(/\/api\/v2\/Geheim%2FKey%3F1\/battlestats\/record$/);
   http.mockRejectedValue(new PlatformError("timeout", "slow"));
   expect((await recordStats())?.message).toContain("did not respond");
+});
+
+test("the chart shows what was just recorded, however fresh its saved history is", async () => {
+  const history = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
+  const shown = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
+  for (const body of [history(1), `{"status":true,"message":"Gained 5"}`, history(6)]) {
+    http.mockResolvedValueOnce(reply(200, body));
+  }
+  expect([await shown(), await shown()]).toEqual([1, 1]);
+  await recordStats();
+  expect(await shown()).toBe(6);
 });

@@ -45,6 +45,10 @@ async function ask(): Promise<StatsReport> {
   if (reply.status !== 200) return { done: false, message: formatZendraStatsHttpError(reply.status, { prefix }) };
   const answer = readJsonObject(body);
   const message = answer.text("message", null);
-  if (answer.bool("status") && message !== null) return { done: true, message };
+  if (answer.bool("status") && message !== null) {
+    // However fresh the saved history is, it lacks what was just recorded.
+    the("SettingsProvider").setZendraStatsChartDateTime(0);
+    return { done: true, message };
+  }
   return { done: false, message: formatZendraStatsErrorMessage(message, { prefix }) };
 }
