@@ -255,7 +255,9 @@ export class BrowserTabs {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
-    tab.widget = { ...tab.widget, url, chatRemovalActive, allowDownloads: true, windowId: null };
+    // None sleeps during a series of attacks: the one that its page was made with is over.
+    const series = { isChainingBrowser: false, chainingPayload: null };
+    tab.widget = { ...tab.widget, ...series, url, chatRemovalActive, allowDownloads: true, windowId: null };
   }
 
   /** The tabs stay where they are, but load the game's pages anew: the one on screen at once, others when they are used. */

@@ -273,6 +273,15 @@ test("once the game's session has ended no open page of the game shows it any mo
   expect([pageOf(2).widget.url, pageOf(2).state]).toEqual([gameUrl("b"), "running"]);
 });
 
+test("whoever signs in next doesn't find the former player's series of attacks in the main tab once that wakes", async () => {
+  await browser.initialiseMain({ ...screen, chainingPayload: chain });
+  browser.addTab({ inFront: true });
+  browser.cancelChainingBrowser();
+  browser.forgetGamePages();
+  browser.activateTab(0);
+  expect(pageOf(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
+});
+
 test("hiding the browser puts tabs to sleep that were unused for a day, up to the first that was used", async () => {
   await buildScreen();
   for (const hours of [30, 1, 48]) browser.addTab({ lastUsedTime: start - hours * hour });
