@@ -115,7 +115,11 @@ export class EngineView {
       controller.dispose();
       this._setId(null);
       if (error instanceof PlatformError && error.kind === "unsupported") this._setMissing(error.message);
-      else this._neverCreated();
+      else {
+        this._neverCreated();
+        // The tab has got no other page, and nothing more comes of this one.
+        if (page.isMounted) this._giveUp();
+      }
       return;
     }
     if (!page.isMounted) {
@@ -178,6 +182,13 @@ export class EngineView {
     if (!again) return;
     tab.recoveryRebuilds = retries + 1;
     this.renew();
+  }
+
+  /** The tab gets another page when the player comes to it; on screen, when they load or reload. */
+  private _giveUp() {
+    const tab = this._tab;
+    if (tab && !the("WebViewProvider").isTabUidActive(tab.tabUid)) tab.webViewUnresponsive = true;
+    else this.isBroken = true;
   }
 
   onRendererGone(didCrash: boolean) {

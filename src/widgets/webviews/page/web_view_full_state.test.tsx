@@ -213,6 +213,23 @@ test("a page that crashes at each load is loaded again twice, then waits for the
   expect(page.engine.isBroken).toBe(false);
 });
 
+test("a tab whose page the engine failed to make gets one when the player comes to it, and on screen when they reload", async () => {
+  const browser = the("WebViewProvider");
+  const fail = () => webViews.create.mockRejectedValueOnce(new PlatformError("disposed", "The browser ended"));
+  fail();
+  browser.addTab({ url: gameUrl(gym) });
+  await settled();
+  browser.activateTab(1);
+  await expect.poll(() => page.controller).not.toBeNull();
+
+  for (let tries = 0; tries < 3; tries++) fail();
+  browser.rebuildUnresponsiveWebView(null, false);
+  await expect.poll(() => page.engine.isBroken).toBe(true);
+  await page.reloadFromOutside();
+  await expect.poll(() => page.controller).not.toBeNull();
+  browser.clearOnDispose();
+});
+
 test("what a page wrote before it broke down is still in its tab's terminal, until the tab is closed", async () => {
   const { tabUid } = page.widget;
   const says = (text: string) =>
