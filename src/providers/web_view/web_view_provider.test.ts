@@ -289,6 +289,16 @@ test("hiding the browser puts tabs to sleep that were unused for a day, up to th
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, false]);
 });
 
+test("a tab that the player has just used doesn't sleep, though nothing has loaded in it since yesterday", async () => {
+  await openTabs("a");
+  browser.activateTab(1);
+  clock.step(30 * hour);
+  browser.browserShowInForeground = true;
+  browser.activateTab(0);
+  browser.browserShowInForeground = false;
+  expect(browser.tabList[1]!.sleepTab).toBe(false);
+});
+
 test.each([
   { range: "any", locked: false, left: ["", "locked"] },
   { range: "any", locked: true, left: [""] },

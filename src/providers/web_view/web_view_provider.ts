@@ -256,6 +256,8 @@ export class WebViewProvider {
   /** Only the page on screen runs. */
   resumeAllWebviews() {
     if (this._tabs.tabList.length === 0) return;
+    // The player looks at it again. Many a page of the game is used for days without being loaded anew.
+    this._tabs.updateLastTabUse();
     const others = this._tabs.tabList.filter((_, place) => place !== this._tabs.currentTab);
     const done = [platform().webViews.resumeAll()];
     if (!this._settings.browserDoNotPauseWebview) {
