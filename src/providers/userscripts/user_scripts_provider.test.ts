@@ -340,6 +340,34 @@ test("a newer version is told of once, also over a restart; who asks during a ch
   expect(await look(await restart())).toEqual([1, []]);
 });
 
+test("a newer version is told of also when the player has just taken that of another script", async () => {
+  const scripts = await loaded();
+  provide("UserScriptsProvider", () => scripts);
+  const versions: Record<string, number> = { A: 2, B: 1 };
+  vi.spyOn(platform.http, "request").mockImplementation(async ({ url }) => {
+    const name = url.slice(-1);
+    const body = new TextEncoder().encode(header(name, `// @version ${versions[name]}`));
+    return { status: 200, reason: "", headers: {}, cookies: [], body };
+  });
+  for (const name of ["A", "B"]) {
+    const old = UserScriptModel.parseHeader(header(name, "// @version 1"));
+    const options = { url: `https://a.test/${name}`, updateStatus: "upToDate" } as const;
+    scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, options));
+  }
+  const notice = new ScriptUpdateNotice();
+  const told = async () => {
+    await notice.check();
+    const shown = await platform.notifications.shown();
+    await platform.notifications.cancelShown();
+    return shown.length;
+  };
+  expect([await told(), await told()]).toEqual([1, 0]);
+  const newer = change(header("A", "// @version 2"), { fromRemote: true, edited: false });
+  scripts.updateUserScript(scripts.userScriptList[0]!, newer);
+  versions.B = 2;
+  expect([await told(), await told()]).toEqual([1, 0]);
+});
+
 test("scripts are loaded from safe addresses, and a failure says why", async () => {
   const answer = vi.spyOn(platform.http, "request");
   for (const url of ["http://a.test/x.user.js", "file:///x", "javascript:1", "nonsense"]) {
