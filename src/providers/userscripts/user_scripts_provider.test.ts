@@ -215,6 +215,7 @@ test("all off and back on, unless something was changed by hand between", async 
 
   scripts.toggleGlobalDisable();
   expect(on(scripts)).toEqual(["1:false", "B:false"]);
+  expect(scripts.addUserScriptByModel(script("b"))).toBe(false);
   await scripts.importScriptsFromList(false, [script("b")]);
   const again = await restart();
   again.toggleGlobalDisable();

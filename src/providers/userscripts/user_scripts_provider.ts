@@ -333,8 +333,8 @@ export class UserScriptsProvider {
 
   /** False: its name is taken, and nothing was added. */
   addUserScriptByModel(script: UserScriptModel): boolean {
-    this._invalidateGlobalDisable();
     if (!this._addScript(this.userScriptList, script, "addUserScriptByModel")) return false;
+    this._invalidateGlobalDisable();
     this._sort();
     this._saveLater();
     return true;
