@@ -150,3 +150,11 @@ test("a script's key is never shown whole", () => {
   visited().tellKey(store.userScriptList[0]!);
   expect(toasts[0]).toContain("\n\n********1234\n\n");
 });
+
+test("a script that names an address for updates isn't said to have none", () => {
+  add("One");
+  add("Two", { url: "https://a.test/Two" });
+  const state = visited();
+  for (const script of store.userScriptList) state.tellStatus(script);
+  expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, false]);
+});

@@ -125,7 +125,12 @@ export class UserScriptsPageState {
     const { updateStatus, isExample, version, url } = script;
     switch (updateStatus) {
       case "noRemote":
-        told("This is a custom script without an update URL.\n\nIt will not be updated automatically.", 5);
+        told(
+          url === null
+            ? "This is a custom script without an update URL.\n\nIt will not be updated automatically."
+            : "You have added this script by hand, so it will not update.\n\nTo enable updates, edit it, choose 'Configure' and load it anew.",
+          5,
+        );
         break;
       case "localModified":
         told(
