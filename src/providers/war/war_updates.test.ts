@@ -113,6 +113,14 @@ test("who was hospitalised again within seconds shows the new time; who has join
   await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
+test("nobody is asked about whose faction the player removes while the roster is being read", async () => {
+  const { members } = war;
+  const reading = war.updates.follow();
+  await war.removeFaction(Number(enemies));
+  await reading;
+  expect(members.filter(({ memberId }) => war.refresh.markOf(memberId))).toEqual([]);
+});
+
 test("whom the player has pinned stays so when they go from one enemy to another", async () => {
   expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
   const [first, second] = war.factions.map(({ members }) => [...members.values()]);

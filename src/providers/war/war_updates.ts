@@ -41,6 +41,7 @@ interface Roster {
   readonly refresh: PacedRefresh;
   readonly loaded: Promise<void>;
   memberOf(playerId: number): Member | undefined;
+  isInRoster(factionId: number): boolean;
   changeMember(playerId: number, change: (member: Member) => Member): void;
   setFaction(fresh: FactionModel, members: readonly Member[]): void;
   setPlayerLocation(place: string): void;
@@ -194,6 +195,8 @@ export class WarUpdates {
       if (!(own instanceof ApiError))
         this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
       factions.forEach(({ ID, name }, place) => {
+        // The player has removed it meanwhile: all of its members would pass for newcomers.
+        if (!this._war.isInRoster(ID!)) return;
         const answer = answers[place]!;
         if (answer instanceof ApiError || answer.ID !== ID || answer.members.size === 0) {
           error ??= answer instanceof ApiError ? answer : unknownFaction(HtmlParser.fix(name ?? String(ID)));
