@@ -5,12 +5,14 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
+import { FFScouterFlight } from "../../models/ffscouter/replies.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
+import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
@@ -124,6 +126,21 @@ test.each([
 ])("%s: flag of %s %s %s", async (description, state, color, country) => {
   await show(0, { status: { description, state, color } });
   expect(document.querySelector("img")?.alt ?? null).toBe(country);
+});
+
+test("who flies home by now shows when that flight lands, not the one before", async () => {
+  the("SettingsProvider").ffScouterEnabledStatus = 1;
+  runInAction(() => Object.assign(the("UserController"), { apiKey: "key" }));
+  const landings = [now + 600, now + 7200];
+  const fetch = async () => ({ current: { ...FFScouterFlight.empty(), approxLandingTime: landings.shift()! } });
+  standIn("FFScouterFlightsController", { players: { get: () => null, fetch } });
+  const flies = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });
+  const { rerender } = await show(0, flies("Traveling to Mexico"));
+  await screen.findByText("10m");
+  const back = flies("Returning to Zendra from Mexico");
+  const target = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...back })));
+  rerender(<TargetCard target={target} place="1/1" onRemove={onRemove} />);
+  await screen.findByText("2h 0m");
 });
 
 test("the card offers panic mode only where that is, and ten targets are the most", async () => {

@@ -73,7 +73,12 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
           <LifeBar current={life?.current} maximum={life?.maximum} release={target.hospitalSort} />
         </CardRow>
         <CardRow>
-          <FFScouterFlightInfo playerId={playerId} isTraveling={status?.state === "Traveling"} />
+          {/* They may have landed and left again since the last reading: each flight is asked about anew. */}
+          <FFScouterFlightInfo
+            key={status?.description}
+            playerId={playerId}
+            isTraveling={status?.state === "Traveling"}
+          />
           <PlaceMark status={status} />
           <LastActionMark lastAction={target.lastAction} />
           <FFScouterActivityBadge playerId={playerId} name={name} />

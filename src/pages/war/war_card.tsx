@@ -117,7 +117,12 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
           <CardRow>
             {isStrengthKnown ? <StatsLine known={known} figures={figures} /> : lookUp}
             <span className="pc-end">
-              <FFScouterFlightInfo playerId={playerId} isTraveling={status.state === "Traveling"} />
+              {/* They may have landed and left again since the last reading: each flight is asked about anew. */}
+              <FFScouterFlightInfo
+                key={status.description}
+                playerId={playerId}
+                isTraveling={status.state === "Traveling"}
+              />
               <PlaceMark status={status} />
               {news}
             </span>
