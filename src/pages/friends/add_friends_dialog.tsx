@@ -5,7 +5,6 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionImport } from "../../providers/friends/faction_import.ts";
-import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -13,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
-import { addById } from "../../widgets/player_lists/add_by_id.ts";
+import { addById, cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
 
 /** Puts one player into the friends list, or a whole faction. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -22,11 +21,15 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const [byPlayer, setByPlayer] = useState(false);
   const submit = async () => {
     const id = faction.read();
-    if (id !== null && (await importFaction(byPlayer, id))) faction.clear(id);
+    if (id === null) return;
+    // It goes on when the dialog is gone.
+    const outcome = await addById(byPlayer ? "friendsByMember" : "friendsByFaction", id);
+    showToast(outcome);
+    if (outcome.color !== toastColors.red) faction.clear(id);
   };
   const begin = () => unawaited(submit, "import faction");
   const close = () => {
-    running?.cancel();
+    if (running) cancelFriendsImport();
     onClose();
   };
   return (
@@ -38,7 +41,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       actions={
         <>
           {running ? (
-            <Button disabled={running.isCancelled} onClick={running.cancel}>
+            <Button disabled={running.isCancelled} onClick={cancelFriendsImport}>
               {running.isCancelled ? "Cancelling..." : "Cancel"}
             </Button>
           ) : (
@@ -93,23 +96,6 @@ function AddOne() {
       </div>
     </>
   );
-}
-
-/** It goes on when the dialog is gone, and tells how it went. False: nobody came. */
-async function importFaction(byPlayer: boolean, id: string): Promise<boolean> {
-  const outcome = await the("FriendsProvider").addFriendsFromFaction(byPlayer, id);
-  const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = outcome;
-  if (!success) {
-    showToast({ text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 });
-    return false;
-  }
-  const counts = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
-  showToast({
-    text: `${counts}\n\n${HtmlParser.fix(factionName)} [${factionId}]`,
-    color: errorCount === 0 ? toastColors.green : toastColors.orange,
-    seconds: 5,
-  });
-  return true;
 }
 
 const Progress = observer(({ of: { message, current, total } }: { of: FactionImport }) => (

@@ -14,6 +14,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
+import { cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
 import { FriendCard } from "./friend_card.tsx";
 
@@ -28,6 +29,8 @@ const FriendsPage = observer(() => {
   const close = () => open("");
   const wipe = async () => {
     close();
+    // One that the page before this one had begun would fill the list again.
+    cancelFriendsImport();
     await list.wipe();
     showToast({ text: "Friends list wiped", color: toastColors.orange });
   };

@@ -7,6 +7,8 @@ import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { browserTab } from "../../utils/testing.ts";
+import { addLeft } from "../../widgets/player_lists/add_by_id.ts";
 import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;
@@ -48,5 +50,16 @@ test("a second tap doesn't take out again whom the first has just put into the t
   await vi.waitFor(() => expect(the("TargetsProvider").targetOf(3)).toBeDefined());
   fireEvent.click(await add(3));
   await screen.findByRole("button", { name: "Remove P3 from your targets" });
+  expect(the("TargetsProvider").targetOf(3)).toBeDefined();
+});
+
+test("whom the player was adding to their targets gets there although the page loads anew", async () => {
+  browserTab();
+  const ask = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));
+  showAttacks();
+  fireEvent.click(await add(3));
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  ask.mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
+  await act(addLeft);
   expect(the("TargetsProvider").targetOf(3)).toBeDefined();
 });

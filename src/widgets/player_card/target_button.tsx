@@ -6,6 +6,7 @@ import { untilSeen } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
+import { asked } from "../player_lists/add_by_id.ts";
 
 /** Puts somebody into the player's target list, or takes them out. */
 export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
@@ -28,7 +29,7 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
   }
   const add = async () => {
     setIsAdding(true);
-    const added = await targets.addTarget(await targets.getAttacks(), id);
+    const added = await asked("targets").until([id], async () => targets.addTarget(await targets.getAttacks(), id));
     if (added.success) showToast({ ...told, text: `Added ${added.name} [${id}]`, color: toastColors.green });
     else showToast({ ...told, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
     await untilSeen();

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { browserTab, hearToasts } from "../../utils/testing.ts";
-import { addById, addLeft, forgetLeft } from "./add_by_id.ts";
+import { addById, addLeft, cancelFriendsImport, forgetLeft } from "./add_by_id.ts";
+import { listsFor } from "./player_lists.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -15,11 +16,12 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 /** The page ends before the game has answered. */
-function askInVain(...question: Parameters<typeof addById>) {
+function inVain(ask: () => Promise<unknown>) {
   const request = vi.spyOn(app.http, "request").mockReturnValue(new Promise(() => undefined));
-  void addById(...question);
+  void ask();
   return vi.waitFor(() => expect(request).toHaveBeenCalled()).finally(() => request.mockRestore());
 }
+const askInVain = (...question: Parameters<typeof addById>) => inVain(() => addById(...question));
 
 test.each([
   ["targets", "2431676", () => the("TargetsProvider").list.players],
@@ -47,4 +49,23 @@ test("who was cancelled in time, or whose player has signed out, isn't added by 
   forgetLeft();
   await addLeft();
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], []]);
+});
+
+test("whom the player puts into their lists from a card gets there although the page loads anew", async () => {
+  const places = () => listsFor({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  for (const list of places()) await inVain(list.add);
+  expect(places().map(({ has }) => has)).toEqual([false, false, false, false]);
+  await addLeft();
+  await vi.waitFor(() => expect(places().map(({ has }) => has)).toEqual([true, true, true, true]));
+});
+
+test("a faction on its way into the friends comes although the page loads anew, unless that was cancelled", async () => {
+  const friends = the("FriendsProvider");
+  await askInVain("friendsByFaction", "9533");
+  cancelFriendsImport();
+  await addLeft();
+  expect([friends.list.players, toasts]).toEqual([[], []]);
+  await askInVain("friendsByFaction", "27010");
+  await addLeft();
+  expect([friends.list.players.length, toasts]).toEqual([4, [expect.stringMatching(/^Imported 4 members/)]]);
 });

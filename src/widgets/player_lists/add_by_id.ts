@@ -5,6 +5,7 @@ import { idsOverReload } from "../../utils/over_reload.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { addFaction, addFactionOf } from "../war/add_faction.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import { befriendFaction } from "./befriend_faction.ts";
 
 const added = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
@@ -41,14 +42,25 @@ const lists = {
   warByPlayer: addFactionOf,
   allies: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelled),
   alliesByPlayer: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelled),
+  // They may take minutes, so the others come first.
+  friendsByFaction: (id: string) => befriendFaction(false, id),
+  friendsByMember: (id: string) => befriendFaction(true, id),
 };
 type List = keyof typeof lists;
 
-const asked = (list: List) => idsOverReload(`kuvo_asked_${list}`);
+/** Who is on the way into a list. Whatever adds somebody in words of its own keeps them here, too. */
+export const asked = (list: List) => idsOverReload(`kuvo_asked_${list}`);
 
 /** Should the page end before the game has answered, the next one asks again. */
 export const addById = (list: List, id: string, cancelled?: AbortSignal): Promise<ToastRequest> =>
   asked(list).until([id], () => lists[list](id, cancelled), cancelled);
+
+/** Ends the import of a faction into the friends; the next page doesn't take it up either. */
+export function cancelFriendsImport() {
+  the("FriendsProvider").factionImport?.cancel();
+  asked("friendsByFaction").forget();
+  asked("friendsByMember").forget();
+}
 
 /** Whom the former player asked for is nothing to the next one. */
 export function forgetLeft() {

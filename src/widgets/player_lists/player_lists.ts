@@ -6,6 +6,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_actions.ts";
+import { asked } from "./add_by_id.ts";
 
 /** Somebody who can be in the player's lists. */
 export interface ListedPlayer {
@@ -42,7 +43,8 @@ function targets({ playerId }: ListedPlayer): PlayerList | undefined {
     place: "target",
     has: target !== undefined,
     async add() {
-      const answer = await list.addTarget(await list.getAttacks(), String(playerId));
+      const id = String(playerId);
+      const answer = await asked("targets").until([id], async () => list.addTarget(await list.getAttacks(), id));
       return answer.success
         ? added(`Added ${answer.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
         : failed(`Error adding ${playerId}. ${answer.errorReason}`);
@@ -63,7 +65,8 @@ function stakeouts({ playerId, playerName }: ListedPlayer): PlayerList | undefin
     place: "stakeout",
     has: stakeout !== undefined,
     async add() {
-      const answer = await stakeouts.addStakeout(String(playerId));
+      const id = String(playerId);
+      const answer = await asked("stakeouts").until([id], () => stakeouts.addStakeout(id));
       return answer.success
         ? {
             ...added(`Added ${playerName}, remember to activate the desired options in the Stakeouts section!`),
@@ -88,7 +91,8 @@ function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
     async add() {
       if (chain.panicTargets.length >= mostPanicTargets)
         return failed(`There are already ${mostPanicTargets} targets in the Panic Mode list, remove some!`);
-      const target = await ApiCallsV1.getTarget(String(playerId));
+      const id = String(playerId);
+      const target = await asked("panic").until([id], () => ApiCallsV1.getTarget(id));
       if (target instanceof ApiError) return failed(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
       chain.addPanicTarget({ id: playerId, name, level, factionName: faction?.factionName ?? null });
@@ -108,7 +112,8 @@ function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | unde
     place: "war faction",
     has: war.isInRoster(factionId),
     async add() {
-      const answer = await war.addFaction(String(factionId));
+      const id = String(factionId);
+      const answer = await asked("war").until([id], () => war.addFaction(id));
       if (answer.success) return added(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
       return answer.error
         ? failed(`There was an error adding ${playerName}'s faction to War!`)
