@@ -32,12 +32,34 @@ export const setReminder = (made: MadeReminder) =>
 const cancelReminder = (made: MadeReminder) =>
   "kind" in made ? platform().alarms.cancel(made.id) : platform().notifications.cancel(made.purpose, made.id);
 
+const carryOut = ({ made, isWanted }: HeldReminder) => (isWanted ? setReminder(made) : cancelReminder(made));
+
+function keep(one: HeldReminder) {
+  held.set([...allHeld().filter(({ made }) => keyOf(made) !== keyOf(one.made)), one]);
+}
+
+/** What the player has tapped meanwhile stays. */
+function forget(one: HeldReminder) {
+  const done = JSON.stringify(one);
+  held.set(allHeld().filter((other) => JSON.stringify(other) !== done));
+}
+
+/** The line may have died unseen: should the page end before the host has answered, the next one sends it again. */
+export async function sendReminder(one: HeldReminder) {
+  keep(one);
+  try {
+    await carryOut(one);
+  } finally {
+    forget(one);
+  }
+}
+
 /** Nothing reaches the host now. */
 export const lineIsCut = () => find("PageLink")?.state.value === "lost";
 
 /** What the player tapped while the line is cut. A phone may drop the page before it is back: the next one sends it, too. */
 export function holdReminder(one: HeldReminder) {
-  held.set([...allHeld().filter(({ made }) => keyOf(made) !== keyOf(one.made)), one]);
+  keep(one);
   const deed = one.isWanted ? "set" : "cancelled";
   showToast({ text: `${one.name} will be ${deed} once your computer answers`, about: one.name, seconds: 5 });
 }
@@ -55,15 +77,14 @@ async function send(one: HeldReminder) {
   const time = playerTime(made.at).formatHourWithDaysElapsed();
   let fault = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
-    if (isOurs && fault === null) await (isWanted ? setReminder(made) : cancelReminder(made));
+    if (isOurs && fault === null) await carryOut(one);
   } catch (error) {
     // The line is cut again.
     if (isFailure(error, "timeout") || isFailure(error, "gone")) return;
     fault = errorText(error);
   }
-  // Only now, as this page may end before the answer. What the player has tapped meanwhile stays.
-  const sent = JSON.stringify(one);
-  held.set(allHeld().filter((other) => JSON.stringify(other) !== sent));
+  // Only now, as this page may end before the answer.
+  forget(one);
   if (!isOurs) return;
   const say = (text: string, color: number) => ({ text: `${name} ${text}`, about: name, color, seconds: 6 });
   if (fault !== null) showToast(say(`not ${isWanted ? "set" : "cancelled"}: ${fault}`, toastColors.red));

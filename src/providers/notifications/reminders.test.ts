@@ -137,6 +137,24 @@ test.each([
   expect(await planned()).toHaveLength(count);
 });
 
+test("a reminder that is tapped on a line that has died unseen reaches the computer from the next page", async () => {
+  browserTab();
+  const { pending, schedule } = platform.notifications;
+  const dead = () => new Promise<never>(() => undefined);
+  Object.assign(platform.notifications, { pending: dead, schedule: dead });
+  const tap = reminders.toggle(123);
+  await Promise.resolve();
+  letGo();
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
+  letGo();
+  await tap;
+  Object.assign(platform.notifications, { pending, schedule });
+  standIn("PageLink", { state: new ValueStream<LinkState>("open") });
+  sendHeldReminders();
+  await vi.waitFor(async () => expect(await planned()).toHaveLength(1));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
+});
+
 test("another player finds neither reminders nor news of the former one", async () => {
   await reminders.toggle(123);
   await forgetAlertsOfOthers(7);

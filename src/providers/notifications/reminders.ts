@@ -12,7 +12,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { untilLeaving } from "../../utils/when_leaving.ts";
 import { playerTime } from "../player_time.ts";
 import { askForNotices, tellAlertSet } from "./alert_places.ts";
-import { holdReminder, lineIsCut, type MadeReminder, setReminder } from "./held_reminders.ts";
+import { holdReminder, lineIsCut, type MadeReminder, sendReminder, setReminder } from "./held_reminders.ts";
 
 /** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
 const driftMs = 120_000;
@@ -140,8 +140,8 @@ export class Reminders {
         for (const one of set) {
           if (lineIsCut()) await this._hold(one, false, name);
           else {
-            await this._cancel(one);
             const about = `${name} ${one.kind}`;
+            await this._send(one, false, about);
             showToast({ text: `${about} cancelled!`, about, color: toastColors.orange });
           }
         }
@@ -237,13 +237,18 @@ export class Reminders {
     }
     if (lineIsCut()) return this._hold({ subject, kind, at, due }, true, name);
     if (kind === "notification") await untilLeaving(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
-    await this._plan(subject, kind, due);
     const about = `${name} ${kind}`;
+    await this._send({ subject, kind, at, due }, true, about);
     const toast = { text: `${about} set for ${time}`, about, color: toastColors.green, seconds: 5 };
     tellAlertSet(kind, toast, async () => {
       await this.retrieve();
       return this.isSet(subject, kind);
     });
+  }
+
+  /** What the player has tapped. */
+  private async _send({ subject, kind, due }: Planned, isWanted: boolean, name: string) {
+    await untilLeaving(sendReminder({ name, made: await this._make(subject, kind, due), isWanted }));
   }
 
   private async _plan(subject: number, kind: NotificationType, due: number) {
