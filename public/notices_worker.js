@@ -10,10 +10,21 @@ addEventListener("push", (event) => event.waitUntil((isOfCloud ? handOver : show
 // The browser has given up its address here: without a new one nothing comes until the player opens the app.
 addEventListener("pushsubscriptionchange", (event) => event.waitUntil(renew()));
 
+/** In seconds. The network may only just be coming back, and the host with it. Browsers give a worker some minutes. */
+const renewalWaits = [0, 5, 15, 30, 60, 90];
+
 async function renew() {
   const applicationServerKey = await (await caches.match(`${registration.scope}sender`)).arrayBuffer();
-  const subscription = await registration.pushManager.subscribe({ userVisibleOnly: true, applicationServerKey });
-  await tellHost(isOfCloud ? "/push/renewed/cloud" : "/push/renewed", subscription);
+  for (const seconds of renewalWaits) {
+    await new Promise((done) => setTimeout(done, seconds * 1000));
+    try {
+      const subscription = await registration.pushManager.subscribe({ userVisibleOnly: true, applicationServerKey });
+      const { ok, status } = await tellHost(isOfCloud ? "/push/renewed/cloud" : "/push/renewed", subscription);
+      if (ok || status === 401) return;
+    } catch {
+      // Neither the push service nor the host need be there yet.
+    }
+  }
 }
 
 async function tellHost(path, news) {

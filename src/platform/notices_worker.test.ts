@@ -1,0 +1,34 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { runInNewContext } from "node:vm";
+import { expect, onTestFinished, test, vi } from "vitest";
+
+interface WorkerEvent {
+  waitUntil(work: Promise<unknown>): void;
+}
+
+test("a browser's next address reaches a host that answers only a little later", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const listeners = new Map<string, (event: WorkerEvent) => void>();
+  const told: string[] = [];
+  runInNewContext(readFileSync(join(import.meta.dirname, "../../public/notices_worker.js"), "utf8"), {
+    AbortSignal,
+    setTimeout,
+    addEventListener: (type: string, listener: (event: WorkerEvent) => void) => listeners.set(type, listener),
+    caches: { match: async () => ({ arrayBuffer: async () => new ArrayBuffer(1), text: async () => "key" }) },
+    registration: { scope: "https://localhost/", pushManager: { subscribe: async () => ({ endpoint: "next" }) } },
+    fetch: async (path: string, { body }: { body: string }) => {
+      told.push(`${path} ${body}`);
+      if (told.length === 1) throw new Error("Nobody answers");
+      return { ok: true, status: 200 };
+    },
+  });
+  const work = new Promise<unknown>((done) => {
+    listeners.get("pushsubscriptionchange")?.({ waitUntil: done });
+  });
+  await vi.advanceTimersByTimeAsync(300_000);
+  await work;
+  const news = '/push/renewed {"endpoint":"next"}';
+  expect(told).toEqual([news, news]);
+});
