@@ -64,6 +64,14 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "905 one"]));
 });
 
+test("a player who tests their alerts twice sees both tests at once", async () => {
+  const intake = new PushIntake();
+  const push = { data: { channelId: "Alerts test medium", title: "Test notification", body: "Here" } };
+  await intake.take(push);
+  await intake.take(push);
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 Here", "902 Here"]));
+});
+
 test("of two alerts that come while the page has just loaded neither takes the other's place", async () => {
   const intake = new PushIntake();
   await Promise.all([intake.take(alert("one")), intake.take(alert("two"))]);

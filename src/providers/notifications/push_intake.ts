@@ -40,7 +40,9 @@ export class PushIntake {
     const last = this._last;
     const now = clock.now();
     this._last = { text, at: now };
-    const isClose = last !== undefined && Math.abs(now - last.at) < closeMs;
+    // The player has asked for it and waits, perhaps for the second time.
+    const isTest = data.channelId?.includes("Alerts test");
+    const isClose = !isTest && last !== undefined && Math.abs(now - last.at) < closeMs;
     if (isClose && text !== "" && text === last.text) return;
     const burst = isClose ? this._burst + 1 : 0;
     this._burst = burst;
