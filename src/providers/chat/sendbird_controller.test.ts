@@ -196,6 +196,9 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   chat.playerChanged(0);
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
   expect([chat.doNotDisturbEnabled, chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual([true, "22:30", "07:05"]);
+  zone.timeZone = "Europe/London";
+  expect(await chat.getDoNotDisturbSettings()).toBe(true);
+  expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
   await says("TobiasFenn", "at 23:00 there");
   clock.step(9 * 3_600_000);
   await says("TobiasFenn", "at 08:00 there");

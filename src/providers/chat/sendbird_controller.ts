@@ -10,6 +10,7 @@ import {
   showSendbirdNotification,
 } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { two } from "../../utils/numbers.ts";
@@ -22,7 +23,14 @@ type Kind = "Faction" | "Company" | "Elimination";
 const kinds: readonly Kind[] = ["Faction", "Company", "Elimination"];
 
 const about = "chat notifications";
-const timeOf = (hour: number, minute: number) => `${two(hour)}:${two(minute)}`;
+const dayMinutes = 1440;
+
+/** What clocks show there, in minutes since midnight. */
+function minutesIn(timeZone: string, moment: Date): number {
+  const time = moment.toLocaleTimeString("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" });
+  const [hour = 0, minute = 0] = time.split(":").map(Number);
+  return hour * 60 + minute;
+}
 
 /** The game's chat outside its pages: messages as notifications, answers to them, and texts that the app sends. */
 export class SendbirdController {
@@ -356,8 +364,17 @@ export class SendbirdController {
   /** False: the service can't say. */
   async getDoNotDisturbSettings(): Promise<boolean> {
     try {
-      const { on, startHour, startMin, endHour, endMin } = await this._ask((chat) => chat.getDoNotDisturb());
-      this._keepQuiet(on, timeOf(startHour, startMin), timeOf(endHour, endMin));
+      const quiet = await this._ask((chat) => chat.getDoNotDisturb());
+      const { on, timezone } = quiet;
+      const [here, now] = [this.getLocalTimeZone(), clock.date()];
+      // Whoever has travelled since they set it hears nothing by the clocks of that place, not by those of this one.
+      const isElsewhere = on && timezone !== "" && timezone !== here;
+      const shift = isElsewhere ? minutesIn(here, now) - minutesIn(timezone, now) : 0;
+      const timeOf = (hour: number, minute: number) => {
+        const minutes = (hour * 60 + minute + shift + dayMinutes) % dayMinutes;
+        return `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
+      };
+      this._keepQuiet(on, timeOf(quiet.startHour, quiet.startMin), timeOf(quiet.endHour, quiet.endMin));
       return true;
     } catch (error) {
       logToUser(`Sendbird: error getting Do Not Disturb: ${errorText(error)}`);
