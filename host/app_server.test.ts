@@ -2,19 +2,21 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocket } from "ws";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import type { Place } from "./place.ts";
 
-test("a phone isn't told that it isn't let in while the computer only just comes back into its network", async () => {
+async function serve(name: string) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
-  const place = { address: "127.0.0.1", names: ["localhost"] };
+  const place = { address: "127.0.0.1", names: [name] };
+  const access = new Access(folder);
   const server = new AppServer({
     folder,
-    access: new Access(folder),
+    access,
     onLink: () => undefined,
-    isActivePage: () => false,
+    isActivePage: () => true,
     onWidget: () => undefined,
     fromWorker: {},
     reached: [],
@@ -25,6 +27,11 @@ test("a phone isn't told that it isn't let in while the computer only just comes
     await server.close();
     rmSync(folder, { recursive: true });
   });
+  return { server, access, place, port };
+}
+
+test("a phone isn't told that it isn't let in while the computer only just comes back into its network", async () => {
+  const { server, place, port } = await serve("localhost");
   const host = `192.168.1.5:${port}`;
   const ask = () =>
     new Promise((done, fail) => {
@@ -42,4 +49,20 @@ test("a phone isn't told that it isn't let in while the computer only just comes
   }
   // Only the last two know the address, and with it whom they let in.
   expect(told).toEqual([421, 403, 403]);
+});
+
+test("a page's new line ends its former one, which may have died unseen", async () => {
+  const { server, access, port } = await serve("127.0.0.1");
+  server.addSocket("/pictures", () => undefined);
+  const token = (await access.letIn(access.newCode(), ""))!;
+  const open = async () => {
+    const headers = { origin: `http://127.0.0.1:${port}` };
+    const line = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });
+    line.on("error", () => undefined);
+    await vi.waitFor(() => expect(line.readyState).toBe(WebSocket.OPEN));
+    return line;
+  };
+  const [former, next] = [await open(), await open()];
+  await vi.waitFor(() => expect(former.readyState).toBe(WebSocket.CLOSED));
+  expect(next.readyState).toBe(WebSocket.OPEN);
 });

@@ -114,7 +114,7 @@ export class AppServer {
     maxPayload: mostMessageBytes,
   });
   private readonly _lines = new Map<string, (socket: WebSocket, pageId: string) => void>();
-  private readonly _owners = new Map<WebSocket, string>();
+  private readonly _owners = new Map<WebSocket, { page: string; path: string }>();
   private readonly _files: Map<string, File>;
   private readonly _hosts = new Set<string>();
   private _secure: Place["secure"];
@@ -173,7 +173,7 @@ export class AppServer {
 
   /** Ends the other pages' sockets: this one has the app now. */
   giveTo(pageId: string) {
-    for (const [socket, owner] of this._owners) if (owner !== pageId) socket.terminate();
+    for (const [socket, { page }] of this._owners) if (page !== pageId) socket.terminate();
   }
 
   /** Ends all sockets; pages that are still let in come back by themselves. */
@@ -276,9 +276,11 @@ export class AppServer {
     const accept = this._lines.get(path);
     if (!accept || !this._options.isActivePage(page)) return undefined;
     return (socket) => {
+      // Its former line may have died unseen: that would end minutes later, and what this one shows with it.
+      for (const [old, owner] of this._owners) if (owner.page === page && owner.path === path) old.terminate();
       socket.on("error", () => socket.terminate());
       socket.on("close", () => this._owners.delete(socket));
-      this._owners.set(socket, page);
+      this._owners.set(socket, { page, path });
       accept(socket, page);
     };
   }
