@@ -1,3 +1,4 @@
+import { find } from "../../../config/registry.ts";
 import type { Picture, PictureNews, PictureRequest } from "../../../platform/picture_wire.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
@@ -30,8 +31,20 @@ function theWorker(): Worker {
       for (const listener of listeners.values()) listener.connected(connected);
     }
   };
-  worker.postMessage(platform().line("/pictures") satisfies ToWorker);
+  connect(worker);
   return worker;
+}
+
+/** Nobody tells it that its line has died, as when the phone changes networks. The app's own line finds that out. */
+function connect(worker: Worker) {
+  const connectNow = () => worker.postMessage(platform().line("/pictures") satisfies ToWorker);
+  connectNow();
+  let wasOpen = true;
+  find("PageLink")?.state.listen((state) => {
+    const isOpen = state === "open";
+    if (isOpen && !wasOpen) connectNow();
+    wasOpen = isOpen;
+  });
 }
 
 /** One place on the screen where a web view is shown. All share one line. */

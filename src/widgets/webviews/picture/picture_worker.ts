@@ -21,14 +21,25 @@ const shown = new Map<number, PictureRequest>();
 /** What was typed while the line was cut. Taps would hit what the player no longer sees. */
 let unsent: PictureRequest[] = [];
 let line: WebSocket | undefined;
+/** The last one that was tried, open or not: nothing that an older one still brings counts. */
+let latest: WebSocket | undefined;
 /** Number of the last picture that was drawn; each connection counts anew. */
 let newest = 0;
 let waitMs = 250;
 
 const tell = (message: FromWorker) => postMessage(message);
 
+/** Also where there seems to be a line: one that died unseen says so only minutes later. */
+function connectAnew(url: string, protocols: string[]) {
+  latest?.close();
+  if (line) tell({ connected: false });
+  line = undefined;
+  connect(url, protocols);
+}
+
 function connect(url: string, protocols: string[]) {
   const socket = new WebSocket(url, protocols);
+  latest = socket;
   socket.binaryType = "arraybuffer";
   socket.onopen = () => {
     line = socket;
@@ -39,11 +50,13 @@ function connect(url: string, protocols: string[]) {
     tell({ connected: true });
   };
   socket.onmessage = ({ data }) => {
+    if (socket !== line) return;
     if (typeof data === "string") tell({ news: JSON.parse(data) as PictureNews });
     else void draw(data as ArrayBuffer);
   };
   socket.onclose = () => {
-    if (line === socket) tell({ connected: false });
+    if (socket !== latest) return;
+    if (line) tell({ connected: false });
     line = undefined;
     connectAgain(url, protocols);
   };
@@ -51,10 +64,13 @@ function connect(url: string, protocols: string[]) {
 
 /** Firefox keeps each new socket back for up to a minute once some have failed: a plain request goes ahead. */
 function connectAgain(url: string, protocols: string[]) {
+  const before = latest;
+  // The page may have had a new one made meanwhile.
+  const goOn = (how: typeof connect) => latest === before && how(url, protocols);
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
-      () => connect(url, protocols),
-      () => connectAgain(url, protocols),
+      () => goOn(connect),
+      () => goOn(connectAgain),
     );
   }, waitMs);
   waitMs = Math.min(waitMs * 2, 4000);
@@ -79,12 +95,13 @@ function painterOf(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
 }
 
 async function draw(message: ArrayBuffer) {
+  const from = line;
   const { jpeg, picture, ...where } = readPicture(message);
   const paint = painters.get(where.view);
   // One that broke on its way is left out: the next makes it good.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
-  // Two are unpacked at a time, and the smaller one may be done first.
-  if (bitmap && picture < newest) return bitmap.close();
+  // Two are unpacked at a time, and the smaller one may be done first. Another line counts anew.
+  if (from !== line || (bitmap && picture < newest)) return bitmap?.close();
   if (paint && bitmap) {
     newest = picture;
     paint(bitmap);
@@ -107,5 +124,5 @@ addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
   if ("send" in data) send(data.send);
   else if ("canvas" in data) painters.set(data.view, painterOf(data.canvas));
   else if ("forget" in data) painters.delete(data.forget);
-  else connect(data.url, data.protocols);
+  else connectAnew(data.url, data.protocols);
 });
