@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,6 +10,7 @@ import type { Place } from "./place.ts";
 
 async function serve(name: string) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
+  writeFileSync(join(folder, "tick.wav"), "tick tock");
   const place = { address: "127.0.0.1", names: [name] };
   const access = new Access(folder);
   const server = new AppServer({
@@ -65,4 +66,15 @@ test("a page's new line ends its former one, which may have died unseen", async 
   const [former, next] = [await open(), await open()];
   await vi.waitFor(() => expect(former.readyState).toBe(WebSocket.CLOSED));
   expect(next.readyState).toBe(WebSocket.OPEN);
+});
+
+test("a sound comes in the parts that a phone asks for", async () => {
+  const { port } = await serve("127.0.0.1");
+  const ask = async (range: string) => {
+    const reply = await fetch(`http://127.0.0.1:${port}/tick.wav`, { headers: { range } });
+    return [reply.status, reply.headers.get("content-range"), await reply.text()];
+  };
+  expect(await ask("bytes=0-1")).toEqual([206, "bytes 0-1/9", "ti"]);
+  expect(await ask("bytes=5-")).toEqual([206, "bytes 5-8/9", "tock"]);
+  expect(await ask("bytes=9-")).toEqual([200, null, "tick tock"]);
 });

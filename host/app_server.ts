@@ -223,7 +223,12 @@ export class AppServer {
       content = file.small;
       headers["content-encoding"] = "br";
     }
-    response.writeHead(200, { ...headers, "content-length": content.length });
+    const part = file.type === "audio/wav" ? partAsked(request, content.length) : undefined;
+    if (part) {
+      headers["content-range"] = `bytes ${part.from}-${part.to}/${content.length}`;
+      content = content.subarray(part.from, part.to + 1);
+    }
+    response.writeHead(part ? 206 : 200, { ...headers, "content-length": content.length });
     response.end(request.method === "HEAD" ? undefined : content);
   }
 
@@ -294,6 +299,15 @@ const listenAt = (server: Server, port: number, address: string) =>
       done();
     });
   });
+
+/** An iPhone asks for a sound in parts, and plays none that comes as a whole. */
+function partAsked({ headers }: IncomingMessage, length: number): { from: number; to: number } | undefined {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? "") ?? [];
+  if (first === undefined) return undefined;
+  const from = Number(first);
+  const to = Math.min(last ? Number(last) : length, length - 1);
+  return from <= to ? { from, to } : undefined;
+}
 
 async function textOf(request: IncomingMessage, most: number): Promise<string> {
   let text = "";

@@ -69,6 +69,26 @@ test("a double tap saves one file; other contents, and the same later on, are an
   expect(saved).toEqual(["friends", "targets", "targets"]);
 });
 
+test("where only a player that a tap has made ready may sound later, as on an iPhone, alerts are heard", () => {
+  let isTap = false;
+  let isReady = false;
+  const heard: unknown[] = [];
+  vi.spyOn(HTMLMediaElement.prototype, "load").mockImplementation(() => {
+    isReady ||= isTap;
+  });
+  vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementation(async function (this: HTMLMediaElement) {
+    if (!isReady) throw new DOMException("This is no tap", "NotAllowedError");
+    heard.push(this.src.split("/").at(-1));
+  });
+  const { play } = createBrowserHand();
+  play("alerts/tick.wav");
+  isTap = true;
+  document.body.dispatchEvent(new Event("touchend", { bubbles: true }));
+  isTap = false;
+  play("alerts/alert1.wav");
+  expect(heard).toEqual(["alert1.wav"]);
+});
+
 test("closing the keyboard leaves a field, and nobody's place among the buttons", () => {
   const { closeKeyboard } = createBrowserHand();
   const [field, button] = ["input", "button"].map((name) => document.body.appendChild(document.createElement(name)));

@@ -51,6 +51,14 @@ function copyByField(text: string): boolean {
 /** The device in the player's hand, as far as a browser lets a page use it. */
 export function createBrowserHand(): Hand {
   const player = new Audio();
+  const wasHeard = new AbortController();
+  /** An iPhone lets a player sound without a tap only once it was loaded or played within one. */
+  const makeReady = () => {
+    if (player.paused) player.load();
+  };
+  for (const tap of ["click", "touchend"]) {
+    window.addEventListener(tap, makeReady, { capture: true, signal: wasHeard.signal });
+  }
   const dark = matchMedia("(prefers-color-scheme: dark)");
   let lock: WakeLockSentinel | undefined;
   let wanted = false;
@@ -100,7 +108,10 @@ export function createBrowserHand(): Hand {
     play(asset) {
       const address = addressOfSound(asset);
       player.src = sounds.get(address) ?? address;
-      player.play().catch(() => undefined);
+      player.play().then(
+        () => wasHeard.abort(),
+        () => undefined,
+      );
     },
     async keepSounds(assets) {
       const missing = assets.map(addressOfSound).filter((address) => !sounds.has(address));
