@@ -176,9 +176,16 @@ export function createBrowserHand(): Hand {
         input.type = "file";
         input.accept = accept;
         input.multiple = several;
-        input.oncancel = () => done([]);
+        // Safari may forget a field that stands nowhere, and with it what the player chooses.
+        input.hidden = true;
+        document.body.append(input);
+        input.oncancel = () => {
+          input.remove();
+          done([]);
+        };
         input.onchange = async () => {
           const files = [...(input.files ?? [])];
+          input.remove();
           done(
             await Promise.all(files.map(async (f) => ({ name: f.name, bytes: new Uint8Array(await f.arrayBuffer()) }))),
           );
