@@ -107,6 +107,9 @@ const TopStack = observer(() => (
 
 /** The bars of the app's own pages. */
 const appBarsBelow = 50;
+/** What phones without a button keep free at their lower edge: all bars stand above it. */
+const edgeBelow = () =>
+  Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
 const gap = 8;
 /** What the player is likely to need next. */
 const keptFree =
@@ -119,7 +122,7 @@ function settle(stack: HTMLElement) {
   const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
   // The notice that nothing can be stored takes its room from the app.
   const floor = document.querySelector(".k-storage")?.getBoundingClientRect().top ?? window.innerHeight;
-  const lowest = floor - Math.max(appBarsBelow, browserBarsBelow());
+  const lowest = floor - edgeBelow() - Math.max(appBarsBelow, browserBarsBelow());
   const inTheWay = [...document.querySelectorAll(keptFree)]
     .filter((one) => one.checkVisibility())
     .map((one) => one.getBoundingClientRect())
