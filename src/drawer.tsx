@@ -78,7 +78,10 @@ export const DrawerPage = observer(() => {
             anchor={anchor}
             open={shell.drawerOpen}
             onClose={() => shell.setDrawerOpen(false)}
-            slotProps={{ paper: { sx: { width, maxWidth: "86vw" }, "aria-label": "Menu" } }}
+            slotProps={{
+              // A phone that lies on its side has its notch there.
+              paper: { sx: { width: `calc(${width}px + var(--inset-left))`, maxWidth: "86vw" }, "aria-label": "Menu" },
+            }}
           >
             {menu}
           </Drawer>

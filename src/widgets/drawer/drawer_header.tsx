@@ -27,7 +27,13 @@ export const DrawerHeader = observer(() => {
   const user = the("UserController");
   const { showApiRateInDrawer } = useStream(the("ApiCallerController").switches);
   return (
-    <div data-theme="extraDark" style={{ background: "#212121", padding: "calc(12px + var(--inset-top)) 16px 14px" }}>
+    <div
+      data-theme="extraDark"
+      style={{
+        background: "#212121",
+        padding: "calc(12px + var(--inset-top)) 16px 14px calc(16px + var(--inset-left))",
+      }}
+    >
       <div className="k-line">
         <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
         <span className="k-seg">

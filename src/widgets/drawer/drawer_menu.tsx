@@ -10,7 +10,11 @@ export const DrawerMenu = observer(() => {
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
       <DrawerHeader />
-      <nav className="k-nav" style={{ padding: "8px 0", overflowY: "auto", flex: 1 }} aria-label="Sections">
+      <nav
+        className="k-nav"
+        style={{ padding: "8px 0 calc(8px + var(--inset-bottom))", overflowY: "auto", flex: 1 }}
+        aria-label="Sections"
+      >
         {shell.visibleSections.map((section) =>
           section.startsWith("divider") ? (
             <hr key={section} />
