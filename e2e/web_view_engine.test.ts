@@ -362,8 +362,8 @@ test("dialogs and logins wait for the player", async () => {
   await loaded(id, "/closed");
   expect(await views.evaluate(id, "document.body.textContent")).toBe("in");
   expect(dialogs).toEqual([
-    { kind: "confirm", text: "Sure?", initial: "" },
-    { kind: "prompt", text: "Name?", initial: "Bo" },
+    { kind: "confirm", text: "Sure?", initial: "", host: "www.game.test" },
+    { kind: "prompt", text: "Name?", initial: "Bo", host: "www.game.test" },
     ["www.game.test", "Club"],
     ["www.game.test", "Club"],
   ]);

@@ -10,11 +10,12 @@ const mostLetters = 10_000;
 /** Until it is answered, the page behind a dialog stands still. */
 export function answerDialogs(context: HostContext, page: Page) {
   const dialogs = new Allowance(10, 20_000);
-  page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt }) => {
+  page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
     const dialog = {
       kind: type,
       text: message.slice(0, mostLetters),
       initial: (defaultPrompt ?? "").slice(0, mostLetters),
+      host: URL.canParse(url) ? new URL(url).host : "",
     };
     // A page that no tab shows any more may go, and so may one that asks in a loop.
     const unasked: { accept: boolean; text?: string } = { accept: type === "beforeunload" };

@@ -236,9 +236,10 @@ export interface WebViewQuestions {
     view: string,
     request: { host: string; realm: string },
   ) => Promise<{ user: string; password: string } | null>;
+  /** `host`: whose page asks; empty where its address names nobody. */
   "webView.dialog": (
     view: string,
-    dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string },
+    dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string; host: string },
   ) => Promise<{ accept: boolean; text?: string }>;
   /** A page calls the app by a handler's name. What it throws rejects the page's promise. */
   "webView.handler": (

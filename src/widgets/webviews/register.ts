@@ -29,7 +29,13 @@ declare module "../../config/pages.ts" {
     /** What a finger rested on in a page: a link, an image or both. */
     LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
     /** An alert, question or prompt of a page. */
-    PageDialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string };
+    PageDialog: {
+      kind: "alert" | "confirm" | "prompt" | "beforeunload";
+      text: string;
+      initial: string;
+      /** Whose page it is; empty: nobody knows. */
+      host: string;
+    };
     TabsExcessDialog: object;
     TabsHideReminderDialog: object;
     TabsLockDialog: object;

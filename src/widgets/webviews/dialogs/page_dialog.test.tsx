@@ -1,0 +1,10 @@
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import PageDialog from "./page_dialog.tsx";
+
+afterEach(cleanup);
+
+test("what a page asks can't pass for a question of the app's own", () => {
+  render(<PageDialog kind="prompt" text="Enter your API key again" initial="" host="stranger.test" />);
+  expect(screen.getByText("stranger.test says")).toBeTruthy();
+});
