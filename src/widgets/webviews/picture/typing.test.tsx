@@ -64,6 +64,27 @@ test("keys for the page go into a password field only while the page has the foc
   expect(inUse()).toBe("textarea");
 });
 
+test("a page doesn't get what the player types in the app, until they go to the page", () => {
+  document.body.innerHTML = "<input aria-label='API key'><div></div>";
+  const own = document.querySelector("input")!;
+  const typing = new Typing(document.querySelector("div")!, () => undefined);
+  onTestFinished(() => typing.dispose());
+  const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+  const inUse = () => document.activeElement?.getAttribute("aria-label");
+  own.focus();
+  typing.follow({ ...kind, ...place, ...there });
+  expect(inUse()).toBe("API key");
+  // By mouse: the page's field has the focus there already, and tells nothing new.
+  typing.takeKeys();
+  expect(inUse()).toBe("Page");
+
+  // By finger the app's field still has it when the page opens one of its own.
+  own.focus();
+  typing.hurry();
+  typing.follow({ ...kind, ...place, ...there, focus: 2 });
+  expect(inUse()).toBe("Page");
+});
+
 test("a key that nobody else wants is the page's, and so are those after it", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

@@ -1,4 +1,5 @@
 import type { Field, FieldKind, FocusedField, Modifiers, Rect } from "../../../platform/picture_wire.ts";
+import { isTextField } from "../../../utils/text_field.ts";
 import type { PlaceRequest } from "./picture_line.ts";
 import { textChange } from "./typed_text.ts";
 
@@ -49,6 +50,9 @@ export class Typing {
   /** Keys that came after it, such as Enter, and would overtake it. */
   private _waiting: (() => void)[] = [];
   private readonly _down = new Set<string>();
+  /** What had the focus when the player last touched the page, and when that was: a finger leaves it there. */
+  private _left: Element | null = null;
+  private _touchedAt = 0;
   /** Whether the player last used a finger: then the keyboard is one on the screen. */
   byTouch = false;
 
@@ -102,17 +106,28 @@ export class Typing {
     return document.activeElement === this._input;
   }
 
+  /**
+   * The player types in a field of the app: a page that took the focus from there would get the rest of their password
+   * or key. It may only right after they have touched it.
+   */
+  private get _isElsewhere() {
+    const { activeElement: other } = document;
+    if (!other || !isTextField(other) || !canHaveFocus(other)) return false;
+    return other !== this._left || performance.now() - this._touchedAt > openingMs;
+  }
+
   /** Keys go to the page from now on; without a field of the page no phone keyboard opens. */
   takeKeys() {
-    if (this._field || this._focused) return;
-    this._input.inputMode = "none";
+    if (this._focused) return;
+    if (!this._field) this._input.inputMode = "none";
     this._input.focus({ preventScroll: true });
+    // What came while the player was elsewhere has its caret at the end, and the page's would follow it there.
+    if (this._field && !this._opening) this._adopt(this._text, this._caret.start, this._caret.end);
   }
 
   /** A key that was pressed while nobody had the focus, and those after it. */
   take(event: KeyboardEvent) {
-    if (this._field) this._input.focus({ preventScroll: true });
-    else this.takeKeys();
+    this.takeKeys();
     this._keyDown(event);
   }
 
@@ -157,6 +172,8 @@ export class Typing {
 
   /** The finger comes down elsewhere: what was typed until then goes first, or a button would send the form without it. */
   hurry() {
+    this._left = document.activeElement;
+    this._touchedAt = performance.now();
     const { value } = this._input;
     if (!this._opening || (value === "" && this._waiting.length === 0)) return;
     if (value !== "") this._type({ is: "insert", text: value });
@@ -192,7 +209,8 @@ export class Typing {
       const had = this._focused;
       this._dress(field, field);
       this._adopt(field.value, field.start, field.end);
-      if (had || !this.byTouch || navigator.userActivation?.isActive) this._input.focus({ preventScroll: true });
+      const isMeant = !this._isElsewhere && (!this.byTouch || navigator.userActivation?.isActive);
+      if (had || isMeant) this._input.focus({ preventScroll: true });
       return;
     }
     window.clearTimeout(this._later);
