@@ -34,10 +34,12 @@ function Deadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
 export function AwardProgress({ award }: { award: Award }) {
   const { achieve, current, goal, comment, name } = award;
   const said = HtmlParser.fix(comment.replaceAll("<br>", "\n").replaceAll("  ", "")).trim();
+  // 0.29 * 100 is a hair below 29.
+  const percent = Math.trunc(achieve * 100 + 1e-12);
   return (
     <div className="aw-progress">
       <FillBar part={achieve} color={achieve >= 1 ? "#4caf50" : "#90caf9"} label={`Progress of ${name}`}>
-        {Math.trunc(achieve * 100)}% - {grouped(Math.ceil(current))}/{grouped(Math.ceil(goal))}
+        {percent}% - {grouped(Math.ceil(current))}/{grouped(Math.ceil(goal))}
       </FillBar>
       <span className="aw-until">
         <Deadline award={award} />

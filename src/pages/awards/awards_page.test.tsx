@@ -8,6 +8,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
+import { AwardProgress } from "./award_progress.tsx";
 import AwardsPage from "./awards_page.tsx";
 import { PinButton } from "./pin_button.tsx";
 
@@ -92,4 +93,14 @@ test("who taps on one pin too many in a row reads that there is no room, not tha
   for (const pin of screen.getAllByRole("button")) fireEvent.click(pin);
   await vi.waitFor(() => expect(said).toHaveLength(4));
   expect(said.at(-1)).toBe("Could not pin Thief 4! Only 3 pinned awards are allowed!");
+});
+
+test.each([
+  [0.29, "29%"],
+  [0.57, "57%"],
+  [0.999, "99%"],
+  [1, "100%"],
+])("of an award that is done to %d the player reads %s", (achieve, percent) => {
+  render(<AwardProgress award={{ ...awardOf("12", "Thief"), achieve }} />);
+  expect(screen.getByRole("meter").textContent).toBe(`${percent} - 0/0`);
 });
