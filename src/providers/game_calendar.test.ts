@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { addFeatures, tellFeatures } from "../config/features.ts";
+import { register } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
+import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { GameCalendar } from "./game_calendar.ts";
+import { core } from "./register.ts";
 
 const hourMs = 3_600_000;
 let platform: TestPlatform;
@@ -63,4 +67,22 @@ test("without the player's own hour the next start asks again", async () => {
   const next = new GameCalendar();
   await next.load();
   expect(next.eventAt(midnight + 15.5 * hourMs)).toBe("Hunt");
+});
+
+test("an app that stays open asks at the player's return: after a start without a network, and a day later", async () => {
+  startsAt("00:00 ZCT");
+  addFeatures([{ resumed: core.resumed }]);
+  const game = register("GameCalendar", new GameCalendar());
+  const isFresh = () =>
+    vi.waitFor(async () => expect(clock.since(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
+  calendar.mockResolvedValueOnce(null);
+  await game.load();
+  expect(game.eventAt(midnight)).toBeUndefined();
+  await tellFeatures("resumed");
+  await isFresh();
+  expect(game.eventAt(midnight)).toBe("Hunt");
+  clock.step(24 * hourMs);
+  await tellFeatures("resumed");
+  await isFresh();
+  expect(calendar).toHaveBeenCalledTimes(3);
 });

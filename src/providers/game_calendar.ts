@@ -50,7 +50,7 @@ export class GameCalendar {
     const own = await find("ApiCallsV2")?.getUserCalendar_v2();
     if (load !== this._loads) return;
     if (!own) {
-      // The next start asks again.
+      // The next start or return asks again.
       this._take(fresh, this._ownStartMs);
       return;
     }

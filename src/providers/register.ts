@@ -55,6 +55,10 @@ export const core: Feature = {
     UserController: () => new UserController(),
   },
   started: () => the("GameCalendar").load(),
+  resumed() {
+    // Without a key it waits for one, and nobody else may wait with it.
+    unawaited(the("GameCalendar").load(), "calendar");
+  },
   playerChanged: () => findMade("FirestoreHelper")?.forget(),
   keyRemoved: leaveCloud,
   anotherPlayer() {
