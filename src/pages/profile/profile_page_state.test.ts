@@ -463,6 +463,13 @@ test("what the player chose while the host was started anew reaches the alerts w
   await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
 });
 
+test("the level at which the player wants an alert stays theirs, also while a bar ends below it", async () => {
+  const settings = the("SettingsProvider");
+  settings.energyNotificationValue = 1000;
+  await opened();
+  expect([status.statusModel?.energy?.maximum, settings.energyNotificationValue]).toEqual([expect.any(Number), 1000]);
+});
+
 test("nothing of a player is left for the next one", async () => {
   addFeatures([notifications, { anotherPlayer: () => the("SettingsProvider").forgetPlayer() }]);
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });

@@ -20,6 +20,7 @@ test.each<[string, ProfileNotification, Known, number | null | undefined]>([
   ["the player's level", "energy", known(energy(85, 7300), { energy: 100, nerve: 0 }), 1300],
   ["a level between two steps", "energy", known(energy(85, 7300), { energy: 101, nerve: 0 }), 1900],
   ["a level already reached waits for the full bar", "energy", known(energy(85, 7300), { energy: 50, nerve: 0 }), 7300],
+  ["a level above the bar", "energy", known(energy(85, 7300), { energy: 200, nerve: 0 }), 7300],
   ["above the maximum", "energy", known(energy(900, 0)), null],
   ["a cooldown", "drugs", known({ cooldowns: { drug: 30, medical: 0, booster: 0 } }), 30],
   ["no cooldown", "medical", known({ cooldowns: { drug: 30, medical: 0, booster: 0 } }), null],

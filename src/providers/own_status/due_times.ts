@@ -8,7 +8,7 @@ import { parseRelativeSeconds } from "../../services/racing_texts.ts";
 import type { ProfileNotification } from "./profile_notification.ts";
 
 /** What events go by, in whichever of the game's replies about the player it came. */
-export type OwnState = Pick<
+type OwnState = Pick<
   OwnProfileExtended,
   "serverTime" | "travel" | "status" | "states" | "cooldowns" | "energy" | "nerve" | "life"
 > & { icons: Pick<ZendraIcons, "icon17"> | null };

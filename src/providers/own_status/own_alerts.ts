@@ -12,7 +12,7 @@ import { travelAhead } from "../../services/travel/travel_alert_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type ReminderLook, Reminders, reminderChoices } from "../notifications/reminders.ts";
-import { dueTime, type Known, levelAhead, type OwnState } from "./due_times.ts";
+import { dueTime, type Known, levelAhead } from "./due_times.ts";
 import { aheadSetting, kindSetting, type ProfileNotification, profileNotifications } from "./profile_notification.ts";
 
 /** Notifications that the player sets by hand, wherever the event is shown. */
@@ -141,14 +141,6 @@ export class OwnAlerts {
     await this.reminders.planAnew();
     // What has no line any more could be neither seen nor cancelled.
     for (const event of events) if (hidden[event]?.() && this.isPending(event)) await this.toggle(event);
-  }
-
-  /** A level above the bar's maximum can never come: it becomes the maximum. */
-  clampTriggers({ energy, nerve }: Pick<OwnState, "energy" | "nerve">) {
-    if (!energy?.maximum || !nerve?.maximum) return;
-    const settings = the("SettingsProvider");
-    if (settings.energyNotificationValue > energy.maximum) settings.energyNotificationValue = energy.maximum;
-    if (settings.nerveNotificationValue > nerve.maximum) settings.nerveNotificationValue = nerve.maximum;
   }
 
   private _look(event: ProfileNotification): ReminderLook {

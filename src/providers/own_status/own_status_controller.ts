@@ -162,7 +162,6 @@ export class OwnStatusController {
     if (number < this._answered) return;
     this._answered = number;
     this.statusModel = model;
-    this.alerts.clampTriggers(model);
     const { status, travel } = model;
     if (status?.color === "green") this._become("ok", 0);
     else if (status?.color === "red") this._become(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);
