@@ -158,6 +158,16 @@ test("a widget follows who plays, and what comes late for a player who has left 
   expect(shown().money).toBeUndefined();
 });
 
+test("another key of the same player's is tried at once, and not only with the next refresh", async () => {
+  await the("SettingsProvider").loaded;
+  await homeWidgets.started!();
+  const page = await openWidget(main);
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
+  const user = the("UserController");
+  user.setUserDetails({ ...user.basic!, userApiKey: "TheirOtherKey" });
+  await vi.waitFor(() => expect(page.news?.values.error_message).toBe("API error: incorrect Key"));
+});
+
 test("the first widget is explained at the next start, and no other", async () => {
   await the("SettingsProvider").loaded;
   const ask = vi.fn().mockResolvedValue(undefined);

@@ -1,4 +1,4 @@
-import { autorun } from "mobx";
+import { autorun, reaction } from "mobx";
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { WidgetName } from "../../platform/home_widgets.ts";
@@ -30,6 +30,12 @@ function tellLooks() {
   });
 }
 
+/** The host asks the game with the key that is stored. */
+async function followKey() {
+  await the("UserController").saved;
+  await platform().widgets.sync();
+}
+
 async function greetFirstWidget() {
   if ((await prefs.getAppwidgetExplanationShown()) || (await platform().widgets.placed()).length === 0) return;
   const show = async () => {
@@ -47,12 +53,14 @@ export const homeWidgets: Feature = {
   },
   async started() {
     tellLooks();
+    // The widgets may say what the game has against a key until the same player enters another.
+    reaction(
+      () => the("UserController").apiKey,
+      () => unawaited(followKey, "widgets"),
+    );
     await platform().widgets.sync();
     await greetFirstWidget();
   },
   resumed: () => platform().widgets.sync(),
-  async playerChanged() {
-    await the("UserController").saved;
-    await platform().widgets.sync();
-  },
+  playerChanged: followKey,
 };
