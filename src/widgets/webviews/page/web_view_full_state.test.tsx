@@ -103,6 +103,15 @@ test("a menu that the player has opened while a page was on its way stays open w
   }
 });
 
+test("a page has its title back once the player no longer wants to see the app's memory in its place", () => {
+  const settings = the("SettingsProvider");
+  settings.showMemoryInWebview = true;
+  page.toggleMemory();
+  expect(page.memoryShown).toBe(true);
+  settings.showMemoryInWebview = false;
+  expect(page.memoryShown).toBe(false);
+});
+
 test("a page that the engine lost is loaded anew when the player comes back to it, one that only didn't answer isn't", async () => {
   webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));
   await page.resumeThisWebview();

@@ -58,8 +58,6 @@ export class WebViewFullState implements ToolPage {
   pullToRefresh: boolean;
   /** False: the bar's first button leads back to the page before. */
   backButtonClosesBrowser = true;
-  /** The bar shows the app's memory in place of the title. */
-  memoryShown = false;
   /** At least one page has loaded; a tab's lock holds only from then on. */
   firstLoadStopped = false;
 
@@ -85,6 +83,7 @@ export class WebViewFullState implements ToolPage {
   private readonly _reader: PageReader;
   private readonly _modules: readonly PageModule[];
   private readonly _stops: readonly (() => void)[];
+  private _showsMemory = false;
   private _title = "";
   /** The document's own, as soon as it has one. */
   private _heading = "";
@@ -304,8 +303,12 @@ export class WebViewFullState implements ToolPage {
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
+  /** The bar shows the app's memory in place of the title. Without the button for that nothing would bring it back. */
+  get memoryShown(): boolean {
+    return this._showsMemory && the("SettingsProvider").showMemoryInWebview;
+  }
   toggleMemory() {
-    this.memoryShown = !this.memoryShown;
+    this._showsMemory = !this._showsMemory;
   }
   setBackButton(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
