@@ -161,6 +161,14 @@ test("a file that nobody tapped for asks first, and one at a time", async () => 
   expect(platform.did.shared).toEqual(["a.txt"]);
 });
 
+test("a picture that the player points at is shared as what it is: phones refuse what they don't know", async () => {
+  const share = vi.spyOn(platform.hand, "shareFile");
+  const [headers, body] = [{ "content-type": "image/png" }, new Uint8Array([1])];
+  vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers, cookies: [], body });
+  await downloadImage(page, "https://a.test/map.png");
+  expect(share).toHaveBeenCalledWith("map.png", body, "image/png", "map.png");
+});
+
 test("a picture that only its page can hand over comes at once, and nothing else unasked with it", async () => {
   const picture = { url: "data:image/png;base64,AA==", mime: "image/png", byTap: false };
   await downloadImage({ runScript: async () => undefined } as unknown as WebViewFullState, picture.url);

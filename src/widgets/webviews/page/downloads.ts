@@ -36,7 +36,7 @@ export function downloadsModule(page: ToolPage): PageModule {
         return;
       }
       if (!mime.includes("image/") || !/^https?:/i.test(url))
-        return receive(transfer, mime, () => file.then((path) => take(path, transfer)));
+        return receive(transfer, async () => ({ bytes: await take(await file, transfer), mime }));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // A new tab that was opened for the image has no other page yet.
       const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
@@ -58,10 +58,11 @@ export async function downloadImage(page: WebViewPage, address: string) {
     return;
   }
   const url = secureAddress(address);
-  await receive(new Transfer(nameOf(url)), "image/*", async () => {
-    const { status, reason, body } = await platform().http.request({ url, untrusted: true });
+  await receive(new Transfer(nameOf(url)), async () => {
+    const { status, reason, headers, body } = await platform().http.request({ url, untrusted: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
-    return body;
+    // Phones share only what they know: "image/*" is nothing to them.
+    return { bytes: body, mime: headers["content-type"]?.split(";")[0]?.trim() ?? "" };
   });
 }
 
@@ -108,7 +109,7 @@ async function take(file: string, transfer: Transfer): Promise<Uint8Array> {
 }
 
 /** Shows how far it is, and hands over what came. */
-async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Uint8Array>) {
+async function receive(transfer: Transfer, fetch: () => Promise<{ bytes: Uint8Array; mime: string }>) {
   const { name } = transfer;
   log(`Downloading file ${name}`);
   const hide = showBrowserToast({
@@ -124,7 +125,7 @@ async function receive(transfer: Transfer, mime: string, fetch: () => Promise<Ui
   const lost = `Could not complete download: the app was loaded anew before ${name} was there`;
   const words = { text: lost, color: toastColors.orange, seconds: 6 };
   try {
-    const bytes = await sayIfUnanswered(Promise.race([fetch(), cancelled]), words).finally(hide);
+    const { bytes, mime } = await sayIfUnanswered(Promise.race([fetch(), cancelled]), words).finally(hide);
     await handOver(name, bytes, mime);
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
