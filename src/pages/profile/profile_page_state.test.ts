@@ -453,13 +453,14 @@ test("what the player chose while the host was started anew reaches the alerts w
   page = new ProfilePageState();
   page.initState();
   const told = async () => [
-    (await platform.notifications.pending()).map(({ title }) => title),
+    (await platform.notifications.pending()).map(({ title, body }) => `${title}: ${body}`),
     (await platform.alarms.pending()).map(({ message }) => message),
   ];
-  await vi.waitFor(async () => expect(await told()).toEqual([["E"], ["H"]]));
+  await vi.waitFor(async () => expect(await told()).toEqual([["E: Full"], ["H"]]));
   settings.discreetNotifications = false;
   settings.manualAlarmSound = false;
-  await vi.waitFor(async () => expect(await told()).toEqual([["ZENDRA ENERGY"], ["ZENDRA KUVO Hospital"]]));
+  const usual = [["ZENDRA ENERGY: Your energy is full!"], ["ZENDRA KUVO Hospital"]];
+  await vi.waitFor(async () => expect(await told()).toEqual(usual));
   await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
 });
 

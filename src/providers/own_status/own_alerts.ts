@@ -21,15 +21,26 @@ export const manualPurpose = "manual";
 type Look = Pick<ReminderLook, "name" | "short" | "body" | "icon" | "color"> & {
   /** Of the channel, after "Manual ". */
   subject: string;
+  /** What remains of the body for players who like to be discreet: a short name may be that of several alerts. */
+  shortBody: string;
 };
 
-const look = (name: string, short: string, body: string, subject: string, icon: string, color: number): Look => ({
+const look = (
+  name: string,
+  short: string,
+  body: string,
+  subject: string,
+  icon: string,
+  color: number,
+  shortBody = " ",
+): Look => ({
   name,
   short,
   body,
   subject,
   icon: `notification_${icon}`,
   color,
+  shortBody,
 });
 const green = 0xff4caf50;
 const red = 0xfff44336;
@@ -40,18 +51,18 @@ const orange = 0xffef6c00;
 
 const looks: Record<ProfileNotification, Look> = {
   travel: look("Travel", "T", "Arriving at your destination!", "travel", "travel", blue),
-  energy: look("Energy", "E", "Your energy is full!", "energy", "energy", green),
-  nerve: look("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red),
-  life: look("Life", "L", "Your life is full!", "life", "life", red),
-  hospital: look("Hospital", "H", "You are about to leave the hospital!", "hospital", "hospital", amber),
+  energy: look("Energy", "E", "Your energy is full!", "energy", "energy", green, "Full"),
+  nerve: look("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red, "Full"),
+  life: look("Life", "Lf", "Your life is full!", "life", "life", red, "Full"),
+  hospital: look("Hospital", "H", "You are about to leave the hospital!", "hospital", "hospital", amber, "App"),
   jail: look("Jail", "J", "You are about to leave jail!", "jail", "jail", amber),
-  drugs: look("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink),
-  medical: look("Medical", "M", "Your medical cooldown is over!", "medical", "medical", pink),
+  drugs: look("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink, "Exp"),
+  medical: look("Medical", "Med", "Your medical cooldown is over!", "medical", "medical", pink, "Exp"),
   education: look("Education", "C", "Your course is complete!", "education", "education", green),
   virus: look("Virus", "V", "Your virus is ready!", "virus", "virus", green),
-  booster: look("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink),
-  rankedWar: look("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red),
-  raceStart: look("Race start", "R", "Your race is about to start!", "race start", "racing", orange),
+  booster: look("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink, "Exp"),
+  rankedWar: look("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red, "App"),
+  raceStart: look("Race start", "R", "Your race is about to start!", "race start", "racing", orange, "Start"),
 };
 
 /** Courses and viruses have no channel among the standard ones. */
@@ -144,9 +155,11 @@ export class OwnAlerts {
   }
 
   private _look(event: ProfileNotification): ReminderLook {
-    const { subject, ...own } = looks[event];
+    const { subject, shortBody, ...own } = looks[event];
     const texts = this._texts(event);
-    return { ...own, ...texts, payload: event, channel: (vibration) => channelFor(subject, vibration) };
+    // At a level that the player chose the bar isn't full.
+    const discreet = { title: own.short, body: texts.body === own.body ? shortBody : " " };
+    return { ...own, ...texts, discreet, payload: event, channel: (vibration) => channelFor(subject, vibration) };
   }
 
   private _texts(event: ProfileNotification): { title: string; body: string } {
