@@ -71,3 +71,30 @@ test.each([
   expect(await sectionsAfter({ answer: "502" }, "Your key is kept")).toContain("Profile");
   expect(await sectionsAfter({ answer: "error", code: 2 }, "NO USER LOADED")).not.toContain("Profile");
 });
+
+test("the app works in the browser of a phone that gets no newer one", async () => {
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  await page.addInitScript(() => {
+    const lacking: [object, string[]][] = [
+      [Promise, ["withResolvers"]],
+      [URL, ["canParse", "parse"]],
+      [Map, ["groupBy"]],
+      [Set.prototype, ["symmetricDifference"]],
+      [AbortSignal, ["any"]],
+      [Element.prototype, ["checkVisibility"]],
+    ];
+    for (const [owner, names] of lacking) for (const name of names) Reflect.deleteProperty(owner, name);
+  });
+  await page.reload();
+  await page.getByRole("button", { name: "Use the local game's key" }).tap();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await openMenu(page);
+  await page.getByRole("link", { name: "Stakeouts" }).tap();
+  await page.getByRole("button", { name: "Add", exact: true }).first().tap();
+  await page.getByLabel("Insert player ID").fill("2423757");
+  await page.getByRole("dialog").getByRole("button", { name: "Add", exact: true }).tap();
+  await page.getByRole("button", { name: "Details of OdetteMarsh" }).tap();
+  await page.getByRole("switch", { name: "Is okay" }).waitFor();
+});

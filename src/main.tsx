@@ -1,3 +1,4 @@
+import "./utils/older_browsers.ts";
 import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
