@@ -4,11 +4,13 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
-import { fetchedChromium, findChromium } from "../host/web_view/executable.ts";
+import { fetchedChromium, findChromium, howToInstall } from "../host/web_view/executable.ts";
 import { npm } from "./set_up.mjs";
 
 const packaged = "@sparticuz/chromium";
 const packagedVersion = "147.0.0";
+/** Its program is made for these computers only. */
+const packagedRuns = process.platform === "linux" && process.arch === "x64";
 const testShell = "chromium-headless-shell";
 const longestWaitMs = 10 * 60_000;
 
@@ -58,11 +60,16 @@ function fetchPackaged() {
 const forTests = process.argv.includes("--for-tests");
 const missing = [...(findChromium("") ? [] : ["chromium"]), ...(forTests && !has(testShell) ? [testShell] : [])];
 if (missing.length > 0 && !(await installDebian(missing)) && !findChromium("")) {
-  process.stdout.write("Fetching a Chromium for the app's browser (70 MB). The rest of the app works meanwhile.\n");
   try {
-    fetchPackaged();
+    if (packagedRuns) {
+      process.stdout.write("Fetching a Chromium for the app's browser (70 MB). The rest of the app works meanwhile.\n");
+      fetchPackaged();
+    }
   } catch {
-    process.stderr.write("No Chromium could be fetched: the app's browser needs Google Chrome on this computer.\n");
+    process.stderr.write("No Chromium could be fetched.\n");
+  }
+  if (!findChromium("")) {
+    process.stderr.write(`${howToInstall("")}\n`);
     process.exitCode = 1;
   }
 }

@@ -6,6 +6,7 @@ import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
+import { fetchedChromium, howToInstall } from "./executable.ts";
 import { setPreferences } from "./preferences.ts";
 import { ProtocolLine } from "./protocol.ts";
 
@@ -124,7 +125,10 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
     if (typeof result !== "number") return result;
     if (result !== profileInUse) {
       log(`Chromium ended at once with code ${result}`, "browser");
-      throw new PlatformError("unsupported", `The browser didn't start (code ${result}): ${options.path}`, result);
+      // Some systems, such as Ubuntu, let no program from a home folder shut its pages in, or lack what it is made of.
+      const advice = options.path === fetchedChromium() ? `. ${howToInstall("")}` : "";
+      const text = `The browser didn't start (code ${result}): ${options.path}${advice}`;
+      throw new PlatformError("unsupported", text, result);
     }
     if (removeForeignLock(options.folder)) continue;
     if (Date.now() > until) {

@@ -1,0 +1,38 @@
+import { spawnSync } from "node:child_process";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { fetchedChromium } from "./executable.ts";
+import { launch } from "./launcher.ts";
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kuvo-engine-"));
+  vi.stubEnv("XDG_CACHE_HOME", folder);
+  return () => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  };
+});
+
+test("a computer for which no Chromium can be fetched is told what to install, instead of getting another's", () => {
+  const script = resolve(import.meta.dirname, "../../scripts/chromium.mjs");
+  const elsewhere = `data:text/javascript,Object.defineProperties(process,{platform:{value:"linux"},arch:{value:"arm64"}})`;
+  const env = { XDG_CACHE_HOME: folder, PATH: "" };
+  const { stdout, stderr, status } = spawnSync(process.execPath, ["--import", elsewhere, script], {
+    env,
+    encoding: "utf8",
+  });
+  expect([stdout, stderr, status]).toEqual(["", expect.stringContaining("google.com/chrome"), 1]);
+});
+
+test("a fetched Chromium that this system doesn't let run says what to install", async () => {
+  const path = fetchedChromium();
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, "#!/bin/sh\nexit 127\n");
+  chmodSync(path, 0o700);
+  const start = launch({ path, folder: join(folder, "profile"), proxyPort: 9, agent: null });
+  await expect(start).rejects.toThrow(/code 127.*google\.com\/chrome/);
+});
