@@ -1,5 +1,6 @@
 import { X509Certificate } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { isIP } from "node:net";
 import { createSecureContext } from "node:tls";
 import { errorText } from "../src/utils/log.ts";
 import { canVouchFor, OwnCertificate, type Pair } from "./certificate.ts";
@@ -18,6 +19,10 @@ function readGiven(cert: string, key: string): Pair {
     throw new StartError(`The certificate can't be used: ${errorText(error)}`);
   }
 }
+
+/** The names that it proves; one with a "*" stands for none. */
+const namesIn = ({ subjectAltName = "" }: X509Certificate) =>
+  Array.from(subjectAltName.matchAll(/\bDNS:([^\s,*]+)/g), ([, name = ""]) => name.toLowerCase());
 
 /** What a phone's player should know before they open the app. */
 export interface PhoneAdvice {
@@ -52,8 +57,13 @@ export class Place {
     if (!this._given && !this._certificate) return;
     const isAll = this.address === "0.0.0.0" || this.address === "::";
     const reached = isAll ? networkAddresses() : [this.address];
-    this.names = [...new Set([...reached, ...own])];
+    const given = this._given && new X509Certificate(this._given.cert);
+    const proven = given ? namesIn(given) : [];
+    this.names = [...new Set([...reached, ...proven, ...own])];
     this.shown = reached[0] ?? "localhost";
+    // Browsers that know the certificate would refuse it at an address that it doesn't name.
+    if (given && !(isIP(this.shown) ? given.checkIP(this.shown) : given.checkHost(this.shown)))
+      this.shown = proven.find((name) => !own.includes(name)) ?? this.shown;
     this.secure = this._given ?? (await this._certificate?.pairFor(this.names));
   }
 
