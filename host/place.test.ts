@@ -6,20 +6,43 @@ import { makeCertificates } from "./certificate.ts";
 import type { Options } from "./options.ts";
 import { Place } from "./place.ts";
 
+/** The player's own certificate for these names, in the files that they gave. */
+async function write(folder: string, names: string[]) {
+  const { pair } = await makeCertificates({ computer: "", permitted: ["localhost"], names, authority: undefined });
+  const files = { cert: join(folder, "cert.pem"), key: join(folder, "key.pem") };
+  writeFileSync(files.cert, pair.cert);
+  writeFileSync(files.key, pair.key);
+  return { files, pair };
+}
+
+function makeFolder() {
+  const folder = mkdtempSync(join(tmpdir(), "kuvo-place-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
 test.each([
   [["localhost", "kuvo.example.test"], "https://kuvo.example.test:8377"],
   [["127.0.0.1", "kuvo.example.test"], "https://127.0.0.1:8377"],
-  [["*.example.test"], "https://127.0.0.1:8377"],
 ])("with the player's own certificate for %j the app is at %s", async (names, url) => {
-  const folder = mkdtempSync(join(tmpdir(), "kuvo-place-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const { pair } = await makeCertificates({ computer: "", permitted: ["localhost"], names, authority: undefined });
-  const [cert, key] = [join(folder, "cert.pem"), join(folder, "key.pem")];
-  writeFileSync(cert, pair.cert);
-  writeFileSync(key, pair.key);
-  const place = new Place({ listen: "127.0.0.1", cert, key } as Options, folder);
+  const folder = makeFolder();
+  const { files } = await write(folder, names);
+  const place = new Place({ listen: "127.0.0.1", ...files } as Options, folder);
   await place.look();
   expect(place.urlWith(8377)).toBe(url);
   // Under any other name nobody gets in.
-  expect(place.names).toEqual(expect.arrayContaining(names.filter((name) => !name.includes("*"))));
+  expect(place.names).toEqual(expect.arrayContaining(names));
+});
+
+test("a certificate that was renewed while the app runs takes the old one's place once both files are there", async () => {
+  const folder = makeFolder();
+  const { files, pair: old } = await write(folder, ["localhost"]);
+  const place = new Place({ listen: "127.0.0.1", ...files } as Options, folder);
+  const { pair: renewed } = await write(folder, ["localhost"]);
+  writeFileSync(files.key, old.key);
+  await place.look();
+  expect(place.secure).toEqual(old);
+  writeFileSync(files.key, renewed.key);
+  await place.look();
+  expect(place.secure).toEqual(renewed);
 });

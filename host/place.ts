@@ -40,7 +40,8 @@ export class Place {
   /** The one for the player. */
   shown = "localhost";
   secure: Pair | undefined;
-  private readonly _given: Pair | undefined;
+  private _given: Pair | undefined;
+  private readonly _files: { cert: string; key: string } | undefined;
   private readonly _certificate: OwnCertificate | undefined;
 
   constructor({ listen, cert, key }: Options, folder: string) {
@@ -48,13 +49,16 @@ export class Place {
     if (cert && listen === undefined) throw new StartError("--cert and --key need --listen");
     this.address = listen ?? "127.0.0.1";
     if (listen === undefined) return;
-    if (cert && key) this._given = readGiven(cert, key);
-    else this._certificate = new OwnCertificate(folder);
+    if (cert && key) {
+      this._files = { cert, key };
+      this._given = readGiven(cert, key);
+    } else this._certificate = new OwnCertificate(folder);
   }
 
   /** Looks which addresses the computer has by now: a laptop moves from one network to another. */
   async look() {
     if (!this._given && !this._certificate) return;
+    this._readRenewed();
     const isAll = this.address === "0.0.0.0" || this.address === "::";
     const reached = isAll ? networkAddresses() : [this.address];
     const given = this._given && new X509Certificate(this._given.cert);
@@ -65,6 +69,17 @@ export class Place {
     if (given && !(isIP(this.shown) ? given.checkIP(this.shown) : given.checkHost(this.shown)))
       this.shown = proven.find((name) => !own.includes(name)) ?? this.shown;
     this.secure = this._given ?? (await this._certificate?.pairFor(this.names));
+  }
+
+  /** Such certificates last for weeks only, and the host runs for longer. */
+  private _readRenewed() {
+    if (!this._files) return;
+    try {
+      const { cert, key } = readGiven(this._files.cert, this._files.key);
+      if (cert !== this._given?.cert || key !== this._given.key) this._given = { cert, key };
+    } catch {
+      // Perhaps one of the two is only just being written.
+    }
   }
 
   urlWith(port: number): string {
