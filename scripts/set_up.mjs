@@ -1,4 +1,4 @@
-// What every command needs before it can begin. Runs on whatever Node.js is there, from 20, and without any package.
+// What every command needs before it can begin. Runs on whatever Node.js is there, and without any package.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
@@ -60,13 +60,32 @@ function isInstalled() {
   );
 }
 
+/** Under an older one npm leaves out the programs that build the page, without a word. */
+function canInstall() {
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  return major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19);
+}
+
 /** Installs the packages when some are missing or old. Gives an exit code. */
 export async function install() {
   if (isInstalled()) return 0;
+  if (!canInstall()) {
+    process.stderr.write(
+      `Zendra Kuvo needs Node.js 20.19, 22.12 or newer, and this is ${process.version}. Get the newest from nodejs.org\n`,
+    );
+    return 1;
+  }
   process.stdout.write("Installing what Zendra Kuvo needs. The first time this takes about half a minute...\n");
   const [command, ...args] = npm;
   const code = await run(command, [...args, "ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"]);
   if (code !== 0) process.stderr.write("The packages could not be installed; is there an internet connection?\n");
+  else if (!existsSync(ownNode)) {
+    process.stderr.write(
+      "The app's own Node.js comes by an install script, and npm runs none here (ignore-scripts). Allow it once, by this " +
+        "command in this folder, then start again: npm ci --ignore-scripts=false\n",
+    );
+    return 1;
+  }
   return code;
 }
 
