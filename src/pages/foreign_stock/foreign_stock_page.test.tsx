@@ -45,3 +45,25 @@ test("a market that nobody told of comes by itself once somebody does; until the
   await screen.findByText(/^Last server update/);
   expect(said).toEqual(["ALL SOURCES UNAVAILABLE"]);
 });
+
+test("where no site is configured the player reads that, instead of being asked to try again later", async () => {
+  const app = await testApp();
+  const said: string[] = [];
+  setToaster(({ text }) => {
+    said.push(text);
+    return () => undefined;
+  });
+  onTestFinished(async () => {
+    cleanup();
+    setToaster(undefined);
+    await app.end();
+  });
+  standIn("ItemCatalogue", { get: async () => new Map() });
+  standIn("OwnStatusController", { statusModel: null, askNow: async () => ({}) });
+  app.cloud.readRealtime = async () => null;
+  app.config.services = {};
+  act(() => the("DrawerPageState").openSection("travel"));
+  render(<ForeignStockPage />);
+  await screen.findByText(/has an address in your configuration file/);
+  expect(said).toEqual([]);
+});

@@ -15,7 +15,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
-import { providerNames } from "../../providers/foreign_stocks/stock_sources.ts";
+import { hasStockSites, providerNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { counted } from "../../utils/numbers.ts";
@@ -126,7 +126,11 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
       ) : state.hasFailed ? (
         <Problem
           icon={mdiAirplaneOff}
-          text="There was an error getting the information, please try again later or pull to refresh!"
+          text={
+            hasStockSites()
+              ? "There was an error getting the information, please try again later or pull to refresh!"
+              : "Neither OVIK nor Prometheus, the sites that tell of stocks abroad, has an address in your configuration file."
+          }
         >
           <TryAgain run={state.load} what="foreign stocks" />
         </Problem>

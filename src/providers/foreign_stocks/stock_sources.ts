@@ -23,6 +23,11 @@ export interface StockData {
   stocks: readonly SeenStock[];
 }
 
+const sitesThere = () =>
+  (["ovik", "prometheus"] as const).filter((site) => platform().config.services[site] !== undefined);
+/** False: the configuration names none of the sites, so that a later try finds none either. */
+export const hasStockSites = () => sitesThere().length > 0;
+
 const limitMs = 8000;
 const about = "stock sources";
 /** Takes back what was said of sources that didn't answer. */
@@ -36,9 +41,7 @@ const tell = (notice: ToastRequest) => {
  * have `left`, nobody else is asked, and they hear nothing of it. `isRetry`: they know already that nobody told.
  */
 export async function fetchStocks(preferred: string, left?: AbortSignal, isRetry = false): Promise<StockData | null> {
-  const { services } = platform().config;
-  const order: StockProvider[] = preferred === "ovik" ? ["ovik", "prometheus"] : ["prometheus", "ovik"];
-  const there = order.filter((provider) => services[provider] !== undefined);
+  const there = preferred === "ovik" ? sitesThere() : sitesThere().reverse();
   for (const provider of there) {
     const data = await askProvider(provider);
     if (left?.aborted) return null;
@@ -63,7 +66,7 @@ export async function fetchStocks(preferred: string, left?: AbortSignal, isRetry
 Please refresh to get live data when APIs are available again.`,
       seconds: 15,
     });
-  } else if (!isRetry) {
+  } else if (!isRetry && hasStockSites()) {
     tell({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.
