@@ -228,6 +228,36 @@ test("taps while the chat service is slow: the last one counts, and the next pla
   expect(told).toHaveBeenCalledOnce();
 });
 
+test("chats that are excluded one after the other stay so while the service still tells how they were before", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  await chat.updateFactionAndCompanyPreferences();
+  const answer = Promise.withResolvers<void>();
+  const told = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(answer.promise);
+  chat.excludeFactionMessages = true;
+  chat.excludeCompanyMessages = true;
+  // The player comes back to the page.
+  await chat.updateFactionAndCompanyPreferences();
+  expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([true, true]);
+
+  answer.resolve();
+  await chat.register();
+  await chat.updateFactionAndCompanyPreferences();
+  // The faction's never arrived, and by now the service's word counts.
+  expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([false, true]);
+
+  // A choice that goes with the player into another faction.
+  chat.excludeFactionMessages = true;
+  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  const next = Promise.withResolvers<void>();
+  told.mockReturnValueOnce(next.promise);
+  await control("player", { player: "MaraQuill", faction: 9533 });
+  await signIn(app.game.key);
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("faction-9533", "off"));
+  await chat.updateFactionAndCompanyPreferences();
+  expect(chat.excludeFactionMessages).toBe(true);
+  next.resolve();
+});
+
 test("what one player excludes doesn't go with the next one into the faction that they join", async () => {
   await chat.sendBirdNotificationsToggle(true);
   chat.excludeFactionMessages = true;

@@ -49,6 +49,8 @@ export class SendbirdController {
   private _canPush = true;
   /** What the player changes counts more than what was asked before. */
   private readonly _changes: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  /** How many choices wait for the service: what it says until then is older. */
+  private readonly _underWay: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   private _initialised: Promise<void> | undefined;
   /** Of these chats nobody knows yet what the player wants: they have taken another one's place. */
   private readonly _unknown = new Set<Kind>();
@@ -63,13 +65,23 @@ export class SendbirdController {
   constructor() {
     makeAutoObservable<
       this,
-      "_excluded" | "_served" | "_changes" | "_initialised" | "_unknown" | "_event" | "_token" | "_last" | "_takeBack"
+      | "_excluded"
+      | "_served"
+      | "_changes"
+      | "_underWay"
+      | "_initialised"
+      | "_unknown"
+      | "_event"
+      | "_token"
+      | "_last"
+      | "_takeBack"
     >(
       this,
       {
         _excluded: observableRef,
         _served: false,
         _changes: false,
+        _underWay: false,
         _initialised: false,
         _unknown: false,
         _event: false,
@@ -294,7 +306,17 @@ export class SendbirdController {
       }
     };
     // Two quick taps arrive in their order.
-    unawaited(this._inTurn(tell), "chat preference");
+    unawaited(this._follow(kind, this._inTurn(tell)), "chat preference");
+  }
+
+  /** While the choice is on its way, whether the player made it just now or takes it along. */
+  private async _follow(kind: Kind, told: Promise<void>) {
+    this._underWay[kind]++;
+    try {
+      await told;
+    } finally {
+      this._underWay[kind]--;
+    }
   }
 
   private _keepExcluded(kind: Kind, exclude: boolean) {
@@ -328,6 +350,7 @@ export class SendbirdController {
   async updateFactionAndCompanyPreferences() {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
     for (const kind of kinds) {
+      if (this._underWay[kind] > 0) continue;
       const change = this._changes[kind];
       try {
         const channel = await this._channelOf(kind);
@@ -354,7 +377,7 @@ export class SendbirdController {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._unknown.has(kind)) return;
     this._changes[kind]++;
-    await this._setPush(kind, this._excluded[kind]);
+    await this._follow(kind, this._setPush(kind, this._excluded[kind]));
   }
 
   getLocalTimeZone(): string {
