@@ -56,6 +56,8 @@ test("headers go out literally, cookies stay in their jar, and the reply comes w
   expect(asked[0]).toMatchObject({ path: "/a%20b?c=d", headers: { referer: "https://elsewhere.test/x" } });
   expect(asked[1]).toMatchObject({ method: "POST", body: "x=1", headers: { "content-length": "3" } });
   expect(asked[1]?.headers["content-type"]).toBe(undefined);
+  await platform.http.request({ url, headers: { "User-Agent": "own" } });
+  expect(asked.map(({ headers }) => headers["user-agent"])).toEqual([...Array(4).fill("ZendraKuvo"), "own"]);
 });
 
 test.each([

@@ -100,6 +100,8 @@ export function createHttp(context: HostContext): Http {
       headers: {
         host: url.host,
         "accept-encoding": "gzip, deflate, br",
+        // Some services refuse whoever doesn't say what they are.
+        "user-agent": config.page.agentName,
         ...(cookie && { cookie }),
         ...request.headers,
       },
