@@ -199,6 +199,11 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   zone.timeZone = "Europe/London";
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
   expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
+  // As another app of the player's may have written it.
+  const quiet = { on: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
+  vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(quiet);
+  expect(await chat.getDoNotDisturbSettings()).toBe(true);
+  expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["22:30", "07:05"]);
   await says("TobiasFenn", "at 23:00 there");
   clock.step(9 * 3_600_000);
   await says("TobiasFenn", "at 08:00 there");

@@ -32,6 +32,15 @@ function minutesIn(timeZone: string, moment: Date): number {
   return hour * 60 + minute;
 }
 
+/** By how many minutes clocks here are ahead of those there; 0 for a zone whose name only another app understands. */
+function minutesAhead(here: string, there: string, moment: Date): number {
+  try {
+    return minutesIn(here, moment) - minutesIn(there, moment);
+  } catch {
+    return 0;
+  }
+}
+
 /** The game's chat outside its pages: messages as notifications, answers to them, and texts that the app sends. */
 export class SendbirdController {
   connected = false;
@@ -392,7 +401,7 @@ export class SendbirdController {
       const [here, now] = [this.getLocalTimeZone(), clock.date()];
       // Whoever has travelled since they set it hears nothing by the clocks of that place, not by those of this one.
       const isElsewhere = on && timezone !== "" && timezone !== here;
-      const shift = isElsewhere ? minutesIn(here, now) - minutesIn(timezone, now) : 0;
+      const shift = isElsewhere ? minutesAhead(here, timezone, now) : 0;
       const timeOf = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shift + dayMinutes) % dayMinutes;
         return `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
