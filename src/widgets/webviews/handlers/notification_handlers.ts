@@ -3,7 +3,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { clock } from "../../../utils/clock.ts";
 import { isMap } from "../../../utils/is_map.ts";
 import { type Fields, isInt, read, refusal, type StatusReply, success } from "./arguments.ts";
-import { addPageHandler } from "./page_rights.ts";
+import { addTriedHandler } from "./page_rights.ts";
 import {
   findPending,
   pageNotifications,
@@ -55,7 +55,7 @@ export function addNotificationHandlers(
   notifications: Notifications,
   controller: WebViewController,
 ) {
-  const add = (name: string, handler: (args: unknown[]) => unknown) => addPageHandler(controller, name, handler);
+  const add = (name: string, handler: (args: unknown[]) => unknown) => addTriedHandler(controller, name, handler);
 
   /** For handlers about one notification: finds it, or says what is wrong. */
   const withPending = async (args: unknown[], then: (id: number) => Promise<StatusReply | object>) => {

@@ -18,6 +18,12 @@ function mayCallApp(call: HandlerCall): boolean {
   return (find("UserScriptsProvider")?.getActiveScriptsForUrl(url).length ?? 0) > 0;
 }
 
+/** Where writers of scripts try notifications; whoever set the host up has named that page. */
+function isForTrying({ isMainFrame, origin }: HandlerCall): boolean {
+  const page = platform().config.services.userscripts_notifications_test;
+  return isMainFrame && page !== undefined && origin === new URL(page).origin;
+}
+
 /** Every handler comes this way, so that none answers a stranger. */
 const offeredTo =
   (mayCall: (call: HandlerCall) => boolean) =>
@@ -32,5 +38,7 @@ const offeredTo =
   };
 
 export const addPageHandler = offeredTo(mayCallApp);
+/** Also for the page on which notifications are tried. */
+export const addTriedHandler = offeredTo((call) => mayCallApp(call) || isForTrying(call));
 /** For the game's own pages only. */
 export const addGameHandler = offeredTo(isGamePage);

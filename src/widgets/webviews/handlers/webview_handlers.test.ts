@@ -101,6 +101,17 @@ test("every handler answers the game's main frame and scripted pages, nobody els
   await expect(callFrom(scripted, "isZendraKuvo")).rejects.toThrow();
 });
 
+test("notifications can be tried on the page that the configuration names for that, and nothing else there", async () => {
+  const page = { origin: foreign, url: `${foreign}/try.html`, isMainFrame: true };
+  await expect(callFrom(page, "getPlatform")).rejects.toThrow("may not call");
+  Object.assign(platform.config.services, { userscripts_notifications_test: page.url });
+  const wanted = { id: 7, title: "Race", timestamp: now + 60_000 };
+  expect(await callFrom(page, "scheduleNotification", wanted)).toMatchObject({ status: "success" });
+  expect(await callFrom(page, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
+  await expect(callFrom({ ...page, isMainFrame: false }, "getPlatform")).rejects.toThrow("may not call");
+  await expect(callFrom(page, "KUVO_httpGet", foreign, {})).rejects.toThrow("may not call");
+});
+
 test("small requests of pages", async () => {
   expect(await call("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
   await call("copyToClipboard", "[a], b");

@@ -8,7 +8,7 @@ import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { type Fields, isInt, refusal, success } from "./arguments.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
-import { addPageHandler } from "./page_rights.ts";
+import { addPageHandler, addTriedHandler } from "./page_rights.ts";
 import { rawRequest, scriptRequest } from "./script_requests.ts";
 
 interface Tabs {
@@ -81,7 +81,7 @@ export const WebviewHandlers = {
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    addPageHandler(controller, "isZendraKuvo", () => ({ isZendraKuvo: true }));
+    addTriedHandler(controller, "isZendraKuvo", () => ({ isZendraKuvo: true }));
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
