@@ -226,7 +226,8 @@ export class UserScriptModel implements Fields {
     Object.assign(this, fields);
     const header = tryParseHeader(fields.source);
     if (header?.version != null) this.version = header.version;
-    if (header?.downloadURL != null) this.url = header.downloadURL;
+    // Of "none", or of an address that nothing is loaded from, no update would ever come.
+    if (header?.downloadURL != null && isScriptAddress(header.downloadURL)) this.url = header.downloadURL;
     this.grants = header?.grants ?? [];
     this.requires = header?.requires ?? [];
   }

@@ -207,6 +207,20 @@ test("an edit or an update takes all from the new text and never another script'
   expect(names(await restart())).toEqual(["B", "b (1)"]);
 });
 
+test.each([
+  ["https://b.test/A", "https://b.test/A"],
+  ["http://b.test/A", "https://a.test/A"],
+  ["none", "https://a.test/A"],
+])("a newer version that names %s for updates is followed at %s", async (named, followed) => {
+  const scripts = await loaded();
+  const a = script("A");
+  scripts.addUserScriptByModel(a);
+  const remote = { fromRemote: true, edited: false, url: "https://a.test/A" };
+  scripts.updateUserScript(a, change(header("A", `// @downloadURL ${named}`), remote));
+  expect(a.url).toBe(followed);
+  await stored(scripts);
+});
+
 test("all off and back on, unless something was changed by hand between", async () => {
   const scripts = await loaded();
   for (const name of ["1", "B"]) scripts.addUserScriptByModel(script(name));
