@@ -11,7 +11,7 @@ const mostWaitingLetters = 2_000_000;
 const gatherMs = 30;
 /** So long the app needs for a line, and is left in peace. */
 const restMs = 0.25;
-/** Written objects stay in the page's memory until they are let go. */
+/** Written objects and thrown errors stay in the page's memory until they are let go. */
 const mostObjects = 100;
 
 const levels: Record<string, Level> = {
@@ -56,15 +56,19 @@ export function readConsole(session: Session, tell: (news: PageNews) => void) {
     isTimed = true;
     setTimeout(send, gatherMs);
   };
-  session.on("Runtime.consoleAPICalled", ({ type, args }) => {
-    write(levels[type] ?? "log", args.map(textOf).join(" "));
-    objects += args.filter(({ objectId }) => objectId).length;
+  const letGo = (values: readonly (Value | undefined)[]) => {
+    objects += values.filter((value) => value?.objectId).length;
     if (objects < mostObjects) return;
     objects = 0;
     session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
+  };
+  session.on("Runtime.consoleAPICalled", ({ type, args }) => {
+    write(levels[type] ?? "log", args.map(textOf).join(" "));
+    letGo(args);
   });
   session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text } }) => {
     write("error", exception?.description ?? text);
+    letGo([exception]);
   });
   session.on("Log.entryAdded", ({ entry: { level, text, url } }) => {
     // The engine's own advice to whoever made the site.

@@ -1,0 +1,16 @@
+import { PassThrough } from "node:stream";
+import { expect, test } from "vitest";
+import { readConsole } from "./console.ts";
+import { ProtocolLine } from "./protocol.ts";
+
+test.each([
+  ["Runtime.consoleAPICalled", { type: "log", args: [{ type: "object", objectId: "1" }] }],
+  ["Runtime.exceptionThrown", { exceptionDetails: { text: "Uncaught", exception: { type: "object", objectId: "1" } } }],
+])("a page that is open for days doesn't keep all that it ever wrote: %s", async (event, params) => {
+  const out = new PassThrough({ encoding: "utf8" });
+  const page = new ProtocolLine(out, new PassThrough()).session("page");
+  readConsole(page, () => undefined);
+  for (let count = 0; count < 250; count++) page.happened(event, params);
+  await new Promise((next) => setImmediate(next));
+  expect(String(out.read()).match(/releaseObjectGroup/g)).toHaveLength(2);
+});
