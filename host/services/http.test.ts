@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server }
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { replyText } from "../../src/platform/http.ts";
 import { OwnCertificate } from "../certificate.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
@@ -155,4 +155,22 @@ test("a stranger's script reaches no local address, also not by a redirect, but 
   for (const host of refused) await expect(ask(host), host).rejects.toMatchObject({ kind: "refused" });
   expect(replyText(await ask("game.localhost"))).toBe("inside");
   expect(asked.filter(({ path }) => path === "/")).toHaveLength(3);
+});
+
+test("after a sleep of the machine nothing is asked on a connection from before", async () => {
+  const lines: unknown[] = [];
+  const port = await serve((request, response) => {
+    lines.push(request.socket.remotePort);
+    response.end("soup");
+  });
+  const ask = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
+  await ask();
+  await ask();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+  await ask();
+  await ask();
+  expect(lines[1]).toBe(lines[0]);
+  expect(lines[2]).not.toBe(lines[0]);
+  expect(lines[3]).toBe(lines[2]);
 });

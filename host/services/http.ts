@@ -68,6 +68,11 @@ function redirected(request: HttpRequest, status: number, from: URL, to: URL): H
   return { ...request, headers: withoutBodyHeaders(headers), method: "GET", body: undefined };
 }
 
+/** Changes by as long as the machine slept, which its steady count doesn't notice. */
+const sleptMs = () => Date.now() - performance.now();
+/** A clock that is just being corrected is no sleep. */
+const leastSleepMs = 5000;
+
 /** HTTP as a phone's app has it: no CORS, headers sent literally, standard certificate checks. Nothing is logged. */
 export function createHttp(context: HostContext): Http {
   const { config } = context;
@@ -76,7 +81,19 @@ export function createHttp(context: HostContext): Http {
   // What the person who set this host up listed may lie on this machine, also for pages' scripts.
   const listed = new Set([config.game.api, config.game.site, ...Object.values(config.page.services)].map(originOf));
   const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
-  const agents = { trusted: newAgents(), untrusted: newAgents() };
+  const newPools = () => ({ trusted: newAgents(), untrusted: newAgents() });
+  let pools = newPools();
+  let slept = sleptMs();
+  /**
+   * Connections that were kept over a sleep may be dead without saying so: the machine is in another network, or its
+   * router has forgotten them. What is asked there would only run out of time.
+   */
+  function livePools() {
+    const now = sleptMs();
+    if (Math.abs(now - slept) > leastSleepMs) pools = newPools();
+    slept = now;
+    return pools;
+  }
 
   async function send(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
     const secure = url.protocol === "https:";
@@ -88,7 +105,7 @@ export function createHttp(context: HostContext): Http {
     if (jar) jars.set(request.jar!, jar);
     const cookie = jar?.headerFor(url.host);
     const { method = "GET" } = request;
-    const pool = agents[trusted ? "trusted" : "untrusted"];
+    const pool = livePools()[trusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: place.port,
