@@ -74,6 +74,8 @@ async function connect() {
     silence = setTimeout(lost, silenceMs);
     const told = JSON.parse(data) as WidgetNews | null;
     if (!told) return;
+    // The app was updated while the widget stayed open: what it says now this page may not understand.
+    if (news && news.buildNumber !== told.buildNumber) return location.reload();
     news = told;
     if (told.isPlaced) opened = false;
     become("open");

@@ -33,14 +33,14 @@ const ofWidgets = [
 
 /** The player's home screen: which widgets are on it, and what they show. */
 export class HomeScreen implements HomeWidgets {
-  private readonly _gameSite: string;
+  private readonly _page: HostContext["config"]["page"];
   private readonly _values: SmallStore<WidgetValue>;
   /** When a page last showed each widget. */
   private readonly _seen: SmallStore<number>;
   private readonly _open = new Map<WebSocket, WidgetName>();
 
   constructor({ folder, config }: HostContext) {
-    this._gameSite = config.page.gameSite;
+    this._page = config.page;
     this._values = new SmallStore(join(folder, "host", "widgets.json"));
     this._seen = new SmallStore(join(folder, "host", "placed_widgets.json"));
   }
@@ -118,9 +118,10 @@ export class HomeScreen implements HomeWidgets {
 
   private async _tell() {
     if (this._open.size === 0) return;
+    const { gameSite, buildNumber } = this._page;
     const [seen, values] = [await this._seen.read(), Object.fromEntries(await this._values.read())];
     for (const [socket, name] of this._open) {
-      const news: WidgetNews = { isPlaced: seen.has(name), values, gameSite: this._gameSite };
+      const news: WidgetNews = { isPlaced: seen.has(name), values, gameSite, buildNumber };
       socket.send(JSON.stringify(news));
     }
   }

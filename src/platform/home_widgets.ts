@@ -25,6 +25,8 @@ export interface WidgetNews {
   isPlaced: boolean;
   values: WidgetValues;
   gameSite: string;
+  /** Of the host's app: a widget of another one has to load anew. */
+  buildNumber: string;
 }
 
 /** What it can say: who it is, and that the player tapped its own link. `opened`: not only loaded again. */
