@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
@@ -46,6 +47,15 @@ test("the small game's names lead to it, whatever port they are asked for", asyn
   line.write("GET /a?b HTTP/1.1\r\nhost: www.game.test\r\nconnection: close\r\n\r\n");
   expect(await text(line)).toContain("HTTP/1.1 201 Created");
   expect(seen).toEqual(["www.game.test/a?b"]);
+});
+
+test.runIf(process.platform === "linux")("a line on which nothing is said is looked after by the system", async () => {
+  const line = (await lineTo("www.game.test", 443))!;
+  const ourEnd = new RegExp(`0100007F:\\w+ 0100007F:${sitePort.toString(16).toUpperCase().padStart(4, "0")} .*`);
+  const [, , state, , timer] = ourEnd.exec(readFileSync("/proc/net/tcp", "utf8"))?.[0].split(/ +/) ?? [];
+  line.destroy();
+  // Connected, and the timer is the one that asks whether the other end is still there.
+  expect([state, timer?.slice(0, 2)]).toEqual(["01", "02"]);
 });
 
 const own = Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);

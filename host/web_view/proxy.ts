@@ -15,6 +15,11 @@ const version = 5;
 const toConnect = 1;
 const byName = 3;
 const unreachable = 4;
+/**
+ * After a sleep of the machine or in another network a line may be dead without saying so, and a page that only listens
+ * would do so for ever. Chromium itself looks that often, but what it has here is a line to this machine.
+ */
+const alive = { keepAlive: true, keepAliveInitialDelay: 45_000 };
 
 /**
  * The only way from the pages to any server, WebSockets included: what runs in a page must not reach this machine or its
@@ -86,7 +91,7 @@ export class FilteringProxy {
     const host = question.toString("latin1", 5, portAt).toLowerCase();
     this._placeOf(host, question.readUInt16BE(portAt))
       .then((place) => {
-        const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true });
+        const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true, ...alive });
         socket.on("close", () => onward.destroy());
         onward.on("connect", () => {
           onward.on("close", () => socket.destroy());
