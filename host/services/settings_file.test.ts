@@ -133,6 +133,14 @@ test("old values don't pile up in the file", async () => {
   expect(readFileSync(path, "utf8").split("\n").length).toBeLessThan(12);
 });
 
+test("a long list that is stored often doesn't fill the disk, however many other settings there are", async () => {
+  const settings = start();
+  await settings.putAll(Array.from({ length: 300 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]));
+  for (let i = 0; i < 12; i++) await settings.put("kuvo_targetsList", [`${i}`, "x".repeat(3_000_000)]);
+  expect(statSync(path).size).toBeLessThan(24_000_000);
+  expect(((await start().get("kuvo_targetsList")) as string[])[0]).toBe("11");
+});
+
 test("a file that can't be used fails reads and writes until it can", async () => {
   mkdirSync(path, { recursive: true });
   const settings = start();

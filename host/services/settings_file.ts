@@ -6,6 +6,8 @@ import { addToFile, makePrivateFolder, readIfThere, replaceFile, rewriteFile } f
 import { tellUnreadable } from "../files/storage_state.ts";
 
 const storeName = "app_preferences";
+/** Long lists are stored whole again and again: few lines that are out of date can be hundreds of megabytes. */
+const mostGrowth = 16_000_000;
 const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
 const note = (text: string) => log(text, "PrefsDB");
 
@@ -59,6 +61,8 @@ class SettingsFile implements SettingsStore {
   private readonly _path: string;
   private _values: Values | undefined;
   private _lines = 0;
+  /** So much text was added since the file was made, or all of it if an earlier run made it. */
+  private _growth = 0;
   /** The file's end can't be trusted: the next write makes it anew. */
   private _broken = false;
   private _queue: Work[] = [];
@@ -139,6 +143,7 @@ class SettingsFile implements SettingsStore {
         tellUnreadable(`${this._path}.damaged`);
       }
       this._lines = lines.length - 1;
+      this._growth = bytes?.length ?? 0;
       this._broken = unreadable.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       await this._tidy(values);
       note(`Preferences database initialized at ${this._path}`);
@@ -162,8 +167,10 @@ class SettingsFile implements SettingsStore {
   /** False: it can't be added, and perhaps half of it was. */
   private async _add(changes: Change[]): Promise<boolean> {
     try {
-      await addToFile(this._path, changes.map(toLine).join(""));
+      const text = changes.map(toLine).join("");
+      await addToFile(this._path, text);
       this._lines += changes.length;
+      this._growth += text.length;
       return true;
     } catch {
       this._broken = true;
@@ -174,7 +181,8 @@ class SettingsFile implements SettingsStore {
   /** Makes the file anew when too much of it is out of date. A full disk leaves it as it is. */
   private async _tidy(values: Values) {
     const obsolete = this._lines - 1 - values.size;
-    if (!this._broken && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
+    const isLong = obsolete > 0 && this._growth > mostGrowth;
+    if (!this._broken && !isLong && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
     try {
       await this._rewrite(values, rewriteFile);
     } catch (error) {
@@ -185,6 +193,7 @@ class SettingsFile implements SettingsStore {
   private async _rewrite(values: Values, write: typeof replaceFile) {
     await write(this._path, header + [...values].map(toLine).join(""));
     this._lines = values.size + 1;
+    this._growth = 0;
     this._broken = false;
   }
 }
