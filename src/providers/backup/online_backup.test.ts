@@ -7,8 +7,10 @@ import { JsonObject, writeJson } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { noFights } from "../targets/fights.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
 import { ChosenGroups, OnlineBackup } from "./online_backup.ts";
+import { restoreGroups } from "./online_groups.ts";
 import { OwnShare, problemsOf } from "./own_share.ts";
 
 let app: TestApp;
@@ -87,6 +89,17 @@ test("another player's scripts come in switched off and without keys, also in th
   ]);
   expect(the("TargetsProvider").targets).toHaveLength(1);
   expect(told).toEqual(["Settings imported successfully!", "Settings imported successfully!"]);
+});
+
+test("another player's targets don't come with how that player's fights went, one's own do", async () => {
+  const backup = await fetched();
+  const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
+  const target = writeJson(TargetModel.toJson({ ...TargetModel.empty(), playerId: 8, ...fights }));
+  const copy = new JsonObject([["kuvo_targetsList", [target]]]);
+  await backup.importShared(copy, new ChosenGroups(["targets"]));
+  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...noFights }]);
+  await restoreGroups(copy, ["targets"], ["targets"], false);
+  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
 });
 
 test("what can't be read doesn't take the good copy's place, and a failed restore is no success", async () => {

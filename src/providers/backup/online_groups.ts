@@ -67,8 +67,8 @@ const restore: Record<BackupPrefs, (copy: JsonObject, overwrites: boolean, isOth
     }),
   userscripts: (copy, overwrites, isOthers) =>
     the("UserScriptsProvider").restoreScriptsFromServerSave(overwrites, copy.text("kuvo_userScriptsList"), isOthers),
-  targets: (copy, overwrites) =>
-    the("TargetsProvider").restoreTargetsFromServerSave(textsOf(copy, "kuvo_targetsList"), overwrites),
+  targets: (copy, overwrites, isOthers) =>
+    the("TargetsProvider").restoreTargetsFromServerSave(textsOf(copy, "kuvo_targetsList"), overwrites, isOthers),
 };
 
 /** In place of what is there, or besides it. Resolves when the stores have it. Scripts of another player come in switched off. */

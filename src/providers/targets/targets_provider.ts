@@ -130,7 +130,7 @@ export class TargetsProvider {
 
   /** How they went is each player's own; the targets stay. */
   forgetFights(): Promise<void> {
-    return this.list.change((targets) => targets.map((target) => ({ ...target, ...noFights })));
+    return this.list.change((targets) => targets.map(withoutFights));
   }
 
   wipeAllTargets(): Promise<void> {
@@ -162,9 +162,13 @@ export class TargetsProvider {
     });
   }
 
-  /** The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. */
-  async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean) {
-    const restored = await this.list.read(texts, "targets_backup_unreadable");
+  /**
+   * The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. How
+   * another player's fights went says nothing about this one's.
+   */
+  async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isOthers = false) {
+    const read = await this.list.read(texts, "targets_backup_unreadable");
+    const restored = isOthers ? read.map(withoutFights) : read;
     if (restored.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restored.length === 0) return;
     await this.loaded;
@@ -215,6 +219,8 @@ export class TargetsProvider {
     return sort === "ffAsc" || sort === "ffDes";
   }
 }
+
+const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...noFights });
 
 const noteOf = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
