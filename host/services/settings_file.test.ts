@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -114,6 +114,15 @@ test.each([
   );
   await settings.put("new", "value");
   expect(await start().all()).toEqual([...kept, ["new", "value"]]);
+});
+
+test("reading the settings beside a running host leaves its file alone, also while a line is being written", async () => {
+  const host = start();
+  for (let i = 0; i < 5; i++) await host.put("a", i);
+  appendFileSync(path, '{"key":"b","sto');
+  const { ino } = statSync(path);
+  expect(await start().get("a")).toBe(4);
+  expect(statSync(path).ino).toBe(ino);
 });
 
 test("several values are written together or not at all", async () => {

@@ -145,7 +145,8 @@ class SettingsFile implements SettingsStore {
       this._lines = lines.length - 1;
       this._growth = bytes?.length ?? 0;
       this._broken = unreadable.length > 0 || lines.at(-1) !== "" || lines.length === 1;
-      await this._tidy(values);
+      // Whoever only reads may do so beside a running host, whose next line would be lost with the old file.
+      if (!bytes) await this._tidy(values);
       note(`Preferences database initialized at ${this._path}`);
       return values;
     } catch (error) {
