@@ -275,9 +275,14 @@ export class KeptPlayers<P extends { name: string | null }> {
     const before = new Set(this.players.map(this.idOf));
     const byId = new Map(newcomers.map((one) => [one.id, one]));
     const ids = [...byId.keys()].filter((id) => !keepsKnown || !before.has(id));
-    const add: RefreshOne = async (id) => {
+    const noteOf = (id: number) => {
       const { notes, notesColor } = byId.get(id)!;
-      const added = await this.add(String(id), ask, { notes, notesColor, replaces: true, isOneOfMany: true });
+      // What the player has written since about somebody in the list goes only with the list.
+      const stays = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
+      return stays ? {} : { notes, notesColor };
+    };
+    const add: RefreshOne = async (id) => {
+      const added = await this.add(String(id), ask, { ...noteOf(id), replaces: true, isOneOfMany: true });
       return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
     const run = this.refresh.all(ids, add, { ...paceOf(ids.length, mostUnpacedImports), isOwn: true });

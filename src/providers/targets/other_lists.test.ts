@@ -67,6 +67,20 @@ test("an import brings its notes also for who is being refreshed at that moment"
   expect(notes.getNoteForPlayer("1")?.note).toBe("Easy");
 });
 
+test("a backup that is added to the list takes no note away that the player has written since", async () => {
+  const targets = await listOf("1");
+  await notes.setPlayerNote("1", "Now in hospital until May", "red");
+  const backup = [
+    { id: 1, notes: "", notesColor: "green" },
+    { id: 2, notes: "Easy", notesColor: "" },
+  ];
+  await targets.importTargets(backup);
+  expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "Now in hospital until May", color: "red" });
+  expect(notes.getNoteForPlayer("2")?.note).toBe("Easy");
+  await targets.importTargets(backup, true);
+  expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "", color: "green" });
+});
+
 test("nobody of an import comes after a wipe, nor with the fights of who was signed in before", async () => {
   const targets = await listOf("1");
   const backup = [2, 3, 4].map((id) => ({ id, notes: "", notesColor: "" }));
