@@ -143,7 +143,9 @@ export class KeptPlayers<P extends { name: string | null }> {
     if (isTwice()) return refused(this._kind.twice);
     const name = fresh().name ?? "";
     try {
-      if (notes !== "" || noteColorOf(notesColor))
+      // A colour alone takes no words away.
+      const isColored = noteColorOf(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
+      if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
       const before = this.get(id);
       const player = fresh(before);

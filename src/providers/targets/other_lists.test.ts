@@ -70,15 +70,18 @@ test("an import brings its notes also for who is being refreshed at that moment"
 test("a backup that is added to the list takes no note away that the player has written since", async () => {
   const targets = await listOf("1");
   await notes.setPlayerNote("1", "Now in hospital until May", "red");
+  await notes.setPlayerNote("3", "Helped me", "");
   const backup = [
-    { id: 1, notes: "", notesColor: "green" },
+    { id: 1, notes: "Strong", notesColor: "green" },
     { id: 2, notes: "Easy", notesColor: "" },
+    // A newcomer to the list, with no more than a colour there.
+    { id: 3, notes: "", notesColor: "green" },
   ];
+  const written = () => ["1", "2", "3"].map((id) => notes.getNoteForPlayer(id)?.note);
   await targets.importTargets(backup);
-  expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "Now in hospital until May", color: "red" });
-  expect(notes.getNoteForPlayer("2")?.note).toBe("Easy");
+  expect(written()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
   await targets.importTargets(backup, true);
-  expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "", color: "green" });
+  expect(written()).toEqual(["Strong", "Easy", "Helped me"]);
 });
 
 test("nobody of an import comes after a wipe, nor with the fights of who was signed in before", async () => {
