@@ -2,6 +2,7 @@ import { the } from "../../../config/registry.ts";
 import { FirebaseUserModel } from "../../../models/profile/firebase_user_model.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
+import { isFailure } from "../../../platform/platform_error.ts";
 import { inTime } from "../../../utils/in_time.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { firebaseFunctions } from "../firebase_functions.ts";
@@ -12,16 +13,21 @@ export interface AlertsRecoveryOutcome {
   snapshotRestored: boolean;
   /** Whose alerts were cloned. */
   sourceUid: string | null;
+  /** The cloud couldn't be reached: there may be alerts all the same. */
+  isAway: boolean;
 }
 
 const lookupMs = 6000;
 
+const isUnreached = (error: unknown) => isFailure(error, "network") || isFailure(error, "timeout");
+
 /** Gives a new cloud user the player's alerts: as this device kept them, else as the cloud knows them by their key. */
 export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace): Promise<AlertsRecoveryOutcome> {
-  const none = { clonedAlerts: false, snapshotRestored: false, sourceUid: null };
+  const none = { clonedAlerts: false, snapshotRestored: false, sourceUid: null, isAway: false };
   trace.logStep("ALERTS_RECOVERY_START", { currentUid });
   trace.logStep("ALERTS_TRYING_LOCAL_SNAPSHOT");
   const restored = await restoreFromLocalSnapshot().catch((error) => {
+    none.isAway = isUnreached(error);
     trace.logStep("ALERTS_LOCAL_SNAPSHOT_ERROR", { error: errorText(error) });
     return false;
   });
@@ -36,10 +42,10 @@ export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace)
   try {
     const sourceUid = await cloneFromApiKey(apiKey, currentUid);
     trace.logStep("ALERTS_CLONE_RESULT", { hasClonedData: sourceUid !== null, sourceUid: sourceUid ?? "none" });
-    return { ...none, clonedAlerts: sourceUid !== null, sourceUid };
+    return sourceUid === null ? none : { ...none, clonedAlerts: true, sourceUid, isAway: false };
   } catch (error) {
     trace.logStep("ALERTS_CLONE_ERROR", { error: errorText(error) });
-    return none;
+    return { ...none, isAway: none.isAway || isUnreached(error) };
   }
 }
 
@@ -56,7 +62,10 @@ async function cloneFromApiKey(apiKey: string, uid: string): Promise<string | nu
     const own = { apiKey, platform: "android" };
     await platform()
       .cloud.writeDocument("players", uid, own, "merge")
-      .catch((error) => log(`Auth recovery: Firestore player set error: ${errorText(error)}`));
+      .catch((error) => {
+        if (isUnreached(error)) throw error;
+        log(`Auth recovery: Firestore player set error: ${errorText(error)}`);
+      });
     return firebaseFunctions.lookupUserByApiKey(apiKey, uid);
   };
   // Only the question has a limit: alerts that are being written already are waited for, so that the player hears how it ended.

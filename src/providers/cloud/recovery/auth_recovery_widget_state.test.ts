@@ -204,6 +204,28 @@ test("without a way to the cloud the player is told, and the next return to the 
   expect(toasts).toEqual([]);
 });
 
+test.each([
+  ["from this device", async () => undefined],
+  ["from the cloud", forgetAlerts],
+])("a network that goes just after the new user was made costs nobody their alerts: %s", async (_, before) => {
+  await before();
+  await loseUser();
+  const { signInAnonymously } = app.cloud;
+  app.cloud.signInAnonymously = async () => {
+    const user = await signInAnonymously();
+    cloud.before = (_, response) => !!response.destroy();
+    return user;
+  };
+  const recovery = the("AuthRecovery");
+  await recovery.resumed();
+  expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], true]);
+  Object.assign(app.cloud, { signInAnonymously });
+  cloud.before = undefined;
+  await recovery.resumed();
+  expect((await alertsInCloud())?.energyNotification).toBe(true);
+  expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
+});
+
 test.each(["startAuthRecovery", "resumed"] as const)(
   "a new player whom the cloud takes only later, at %s, neither waits nor hears of lost alerts",
   async (then) => {

@@ -254,7 +254,7 @@ export class AuthRecoveryWidgetState {
     this.isCreating = isCreating;
   }
 
-  /** False: there is no user. */
+  /** False: there is no user, or the cloud went away before they had their alerts. */
   private async _createAnonymousUserAndRecover(trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("ANON_CREATION_START");
     this._setCreating(true);
@@ -278,8 +278,12 @@ export class AuthRecoveryWidgetState {
       this._take(user);
       // The cloud doesn't know who plays behind it, and the page may be loaded anew before it hears of that.
       the("SettingsProvider").updateLastUsed(0);
-      const alerts = await tryRecoverAlerts(user.uid, trace);
+      const { isAway, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (isOver()) return true;
+      if (isAway) {
+        trace.logResults({ ...results, restoredUser: true, timedOut: this.view === null, error: "cloud_away" });
+        return false;
+      }
       const tells = !(await prefs.getNewToCloud());
       // Last: should the page end in between, the next start doesn't take a new player for one who has lost their alerts.
       await prefs.setAlertsToRecover(false);
