@@ -121,6 +121,21 @@ test("no failure throws, and none tells the key", async () => {
   expect(url).toBe("");
 });
 
+test("a refusal that comes with status 200 is none the less one", async () => {
+  const body = new TextEncoder().encode('{"code":7,"error":"Too many attempts"}');
+  Object.defineProperty(platform, "http", { value: { request: async () => ({ status: 200, headers: {}, body }) } });
+  const key = "SecretKey1234567";
+  const asked = [
+    FFScouterComm.registerKey(key),
+    FFScouterComm.checkKey(key),
+    FFScouterComm.getPlayerFlights(key, 5),
+    FFScouterComm.getActivityPlayer(key, 5, 0, 1),
+  ];
+  for (const result of await Promise.all(asked)) {
+    expect(result).toEqual({ success: false, errorMessage: "Too many attempts", errorCode: 7 });
+  }
+});
+
 test("an estimate is read as far as it goes", async () => {
   const text = `[{"player_id":5,"fair_fight":2,"distribution":{"stats_percentage":{"speed":25.5,"luck":"much"}}},
     {"distribution":{"stats_percentage":{}}}]`;

@@ -11,7 +11,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
-import { JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { asObject, JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 
 /** `errorCode` is the service's own; without an answer there is none. */
@@ -57,7 +57,9 @@ async function ask<T>(name: string, request: Request<T>): Promise<FFScouterResul
       ...(body !== undefined && { method: "POST", headers: { "Content-Type": "application/json" }, body }),
     });
     const text = replyText(reply);
-    if (reply.status === 200) return { success: true, data: read(text) };
+    // With status 200, too: read as an answer it would say that the service knows nothing, or has taken a key.
+    const isRefused = reply.status !== 200 || asObject(readJson(text))?.get("error") != null;
+    if (!isRefused) return { success: true, data: read(text) };
     const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return failed(withoutSecrets(error ?? "Unknown error"), code);
   } catch (error) {
