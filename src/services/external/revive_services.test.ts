@@ -88,9 +88,14 @@ test.each<[ReviveServiceName, number, string, boolean, string]>([
 });
 
 test("without an answer nobody says that the request failed", async () => {
-  http.mockRejectedValue(new PlatformError("timeout", "too slow"));
-  expect((await callMedic("nuke", request)).text).toContain("may have received your request");
-  http.mockRejectedValue(new PlatformError("network", "no way"));
+  for (const error of [
+    new PlatformError("timeout", "too slow"),
+    new PlatformError("network", "it broke", "ECONNRESET"),
+  ]) {
+    http.mockRejectedValue(error);
+    expect((await callMedic("nuke", request)).text).toContain("may have received your request");
+  }
+  http.mockRejectedValue(new PlatformError("network", "no way", "ECONNREFUSED"));
   expect((await callMedic("nuke", request)).text).toContain("There was an error contacting Nuke");
-  expect(http).toHaveBeenCalledTimes(2);
+  expect(http).toHaveBeenCalledTimes(3);
 });

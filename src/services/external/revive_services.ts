@@ -2,7 +2,7 @@ import type { OwnProfileExtended } from "../../models/profile/own_profile_extend
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { isFailure, PlatformError } from "../../platform/platform_error.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 
@@ -167,6 +167,10 @@ export const hasReviveService = (name: ReviveServiceName): boolean => addressOf(
 export const unansweredText = (name: ReviveServiceName) =>
   `${labels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
 
+/** The connection was there and broke: nobody knows what had gone over it by then. */
+const isBroken = (error: unknown) =>
+  error instanceof PlatformError && ["ECONNRESET", "ECONNABORTED", "EPIPE"].includes(String(error.code));
+
 /** Sends one request, which may cost the player money, and tells what came of it. Never throws and never asks twice. */
 export async function callMedic(name: ReviveServiceName, request: Request): Promise<Outcome> {
   const service = services[name];
@@ -183,7 +187,7 @@ export async function callMedic(name: ReviveServiceName, request: Request): Prom
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
-    const isUnknown = isFailure(error, "timeout") || isFailure(error, "gone");
+    const isUnknown = isFailure(error, "timeout") || isFailure(error, "gone") || isBroken(error);
     return { done: false, text: isUnknown ? unansweredText(name) : service.failed };
   }
 }
