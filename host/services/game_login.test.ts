@@ -73,6 +73,10 @@ test("what the game refuses or garbles leaves the login that there is", async ()
       { kind: "network", code: 503 },
     ],
     [
+      { answer: "html", status: 429 },
+      { kind: "network", code: 429 },
+    ],
+    [
       { answer: "html", status: 404 },
       { kind: "other", code: 404 },
     ],

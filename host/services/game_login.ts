@@ -57,7 +57,9 @@ export function createGameLogin(context: HostContext): GameLogin {
       totalMs: limitMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
-    throw new PlatformError(status >= 500 ? "network" : "other", "The game's website fails", status);
+    // One that has had too many requests says nothing about the login either.
+    const isAway = status >= 500 || status === 429;
+    throw new PlatformError(isAway ? "network" : "other", "The game's website fails", status);
   }
   const step = (name: string, sent: Record<string, string | number>, contentType = json) =>
     ask("page.php?sid=ZendraMobileApp", { step: name, ...sent }, contentType);

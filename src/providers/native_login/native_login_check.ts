@@ -38,7 +38,8 @@ export async function assessNativeAuth(url: string) {
   setTimeout(() => {
     if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = before;
   }, 2000);
-  if (reply.retryable) {
+  // Behind a stranger's certificate, as in a hotel's network, it wasn't the game that was asked.
+  if (reply.retryable || reply.message === "certificate") {
     const line = `Transient native auth error: ${reply.message} (status: ${reply.statusCode ?? "n/a"})`;
     if (runFlags.cloudServicesReady) unawaited(platform().telemetry.crashLine(withoutSecrets(line)), "crash line");
     return;

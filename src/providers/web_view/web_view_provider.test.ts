@@ -633,9 +633,14 @@ test("a session that an older version left in clear goes to the others, and is r
 
 test("the fourth refused login in a row erases it; a success or a lost connection in between doesn't count", async () => {
   const refused = { success: false, message: "", retryable: false, statusCode: 403, authUrl: "" };
-  const replies = { no: refused, lost: { ...refused, retryable: true }, yes: { ...refused, success: true } };
+  const replies = {
+    no: refused,
+    lost: { ...refused, retryable: true },
+    barred: { ...refused, message: "certificate", statusCode: null },
+    yes: { ...refused, success: true },
+  };
   const eraseUserPreferences = vi.fn(async () => {});
-  const request = vi.fn(async () => replies.yes);
+  const request = vi.fn(async (): Promise<(typeof replies)[keyof typeof replies]> => replies.yes);
   const auth = { lastAuthRedirect: start, authErrorCount: 0, requestZendraRecurrentInitData: request };
   standIn("NativeUserProvider", { isLoggedIn: true, eraseUserPreferences });
   standIn("NativeAuthProvider", auth);
@@ -654,7 +659,7 @@ test("the fourth refused login in a row erases it; a success or a lost connectio
   clock.step(1500);
   await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
   expect(request).not.toHaveBeenCalled();
-  await open("no", "no", "no", "yes", "no", "no", "lost", "no");
+  await open("no", "no", "no", "yes", "no", "no", "lost", "barred", "no");
   expect(eraseUserPreferences).not.toHaveBeenCalled();
   await open("no");
   await vi.waitFor(() => expect(eraseUserPreferences).toHaveBeenCalledTimes(1));
