@@ -13,6 +13,7 @@ export interface Hand {
   keepSounds(assets: readonly string[]): Promise<void>;
   soundAllowed(): boolean;
   canVibrate(): boolean;
+  /** Begins with a wait, as the phone's own patterns do. */
   vibrate(pattern: number[]): void;
   /** Keeps the screen on while held; tells whether it does. */
   holdScreen(on: boolean): Promise<boolean>;

@@ -362,7 +362,7 @@ export class PictureState {
     this._touch.taken = true;
     this._sendTouch("cancel");
     this.send({ is: "hold", x, y });
-    platform().hand.vibrate([10]);
+    platform().hand.vibrate([0, 10]);
   }
 
   /** One end of the selection is dragged to a place in the window. */
