@@ -6,6 +6,7 @@ import { Icon } from "../../common/icon.tsx";
 import "./picture.css";
 import { PageList, PagePicker } from "./page_dialogs.tsx";
 import { PictureState, pullTrigger } from "./picture_state.ts";
+import { menuPlace } from "./selection_menu.ts";
 
 interface Props {
   /** The web view's id; a component keeps the one that it began with. */
@@ -36,7 +37,7 @@ export const PictureView = observer((props: Props) => {
 
   return (
     <div ref={element} className="k-picture">
-      {state.selection && <Selection state={state} />}
+      {state.selection && <Selection state={state} picture={element.current!} />}
       {state.pulled > 0 && <Pull distance={state.pulled} />}
       <PageList state={state} />
       <PagePicker state={state} />
@@ -57,12 +58,11 @@ function Pull({ distance }: { distance: number }) {
 }
 
 /** Two handles and what to do with the text between them. */
-const Selection = observer(({ state }: { state: PictureState }) => {
+const Selection = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selection, send } = state;
   if (!selection) return null;
   const { start, end, editable } = selection;
-  const above = start.y > 60;
-  const middle = Math.min(Math.max((start.x + end.x) / 2, 90), window.innerWidth - 90);
+  const room = { width: picture.clientWidth, height: picture.clientHeight };
 
   const drag = (edge: "start" | "end") => ({
     onPointerDown(event: PointerEvent<HTMLElement>) {
@@ -80,7 +80,7 @@ const Selection = observer(({ state }: { state: PictureState }) => {
     <>
       <span className="k-edge start" style={{ left: start.x, top: start.y + start.height }} {...drag("start")} />
       <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
-      <div className="k-selection" style={{ left: middle, top: above ? start.y - 54 : end.y + end.height + 30 }}>
+      <div className="k-selection" style={menuPlace(selection, room)}>
         {editable && (
           <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
             Cut
