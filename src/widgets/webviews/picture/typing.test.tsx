@@ -109,3 +109,20 @@ test("the keyboard finds a way out of the page, which has the Tab key to itself"
   expect([press("F6"), press("F6", true)]).toEqual(["Tabs", "Reload"]);
   expect(JSON.stringify(sent)).not.toContain("F6");
 });
+
+test("the player's browser goes back and to its other tabs by its own keys while they are in a page", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const isLeftToBrowser = (key: KeyboardEventInit) =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true, cancelable: true }));
+  const own = [
+    { key: "ArrowLeft", altKey: true },
+    { key: "[", metaKey: true },
+    { key: "2", ctrlKey: true },
+  ];
+  expect(own.map(isLeftToBrowser)).toEqual([true, true, true]);
+  expect(sent).toEqual([]);
+  expect(isLeftToBrowser({ key: "ArrowLeft", ctrlKey: true })).toBe(false);
+});

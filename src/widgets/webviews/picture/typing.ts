@@ -14,7 +14,9 @@ const openingMs = 3000;
 
 /** What belongs to the player's browser and never to the page. */
 const ownKeys = /^(F5|F11|F12)$/;
-const ownShortcuts = /^[rtwnl0+\-=]$/i;
+const ownShortcuts = /^[rtwnl0-9+\-=[\]]$/i;
+/** With Alt they lead back and forward. On a Mac they go on by a word, which our field does: its caret is the page's. */
+const sideways = /^Arrow(Left|Right)$/;
 
 export const modifiersOf = (event: KeyboardEvent | MouseEvent): Modifiers =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
@@ -348,7 +350,7 @@ export class Typing {
     // Keyboards on the screen write into our field and tell of it afterwards.
     if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey)
       return;
-    if (ownKeys.test(key)) return;
+    if (ownKeys.test(key) || (event.altKey && sideways.test(key))) return;
     if (key === "F6") {
       event.preventDefault();
       this._goOut(event.shiftKey ? -1 : 1);
