@@ -82,7 +82,13 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
             placeholder="The game's key"
             sx={{ width: 190 }}
             slotProps={{
-              htmlInput: { "aria-label": `${title} key`, maxLength: longest, autoComplete: "off", spellCheck: false },
+              htmlInput: {
+                "aria-label": `${title} key`,
+                maxLength: longest,
+                autoComplete: "off",
+                autoCapitalize: "none",
+                spellCheck: false,
+              },
             }}
             onChange={(event) => {
               const typed = event.target.value;

@@ -113,6 +113,7 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
         "data-unsent": isUnsent,
         maxLength: 30,
         autoComplete: "off",
+        autoCapitalize: "none",
         spellCheck: false,
       },
     }}
