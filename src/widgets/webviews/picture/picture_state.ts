@@ -136,7 +136,12 @@ export class PictureState {
 
     const observer = new ResizeObserver(() => this._sendShow());
     observer.observe(element);
-    this._stopListening.push(() => observer.disconnect());
+    const detached = new AbortController();
+    this._followRatio(detached.signal);
+    this._stopListening.push(() => {
+      observer.disconnect();
+      detached.abort();
+    });
     if (this._shown) this._sendShow();
 
     return () => {
@@ -195,6 +200,16 @@ export class PictureState {
     if (JSON.stringify(show) === this._sentShow) return;
     this._sentShow = JSON.stringify(show);
     this.send(show);
+  }
+
+  /** On another monitor it may keep its size, but not how sharp its pictures have to be. */
+  private _followRatio(signal: AbortSignal) {
+    const changed = () => {
+      this._sendShow();
+      this._followRatio(signal);
+    };
+    const present = matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
+    present.addEventListener("change", changed, { once: true, signal });
   }
 
   private _wasDrawn(picture: Drawn) {
