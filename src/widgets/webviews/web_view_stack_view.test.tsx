@@ -70,6 +70,14 @@ test("what is chosen in a tab's menu leaves the keyboard at its tile; a tap besi
   expect(document.activeElement).toBe(screen.getByRole("tab", { name: "Mine" }));
 });
 
+test("a mouse's wheel brings tabs into sight for which there is no room; a trackpad does so by itself", async () => {
+  await openBrowser();
+  const row = screen.getByRole("tablist");
+  fireEvent.wheel(row, { deltaY: 120 });
+  fireEvent.wheel(row, { deltaX: 30, deltaY: 5 });
+  expect(row.scrollLeft).toBe(120);
+});
+
 test("once the player does without tabs, the main one is the current one", async () => {
   const { settings, browser } = await openBrowser();
   act(() => settings.changeUseTabsFullBrowser(false));

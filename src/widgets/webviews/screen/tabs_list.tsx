@@ -1,7 +1,7 @@
 import { DndContext, type DragEndEvent, useSensor, useSensors } from "@dnd-kit/core";
 import { horizontalListSortingStrategy, SortableContext, useSortable } from "@dnd-kit/sortable";
 import { observer } from "mobx-react-lite";
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useEffect, type WheelEvent } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { droppedOn, FingerSensor, PointerSensor } from "../../common/drag_sensors.ts";
@@ -10,7 +10,14 @@ import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";
 import { useTaps } from "./use_taps.ts";
 
+/** As wide as a tab with an icon. */
+const tileWidth = 44;
 const hold = { activationConstraint: { delay: 400, tolerance: 8 } };
+
+/** A mouse's wheel only goes up and down, and the row has no bar to drag. */
+function roll({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
+  if (deltaX === 0) row.scrollLeft += deltaY * (deltaMode === 0 ? 1 : tileWidth);
+}
 
 /** The tabs after the main one. A long press takes a tile up to move it. */
 export const TabsList = observer(() => {
@@ -24,7 +31,7 @@ export const TabsList = observer(() => {
     if (to !== -1 && from !== to) browser.reorderTabs(from, to);
   };
   return (
-    <div className="k-tabs-row" role="tablist" aria-label="Tabs">
+    <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={roll}>
       <DndContext sensors={sensors} onDragEnd={drop} accessibility={{ screenReaderInstructions: { draggable: "" } }}>
         <SortableContext items={tabs.map((tab) => tab.tabUid)} strategy={horizontalListSortingStrategy}>
           {tabs.map((tab, place) => (
