@@ -135,6 +135,8 @@ function askForWayIn(): HTMLElement {
     "aria-label": "Address",
     placeholder: "Address",
     autocomplete: "off",
+    autocapitalize: "none",
+    autocorrect: "off",
   }) as HTMLInputElement;
   const enter = async () => {
     const asked = await askForToken(field.value).catch(() => undefined);

@@ -144,7 +144,7 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
           typed.current = event.target.value;
           setValue(event.target.value);
         }}
-        slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
+        slotProps={{ htmlInput: { autoCorrect: "off", spellCheck: false, autoCapitalize: "none" } }}
       />
       {children}
     </KuvoDialog>
@@ -192,7 +192,7 @@ export function NewEntry<F extends string>({ fields, first, optional, label, onA
           error={isChecked && isMissing(field)}
           helperText={isChecked && isMissing(field) && "Required"}
           onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
-          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
+          slotProps={{ htmlInput: { autoCorrect: "off", spellCheck: false, autoCapitalize: "none" } }}
         />
       ))}
       {children}

@@ -49,7 +49,9 @@ export const TerminalTab = observer(({ page }: ToolTab) => {
           value={code}
           inputRef={field}
           onChange={(event) => setCode(event.target.value)}
-          slotProps={{ htmlInput: { "aria-label": "JavaScript", spellCheck: false, autoCapitalize: "none" } }}
+          slotProps={{
+            htmlInput: { "aria-label": "JavaScript", autoCorrect: "off", spellCheck: false, autoCapitalize: "none" },
+          }}
         />
         <IconButton path={mdiArrowUp} label="Previous command" onTap={() => recall(history.previous())} />
         <IconButton path={mdiArrowDown} label="Next command" onTap={() => recall(history.next())} />

@@ -123,6 +123,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
             "data-unsent": state.isUnsent,
             autoComplete: "off",
             autoCapitalize: "off",
+            autoCorrect: "off",
             spellCheck: false,
             style: { fontFamily: "monospace" },
           },

@@ -87,6 +87,7 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
                 maxLength: longest,
                 autoComplete: "off",
                 autoCapitalize: "none",
+                autoCorrect: "off",
                 spellCheck: false,
               },
             }}

@@ -114,6 +114,7 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
         maxLength: 30,
         autoComplete: "off",
         autoCapitalize: "none",
+        autoCorrect: "off",
         spellCheck: false,
       },
     }}

@@ -53,7 +53,15 @@ const ChatHighlightAddWordsDialog = observer(() => {
             setText(event.target.value);
             setProblem(problemOf(event.target.value));
           }}
-          slotProps={{ htmlInput: { "aria-label": "Word", maxLength: 30, autoComplete: "off", autoCapitalize: "off" } }}
+          slotProps={{
+            htmlInput: {
+              "aria-label": "Word",
+              maxLength: 30,
+              autoComplete: "off",
+              autoCapitalize: "off",
+              autoCorrect: "off",
+            },
+          }}
         />
         <IconButton path={mdiPlusCircleOutline} label="Add" disabled={problemOf(text) !== ""} onTap={add} />
       </form>

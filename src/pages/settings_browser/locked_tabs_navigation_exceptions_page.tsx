@@ -64,7 +64,13 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
               value={typed[place]}
               onChange={(event) => setTyped(typed.with(place, event.target.value))}
               slotProps={{
-                htmlInput: { inputMode: "url", autoComplete: "off", autoCapitalize: "off", spellCheck: false },
+                htmlInput: {
+                  inputMode: "url",
+                  autoComplete: "off",
+                  autoCapitalize: "off",
+                  autoCorrect: "off",
+                  spellCheck: false,
+                },
               }}
             />
           ))}

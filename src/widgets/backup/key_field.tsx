@@ -22,7 +22,13 @@ export const KeyField = ({ label, hint, value, onChange, onEnter, autoFocus }: P
     onKeyDown={(event) => event.key === "Enter" && onEnter()}
     slotProps={{
       inputLabel: { shrink: true },
-      htmlInput: { maxLength: mostKeyLetters, spellCheck: false, autoCapitalize: "none", autoComplete: "off" },
+      htmlInput: {
+        maxLength: mostKeyLetters,
+        autoCorrect: "off",
+        spellCheck: false,
+        autoCapitalize: "none",
+        autoComplete: "off",
+      },
     }}
   />
 );

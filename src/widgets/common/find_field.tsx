@@ -22,6 +22,7 @@ export function FindField({ label, placeholder = label, value, onChange, onEscap
       // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
       autoFocus
       className="k-find"
+      autoCorrect="off"
       placeholder={placeholder}
       aria-label={label}
       value={value}

@@ -26,7 +26,7 @@ export function PasswordField({ label, value, fault, onChange, input }: Props) {
       helperText={fault}
       onChange={(event) => onChange(event.target.value)}
       slotProps={{
-        htmlInput: { autoCapitalize: "none", spellCheck: false, ...input },
+        htmlInput: { autoCapitalize: "none", autoCorrect: "off", spellCheck: false, ...input },
         input: {
           endAdornment: (
             <InputAdornment position="end">

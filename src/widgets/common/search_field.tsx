@@ -19,6 +19,7 @@ export function SearchField({ placeholder, value, onChange, mostLetters }: Props
         type="text"
         enterKeyHint="search"
         autoComplete="off"
+        autoCorrect="off"
         spellCheck={false}
         placeholder={placeholder}
         aria-label={placeholder}

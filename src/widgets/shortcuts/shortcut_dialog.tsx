@@ -95,7 +95,15 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
             error={faults.url !== ""}
             helperText={faults.url}
             autoComplete="off"
-            slotProps={{ htmlInput: { maxLength: 300, autoCapitalize: "none", inputMode: "url", spellCheck: false } }}
+            slotProps={{
+              htmlInput: {
+                maxLength: 300,
+                autoCapitalize: "none",
+                inputMode: "url",
+                autoCorrect: "off",
+                spellCheck: false,
+              },
+            }}
             onChange={(event) => change({ url: event.target.value })}
           />
           <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(paste, "paste")} />

@@ -105,6 +105,7 @@ const KeyDialog = observer(({ state }: Props) => {
             "aria-label": "Custom script API key",
             autoComplete: "off",
             autoCapitalize: "none",
+            autoCorrect: "off",
             spellCheck: false,
           },
         }}

@@ -112,7 +112,15 @@ const RemoteSide = observer(({ state }: Props) => (
       value={state.url}
       error={state.faults.url !== undefined}
       helperText={state.faults.url}
-      slotProps={{ htmlInput: { inputMode: "url", autoCapitalize: "none", autoComplete: "off", spellCheck: false } }}
+      slotProps={{
+        htmlInput: {
+          inputMode: "url",
+          autoCapitalize: "none",
+          autoComplete: "off",
+          autoCorrect: "off",
+          spellCheck: false,
+        },
+      }}
       onChange={(event) => state.type("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}
     />

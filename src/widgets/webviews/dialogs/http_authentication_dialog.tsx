@@ -38,7 +38,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
           margin="dense"
           autoComplete="off"
           value={user}
-          slotProps={{ htmlInput: { autoCapitalize: "none", spellCheck: false } }}
+          slotProps={{ htmlInput: { autoCapitalize: "none", autoCorrect: "off", spellCheck: false } }}
           onChange={(event) => setUser(event.target.value)}
         />
         <TextField

@@ -102,7 +102,15 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           value={typed}
           error={fault !== ""}
           helperText={fault}
-          slotProps={{ htmlInput: { maxLength: 300, inputMode: "url", enterKeyHint: "go", autoCapitalize: "none" } }}
+          slotProps={{
+            htmlInput: {
+              maxLength: 300,
+              inputMode: "url",
+              enterKeyHint: "go",
+              autoCapitalize: "none",
+              autoCorrect: "off",
+            },
+          }}
           onChange={(event) => {
             setTyped(event.target.value);
             setFault("");

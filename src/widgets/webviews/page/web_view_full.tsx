@@ -282,6 +282,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         // biome-ignore lint/a11y/noAutofocus: the player just asked to search
         autoFocus
         className="k-find"
+        autoCorrect="off"
         placeholder="What are you looking for?"
         aria-label="Find in page"
         value={find.text}

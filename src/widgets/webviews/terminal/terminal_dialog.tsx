@@ -56,7 +56,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
           maxRows={5}
           value={code}
           onChange={(event) => setCode(event.target.value)}
-          slotProps={{ htmlInput: { spellCheck: false, autoCapitalize: "none" } }}
+          slotProps={{ htmlInput: { autoCorrect: "off", spellCheck: false, autoCapitalize: "none" } }}
         />
         <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={send} />
       </div>
