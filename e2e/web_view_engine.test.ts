@@ -767,7 +767,7 @@ describe("on the screen", () => {
       "/form",
       `<body style="margin:0;font:20px monospace"><p id=p style="margin:0;height:40px">some words <b>here</b></p>
        <select id=s style="display:block;height:40px"><optgroup label=G><option>one<option disabled>two</optgroup><option>three</select>
-       <input id=i enterkeyhint=send style="display:block;height:40px;width:300px">
+       <input id=i enterkeyhint=send autocorrect=off style="display:block;height:40px;width:300px">
        <input id=d type=date style="display:block;height:40px;width:300px"><div style="height:3000px"></div>
        <script>window.heard = []; for (const e of ["input", "change", "compositionend", "paste"])
          document.addEventListener(e, (event) => heard.push(e + ":" + event.target.id))</script>`,
@@ -777,7 +777,7 @@ describe("on the screen", () => {
     screen.send({ ...show, id });
     const { fields } = await told(screen, "fields");
     expect(fields).toHaveLength(1);
-    expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", y: 80, fixed: false });
+    expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", autocorrects: false, y: 80, fixed: false });
 
     screen.tap(1, 20, 60);
     const { list, options, several } = await told(screen, "list");

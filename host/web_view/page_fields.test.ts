@@ -7,7 +7,7 @@ import type { ShownNews } from "./told_by_page.ts";
 
 const main = { frame: "main" } as Place;
 const frame = { frame: "frame" } as Place;
-const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "" };
+const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 let heard: ShownNews[];
 let fields: PageFields;
 

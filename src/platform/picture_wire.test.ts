@@ -8,7 +8,7 @@ test("a picture arrives as it was sent", () => {
 });
 
 test("fields move with the page, unless they are fixed", () => {
-  const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "" };
+  const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
   const field: Field = { x: 10, y: 100, width: 50, height: 20, fixed: false, ...kind };
   const [measured, now] = [
     { scrollX: 0, scrollY: 30 },

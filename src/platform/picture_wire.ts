@@ -122,6 +122,8 @@ export interface FieldKind {
   /** The field's `enterkeyhint`, or "". */
   enterHint: string;
   autocapitalize: string;
+  /** Names and addresses, say, are taken as they are typed. */
+  autocorrects: boolean;
 }
 
 export interface Field extends FieldKind, Rect {

@@ -12,11 +12,13 @@ export function fields(
   enter(host: Element, part: ShadowRoot): void;
 } {
   const { tell, listen, placeOf, isTyped, isTextField, focused, deepest, closed } = tools;
+  const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const kindOf = (element: HTMLElement): FieldKind => ({
     type: isTextField(element) ? element.type : "content",
     inputMode: element.inputMode,
     enterHint: element.enterKeyHint,
     autocapitalize: element.autocapitalize,
+    autocorrects: !element.matches(exact),
   });
   const isFixed = (element: Element) => {
     for (let at: Element | null = element; at; at = at.parentElement) {

@@ -3,7 +3,7 @@ import type { FocusedField } from "../../../platform/picture_wire.ts";
 import type { PlaceRequest } from "./picture_line.ts";
 import { Typing } from "./typing.ts";
 
-const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "" };
+const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 const place = { x: 10, y: 20, width: 200, height: 30 };
 
 test("what is typed before the page answers a tap waits for it, also when the field is tapped again", () => {
@@ -62,6 +62,17 @@ test("keys for the page go into a password field only while the page has the foc
   expect(inUse()).toBe("password");
   typing.follow(null);
   expect(inUse()).toBe("textarea");
+});
+
+test("a phone's keyboard corrects words only where it would in the page's own field", () => {
+  const typing = new Typing(document.body, () => undefined);
+  onTestFinished(() => typing.dispose());
+  const corrected = [true, false, true].map((autocorrects, row) => {
+    const at = { ...place, y: 80 * row };
+    typing.openFor({ ...kind, ...at, autocorrects, fixed: false }, at);
+    return document.activeElement!.getAttribute("autocorrect");
+  });
+  expect(corrected).toEqual(["on", "off", "on"]);
 });
 
 test("a page doesn't get what the player types in the app, until they go to the page", () => {

@@ -253,6 +253,8 @@ export class Typing {
     next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
     next.autocapitalize =
       kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
+    // Phones would only know by our field's own type, and ours takes any text.
+    next.setAttribute("autocorrect", kind.autocorrects ? "on" : "off");
     const height = `min(${Math.max(place.height, 1)}px, 100%)`;
     Object.assign(next.style, {
       left: `${place.x}px`,
