@@ -70,6 +70,8 @@ export function useSortableRow(id: string, name: string) {
     boxShadow: isDragging ? "var(--mui-lift-float)" : undefined,
     touchAction: "pan-y",
     userSelect: "none",
+    // An iPhone knows only this one, and would select the words under the finger.
+    WebkitUserSelect: "none",
   };
   const handle = (
     <button
