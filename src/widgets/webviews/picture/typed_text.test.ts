@@ -8,6 +8,7 @@ test.each([
   ["a word corrected", "teh cat", "the cat", 3, { text: "he", replace: { start: 1, end: 3 } }],
   ["a letter among the dots of a password", "•••", "••x•", 3, { text: "x", replace: { start: 2, end: 2 } }],
   ["all replaced", "old", "new one", 7, { text: "new one", replace: { start: 0, end: 3 } }],
+  ["an emoji for another", "hi 😀!", "hi 😁!", 5, { text: "😁", replace: { start: 3, end: 5 } }],
   ["nothing", "same", "same", 4, null],
 ])("%s", (_, before, after, caret, change) => {
   expect(textChange(before, after, caret)).toEqual(change);

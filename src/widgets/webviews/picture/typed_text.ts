@@ -16,5 +16,7 @@ export function textChange(before: string, after: string, caret: number): TextCh
   const most = Math.min(before.length - end, after.length - end);
   let start = 0;
   while (start < most && before[start] === after[start]) start++;
+  // Many an emoji begins like another one, and half of it is none.
+  if (/[\ud800-\udbff]/.test(before[start - 1] ?? "")) start--;
   return { text: after.slice(start, after.length - end), replace: { start, end: before.length - end } };
 }
