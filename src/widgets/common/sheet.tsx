@@ -24,8 +24,10 @@ const below = {
   mx: "auto",
   borderBottom: 0,
   borderRadius: "16px 16px 0 0",
+  // Phones without a button have a bar of their own there.
+  pb: "var(--inset-bottom)",
 };
-const onTheBar = { ...below, position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
+const onTheBar = { ...below, pb: "0px", position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
 const beside = {
   top: "3.125rem",
   height: "auto",
