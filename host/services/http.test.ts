@@ -164,10 +164,12 @@ test("after a sleep of the machine nothing is asked on a connection from before"
     response.end("soup");
   });
   const ask = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
-  await ask();
-  await ask();
+  // On some systems both go on while the machine sleeps.
+  vi.useFakeTimers({ toFake: ["Date", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+  await ask();
+  await ask();
+  vi.advanceTimersByTime(3_600_000);
   await ask();
   await ask();
   expect(lines[1]).toBe(lines[0]);

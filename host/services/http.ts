@@ -68,10 +68,8 @@ function redirected(request: HttpRequest, status: number, from: URL, to: URL): H
   return { ...request, headers: withoutBodyHeaders(headers), method: "GET", body: undefined };
 }
 
-/** Changes by as long as the machine slept, which its steady count doesn't notice. */
-const sleptMs = () => Date.now() - performance.now();
-/** A clock that is just being corrected is no sleep. */
-const leastSleepMs = 5000;
+/** Nothing was asked for so long: the machine may have slept. Not every system's steady count would tell. */
+const longPauseMs = 120_000;
 
 /** HTTP as a phone's app has it: no CORS, headers sent literally, standard certificate checks. Nothing is logged. */
 export function createHttp(context: HostContext): Http {
@@ -83,15 +81,15 @@ export function createHttp(context: HostContext): Http {
   const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
   const newPools = () => ({ trusted: newAgents(), untrusted: newAgents() });
   let pools = newPools();
-  let slept = sleptMs();
+  let lastAskedAt = Date.now();
   /**
    * Connections that were kept over a sleep may be dead without saying so: the machine is in another network, or its
    * router has forgotten them. What is asked there would only run out of time.
    */
   function livePools() {
-    const now = sleptMs();
-    if (Math.abs(now - slept) > leastSleepMs) pools = newPools();
-    slept = now;
+    const now = Date.now();
+    if (Math.abs(now - lastAskedAt) > longPauseMs) pools = newPools();
+    lastAskedAt = now;
     return pools;
   }
 
@@ -157,7 +155,7 @@ export function createHttp(context: HostContext): Http {
       const exchange = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
-        // The machine's own time also passes while it sleeps, unlike `performance.now()`.
+        // The machine's own time also passes while it sleeps, `performance.now()` not everywhere.
         const askedAt = Date.now();
         let now = request;
         let reply = await send(now, url, stop.signal);
