@@ -51,11 +51,13 @@ test("the small game's names lead to it, whatever port they are asked for", asyn
 
 test.runIf(process.platform === "linux")("a line on which nothing is said is looked after by the system", async () => {
   const line = (await lineTo("www.game.test", 443))!;
-  const ourEnd = new RegExp(`0100007F:\\w+ 0100007F:${sitePort.toString(16).toUpperCase().padStart(4, "0")} .*`);
-  const [, , state, , timer] = ourEnd.exec(readFileSync("/proc/net/tcp", "utf8"))?.[0].split(/ +/) ?? [];
+  // Only what is connected: a line of another test may just have ended at the same port.
+  const to = sitePort.toString(16).toUpperCase().padStart(4, "0");
+  const ourEnd = new RegExp(`0100007F:\\w+ 0100007F:${to} 01 \\S+ (\\w+):`);
+  const timer = ourEnd.exec(readFileSync("/proc/net/tcp", "utf8"))?.[1];
   line.destroy();
-  // Connected, and the timer is the one that asks whether the other end is still there.
-  expect([state, timer?.slice(0, 2)]).toEqual(["01", "02"]);
+  // The one that asks whether the other end is still there.
+  expect(timer).toBe("02");
 });
 
 const own = Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
