@@ -161,7 +161,8 @@ export class FirestoreHelper {
 
   /** What leaves before lost alerts are back would be overwritten by them. */
   private get _hasAlerts(): boolean {
-    return this._uid !== "" && !the("AuthRecovery").isCreating;
+    const { isCreating, lacksAlerts } = the("AuthRecovery");
+    return this._uid !== "" && !isCreating && !lacksAlerts;
   }
 
   /** Whose document it is. */

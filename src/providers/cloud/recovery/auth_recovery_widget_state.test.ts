@@ -204,10 +204,16 @@ test("without a way to the cloud the player is told, and the next return to the 
   expect(toasts).toEqual([]);
 });
 
+const comesBack = () => the("AuthRecovery").resumed();
 test.each([
-  ["from this device", async () => undefined],
-  ["from the cloud", forgetAlerts],
-])("a network that goes just after the new user was made costs nobody their alerts: %s", async (_, before) => {
+  ["from this device", async () => undefined, comesBack],
+  ["from the cloud", forgetAlerts, comesBack],
+  [
+    "before the player's next choice",
+    async () => undefined,
+    () => the("FirestoreHelper").subscribeToLifeNotification(true),
+  ],
+])("a network that goes just after the new user was made costs nobody their alerts: %s", async (_, before, then) => {
   await before();
   await loseUser();
   const { signInAnonymously } = app.cloud;
@@ -221,7 +227,7 @@ test.each([
   expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], true]);
   Object.assign(app.cloud, { signInAnonymously });
   cloud.before = undefined;
-  await recovery.resumed();
+  await then();
   expect((await alertsInCloud())?.energyNotification).toBe(true);
   expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
 });

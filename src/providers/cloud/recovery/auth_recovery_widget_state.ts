@@ -50,6 +50,8 @@ export class AuthRecoveryWidgetState {
   /** Seconds until the player is in the app at the latest. */
   remaining = longestWait;
   isCreating = false;
+  /** The cloud went away before the new user had their alerts: what the player changes waits until these are back. */
+  lacksAlerts = false;
   private _running: Promise<void> | undefined;
 
   constructor() {
@@ -253,6 +255,9 @@ export class AuthRecoveryWidgetState {
   private _setCreating(isCreating: boolean) {
     this.isCreating = isCreating;
   }
+  private _setLacking(lacksAlerts: boolean) {
+    this.lacksAlerts = lacksAlerts;
+  }
 
   /** False: there is no user, or the cloud went away before they had their alerts. */
   private async _createAnonymousUserAndRecover(trace: RecoveryTrace): Promise<boolean> {
@@ -280,6 +285,7 @@ export class AuthRecoveryWidgetState {
       the("SettingsProvider").updateLastUsed(0);
       const { isAway, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (isOver()) return true;
+      this._setLacking(isAway);
       if (isAway) {
         trace.logResults({ ...results, restoredUser: true, timedOut: this.view === null, error: "cloud_away" });
         return false;
