@@ -154,7 +154,9 @@ test("a script's key is never shown whole", () => {
 test("a script that names an address for updates isn't said to have none", () => {
   add("One");
   add("Two", { url: "https://a.test/Two" });
+  // So its writer says that there are none.
+  add("Three", { url: "none" });
   const state = visited();
   for (const script of store.userScriptList) state.tellStatus(script);
-  expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, false]);
+  expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, true, false]);
 });

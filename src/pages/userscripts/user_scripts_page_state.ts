@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { pickScriptFile, shareScripts } from "../../providers/userscripts/script_files.ts";
-import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { isScriptAddress, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { readScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
 import { counted } from "../../utils/numbers.ts";
@@ -126,7 +126,7 @@ export class UserScriptsPageState {
     switch (updateStatus) {
       case "noRemote":
         told(
-          url === null
+          url === null || !isScriptAddress(url)
             ? "This is a custom script without an update URL.\n\nIt will not be updated automatically."
             : "You have added this script by hand, so it will not update.\n\nTo enable updates, edit it, choose 'Configure' and load it anew.",
           5,
