@@ -57,7 +57,7 @@ export class EngineView {
   id: string | null = null;
   /** What keeps the browser from working here, in words for the player. */
   missing: string | null = null;
-  /** It broke down each time that it was loaded, and waits for the player. */
+  /** It broke down, or failed to be made, once too often, and waits for the player. */
   isBroken = false;
   private readonly _page: ViewedPage;
   private readonly _stopSettings: () => void;

@@ -74,7 +74,7 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
   }
   if (page.engine.isBroken) {
     return (
-      <Empty icon={mdiWebOff} text="This page crashes each time it loads">
+      <Empty icon={mdiWebOff} text="The browser can't show this page">
         <TryAgain run={page.reloadFromOutside} what="reload" />
       </Empty>
     );
