@@ -44,8 +44,9 @@ test("loaded anew behind another page, the app reads the player once until they 
   await ownStatus.started?.();
   render(<ProfilePage />);
   await vi.waitFor(() => expect(read).toHaveBeenCalled());
-  // The page takes the answer.
-  await act(() => new Promise<void>((done) => setTimeout(done)));
+  // The page has taken the answer and rests.
+  const status = the("OwnStatusController");
+  await vi.waitFor(() => expect([status.statusModel !== null, status.statusSource]).toEqual([true, "provider"]));
   await pass(20);
   expect([read.mock.calls.length, readStatus.mock.calls.length]).toEqual([1, 0]);
   isHidden.mockReturnValue(false);
