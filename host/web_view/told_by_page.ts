@@ -19,7 +19,7 @@ export type ShownNews =
   | { is: "scale"; scale: number }
   /** It filled the screen and no longer does. */
   | { is: "leftFullScreen" }
-  /** A finger or the mouse went down. `atTop`: nothing under it in this document could scroll further up. */
+  /** A finger or the mouse went down. `atTop`: nothing under it in this document could scroll further up, or follows it. */
   | { is: "pressed"; hit: HitResult; atTop: boolean };
 
 /** `here`: how the document lies in the box that shows it. `frames`: those inside it; what moves them is told by that. */

@@ -14,13 +14,27 @@ export function touch(
     if (image) return { type: url === null ? 5 : 8, extra: image, url };
     return { type: url === null ? 0 : 7, extra: url, url };
   };
-  const isAtTop = (element: Element | null) => {
-    for (let at = element; at; at = at.parentElement) if (at.scrollTop > 0) return false;
+  /** Nothing from here outwards, insides of components included, wants a finger that moves down. */
+  const isAtTop = (path: EventTarget[]) => {
+    for (const at of path) {
+      if (!(at instanceof Element)) continue;
+      const { touchAction, flexDirection, overflowY } = getComputedStyle(at);
+      // Maps, games and drawings follow the finger by themselves.
+      if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
+      // A chat that begins at its lower end counts from there, downwards from 0.
+      const beginsBelow = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
+      if (at.scrollTop > (beginsBelow ? at.clientHeight - at.scrollHeight + 1 : 0)) return false;
+    }
     return window.visualViewport!.pageTop <= 0;
   };
   listen("pointerdown", (event) => {
-    const element = event.composedPath()[0] as Element | null;
-    if (event.isTrusted) tell({ is: "pressed", hit: hitOf(element), atTop: isAtTop(element) });
+    const path = event.composedPath();
+    if (event.isTrusted) tell({ is: "pressed", hit: hitOf(path[0] as Element | null), atTop: isAtTop(path) });
+  });
+  listen("touchstart", (event) => {
+    const hit = hitOf(event.composedPath()[0] as Element | null);
+    // Only after the page's own listeners is it known whether they keep the finger for the page.
+    setTimeout(() => event.isTrusted && event.defaultPrevented && tell({ is: "pressed", hit, atTop: false }), 0);
   });
 
   const viewport = window === top ? window.visualViewport : null;

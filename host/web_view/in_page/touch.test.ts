@@ -1,0 +1,70 @@
+import { Window } from "happy-dom";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ToldByPage } from "../told_by_page.ts";
+import type { Tools } from "./tools.ts";
+import { touch } from "./touch.ts";
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** Whether a finger that comes down on `#at` may pull the page down to refresh it. */
+async function mayPull(html: string, { keeps = false } = {}): Promise<boolean> {
+  const page = new Window();
+  const { document, Element, HTMLImageElement } = page;
+  const globals = {
+    window: page,
+    top: page,
+    document,
+    Element,
+    HTMLImageElement,
+    getComputedStyle: page.getComputedStyle,
+  };
+  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
+  Object.assign(page, { visualViewport: { pageTop: 0, addEventListener: () => undefined } });
+  document.body.innerHTML = html;
+  for (const box of document.querySelectorAll("div")) {
+    const scrollTop = { value: Number(box.getAttribute("data-top")) };
+    Object.defineProperties(box, { clientHeight: { value: 100 }, scrollHeight: { value: 500 }, scrollTop });
+  }
+  const component = document.querySelector("#component")?.attachShadow({ mode: "open" });
+  const at = component?.appendChild(document.createElement("p"));
+  const path: unknown[] = [];
+  for (let node: unknown = at ?? document.querySelector("#at"); node; ) {
+    path.push(node);
+    const { parentNode, host } = node as { parentNode: unknown; host?: unknown };
+    node = parentNode ?? host;
+  }
+
+  const told: ToldByPage[] = [];
+  const heard = new Map<string, (event: unknown) => void>();
+  touch({
+    tell: (news: ToldByPage) => told.push(news),
+    listen: (type: string, listener: (event: unknown) => void) => heard.set(type, listener),
+    teller: () => ({ tell: () => undefined }),
+  } as unknown as Tools);
+  const event = { isTrusted: true, defaultPrevented: false, composedPath: () => path };
+  heard.get("pointerdown")!(event);
+  heard.get("touchstart")?.(event);
+  event.defaultPrevented = keeps;
+  await new Promise((done) => setTimeout(done, 5));
+  const last = told.findLast(({ is }) => is === "pressed");
+  return last?.is === "pressed" && last.atTop;
+}
+
+test("a finger that moves down scrolls or moves what lies under it, before it refreshes the page", async () => {
+  const chat = "overflow-y: auto; flex-direction: column-reverse";
+  const cases = {
+    "a text": [`<p id="at">`, true],
+    "a box at its top": [`<div data-top="0"><p id="at">`, true],
+    "a scrolled box": [`<div data-top="50"><p id="at">`, false],
+    "a component in a scrolled box": [`<div data-top="50"><p id="component">`, false],
+    "a chat at its lower end": [`<div style="${chat}" data-top="0"><p id="at">`, false],
+    "a chat at its upper end": [`<div style="${chat}" data-top="-400"><p id="at">`, true],
+    "a map": [`<div style="touch-action: none"><p id="at">`, false],
+    "a row of pictures": [`<div style="touch-action: pan-y"><p id="at">`, true],
+  } as const;
+  const found: Record<string, boolean> = {};
+  for (const [name, [html]] of Object.entries(cases)) found[name] = await mayPull(html);
+  expect(found).toEqual(Object.fromEntries(Object.entries(cases).map(([name, [, may]]) => [name, may])));
+  // A game that only its own script tells from a text.
+  expect(await mayPull(`<p id="at">`, { keeps: true })).toBe(false);
+});
