@@ -132,8 +132,8 @@ export class PageFields {
     const move = <R extends Rect>(rect: R): R => ({ ...rect, ...this._inPage(place, rect) });
     if (isList) tell({ ...news, rect: move(news.rect) });
     else if (news.is === "selection" && news.selection) {
-      const { start, end, editable } = news.selection;
-      tell({ is: "selection", selection: { start: move(start), end: move(end), editable } });
+      const { start, end } = news.selection;
+      tell({ is: "selection", selection: { ...news.selection, start: move(start), end: move(end) } });
     } else if (news.is !== "focus") tell(news);
     // Else another document has got it meanwhile.
     else if (this._focused?.place === place) tell({ is: "focus", field: news.field && move(news.field) });

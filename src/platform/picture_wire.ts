@@ -179,9 +179,13 @@ export type PictureNews =
   | { is: "held"; view: number; x: number; y: number; hit: HitResult; editable: boolean }
   /**
    * What is selected by touch, for handles and a menu: the caret-like lines at its two ends. Null: nothing. Also after
-   * scrolling.
+   * scrolling. `isEmpty`: a finger rested on a field where there is nothing to select, but something may be pasted.
    */
-  | { is: "selection"; view: number; selection: { start: Rect; end: Rect; editable: boolean } | null }
+  | {
+      is: "selection";
+      view: number;
+      selection: { start: Rect; end: Rect; editable: boolean; isEmpty?: boolean } | null;
+    }
   /**
    * The page or the player copied a text: it belongs on the device's clipboard. An empty one says that "copy" is done.
    */

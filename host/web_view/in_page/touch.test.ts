@@ -1,26 +1,29 @@
 import { Window } from "happy-dom";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ToldByPage } from "../told_by_page.ts";
-import type { Tools } from "./tools.ts";
+import { type Tools, tools } from "./tools.ts";
 import { touch } from "./touch.ts";
+import { watch } from "./watch.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
 
+/** Puts the page in place of this process's own globals, as these functions find them there. */
+function openPage(html: string) {
+  const page = new Window();
+  const { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement } = page;
+  const globals = { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement };
+  const { getComputedStyle, MutationObserver } = page;
+  const all = { ...globals, getComputedStyle, MutationObserver, window: page, top: page };
+  for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
+  const visualViewport = { pageTop: 0, offsetLeft: 0, offsetTop: 0, scale: 1, addEventListener: () => undefined };
+  Object.assign(page, { visualViewport });
+  document.body.innerHTML = html;
+  return document;
+}
+
 /** Whether a finger that comes down on `#at` may pull the page down to refresh it. */
 async function mayPull(html: string, { keeps = false } = {}): Promise<boolean> {
-  const page = new Window();
-  const { document, Element, HTMLImageElement } = page;
-  const globals = {
-    window: page,
-    top: page,
-    document,
-    Element,
-    HTMLImageElement,
-    getComputedStyle: page.getComputedStyle,
-  };
-  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
-  Object.assign(page, { visualViewport: { pageTop: 0, addEventListener: () => undefined } });
-  document.body.innerHTML = html;
+  const document = openPage(html);
   for (const box of document.querySelectorAll("div")) {
     const scrollTop = { value: Number(box.getAttribute("data-top")) };
     Object.defineProperties(box, { clientHeight: { value: 100 }, scrollHeight: { value: 500 }, scrollTop });
@@ -67,4 +70,37 @@ test("a finger that moves down scrolls or moves what lies under it, before it re
   expect(found).toEqual(Object.fromEntries(Object.entries(cases).map(([name, [, may]]) => [name, may])));
   // A game that only its own script tells from a text.
   expect(await mayPull(`<p id="at">`, { keeps: true })).toBe(false);
+});
+
+test("a finger that rests on a field can paste there, also where there is nothing to select", () => {
+  const document = openPage(`<input id="name"><input id="price" type="number" value="5">`);
+  const told: ToldByPage[] = [];
+  vi.stubGlobal("tell", (text: string) => told.push(JSON.parse(text)));
+  Object.assign(document, { caretPositionFromPoint: () => null });
+  const finger = touch(tools("tell"));
+  const rest = (id: string) => {
+    const field = document.getElementById(id) as unknown as HTMLInputElement;
+    Object.assign(document, { elementFromPoint: () => field });
+    finger.hold(1, 1);
+    // The engine tells of the caret's new place a moment later.
+    finger.tellSelection();
+    return field;
+  };
+  const field = rest("name");
+  expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: true } });
+  field.value = "pasted";
+  finger.tellSelection();
+  expect(told.at(-1)).toEqual({ is: "selection", selection: null });
+  rest("price");
+  expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: false } });
+
+  // A field for numbers never says what is selected in it.
+  vi.stubGlobal("navigation", { addEventListener: () => undefined });
+  vi.stubGlobal("top", null);
+  Object.assign(document, { getSelection: () => "5" });
+  const heard = new Map<string, (event: unknown) => void>();
+  const listen = (type: string, listener: (event: unknown) => void) => heard.set(type, listener);
+  watch(100, { ...tools("tell"), listen } as unknown as Tools);
+  heard.get("copy")!({ isTrusted: true, defaultPrevented: false });
+  expect(told.at(-1)).toEqual({ is: "copied", text: "5" });
 });

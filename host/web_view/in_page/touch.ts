@@ -29,6 +29,10 @@ export function touch(
   };
   listen("pointerdown", (event) => {
     const path = event.composedPath();
+    if (held) {
+      held = undefined;
+      tellSelection();
+    }
     if (event.isTrusted) tell({ is: "pressed", hit: hitOf(path[0] as Element | null), atTop: isAtTop(path) });
   });
   listen("touchstart", (event) => {
@@ -42,16 +46,21 @@ export function touch(
 
   // A mouse needs no handles.
   let byTouch = false;
+  /** A finger rested on this field, where no selection is told of: something may be pasted until it is changed or left. */
+  let held: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
+  const textIn = (field: HTMLElement) => (isTextField(field) ? field.value : field.textContent);
   const teller = tools.teller();
   const tellSelection = () => {
     if (!byTouch) return;
     const selection = document.getSelection();
     const field = focused();
-    if (isTextField(field) && field.selectionStart !== field.selectionEnd) {
+    const offer = field && held?.field === field && held.text === textIn(field) ? held : null;
+    if (field && (offer || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
       // A field doesn't say where its characters are.
       const { x, y, width, height } = placeOf(field.getBoundingClientRect());
       const [start, end] = [x, x + width].map((edge) => ({ x: edge, y, width: 0, height }));
-      teller.tell({ is: "selection", selection: { start: start!, end: end!, editable: true } });
+      const isEmpty = offer?.isEmpty === true;
+      teller.tell({ is: "selection", selection: { start: start!, end: end!, editable: true, isEmpty } });
       return;
     }
     const range = selection && !selection.isCollapsed && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
@@ -68,6 +77,24 @@ export function touch(
   };
   listen("selectionchange", tellSelection);
   listen("scrollend", tellSelection);
+
+  /** In an empty field, say, there is no word, but a place for one. */
+  const offerPaste = (element: HTMLElement, x: number, y: number) => {
+    if (!isTextField(element)) {
+      const selection = document.getSelection();
+      if (selection && !selection.isCollapsed) return;
+      let editor = element;
+      while (editor.parentElement?.isContentEditable) editor = editor.parentElement;
+      editor.focus({ preventScroll: true });
+      const caret = document.caretPositionFromPoint(x, y);
+      if (caret && editor.contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
+    } else if (element.selectionStart !== element.selectionEnd) return;
+    const field = focused();
+    // Some types, such as numbers, are selected as a whole and don't say so.
+    const isEmpty = !(isTextField(field) && field.selectionStart === null && field.value !== "");
+    held = field ? { field, text: textIn(field), isEmpty } : undefined;
+    tellSelection();
+  };
 
   const selectWord = (element: Element, x: number, y: number) => {
     const caret = document.caretPositionFromPoint(x, y);
@@ -107,7 +134,9 @@ export function touch(
       const editable = isTyped(element);
       if (element && (editable || hit.type === 0)) {
         byTouch = true;
+        held = undefined;
         selectWord(element, ...point);
+        if (isTyped(element)) offerPaste(element, ...point);
       }
       return { hit, editable };
     },
@@ -121,6 +150,7 @@ export function touch(
     },
     selectAll() {
       byTouch = true;
+      if (held?.isEmpty) held = undefined;
       document.execCommand("selectAll");
     },
     unselect() {

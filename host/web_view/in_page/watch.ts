@@ -57,7 +57,8 @@ export function watch(longestAddress: number, { tell, listen, onDocument, focuse
 
   const selectedText = () => {
     const field = focused();
-    if (!isTextField(field)) return String(document.getSelection() ?? "");
+    // Numbers and e-mail addresses don't say what is selected in them; the document does.
+    if (!isTextField(field) || field.selectionStart === null) return String(document.getSelection() ?? "");
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
   const copied = (event: ClipboardEvent) => {

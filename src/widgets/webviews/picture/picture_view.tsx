@@ -61,7 +61,7 @@ function Pull({ distance }: { distance: number }) {
 const Selection = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selection, send } = state;
   if (!selection) return null;
-  const { start, end, editable } = selection;
+  const { start, end, editable, isEmpty = false } = selection;
   const room = { width: picture.clientWidth, height: picture.clientHeight };
 
   const drag = (edge: "start" | "end") => ({
@@ -78,17 +78,23 @@ const Selection = observer(({ state, picture }: { state: PictureState; picture: 
 
   return (
     <>
-      <span className="k-edge start" style={{ left: start.x, top: start.y + start.height }} {...drag("start")} />
-      <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
+      {!isEmpty && (
+        <>
+          <span className="k-edge start" style={{ left: start.x, top: start.y + start.height }} {...drag("start")} />
+          <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
+        </>
+      )}
       <div className="k-selection" style={menuPlace(selection, room)}>
-        {editable && (
+        {editable && !isEmpty && (
           <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
             Cut
           </button>
         )}
-        <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: false })}>
-          Copy
-        </button>
+        {!isEmpty && (
+          <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: false })}>
+            Copy
+          </button>
+        )}
         {editable && (
           <button type="button" className="k-tap" onClick={() => void state.paste()}>
             Paste
