@@ -1153,6 +1153,7 @@ describe("what the engine would ask or open by itself, unseen", () => {
     ["a passkey", "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })", undefined],
     ["a device", "navigator.usb.requestDevice({ filters: [] })", undefined],
     ["the pointer", "document.body.requestPointerLock?.()", undefined],
+    ["a file of this machine", "window.showOpenFilePicker?.()", undefined],
   ])("%s leaves the page to the player's fingers", async (_, source, outside) => {
     site.pages.set(
       "/asks",

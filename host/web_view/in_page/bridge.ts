@@ -82,7 +82,15 @@ export function bridge(
   }
 
   // Nobody could answer, or leave it again. Pages that look for them first go another way.
-  Reflect.deleteProperty(window, "PublicKeyCredential");
+  const unseen = [
+    "PublicKeyCredential",
+    "showOpenFilePicker",
+    "showSaveFilePicker",
+    "showDirectoryPicker",
+    "EyeDropper",
+  ];
+  for (const name of unseen) Reflect.deleteProperty(window, name);
+  for (const name of ["share", "canShare"]) Reflect.deleteProperty(Navigator.prototype, name);
   Reflect.deleteProperty(Element.prototype, "requestPointerLock");
 
   // What these open is drawn outside the page, where no picture shows it.

@@ -1,0 +1,25 @@
+import { Window } from "happy-dom";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { bridge } from "./bridge.ts";
+
+test("a page that looks for what nobody would see goes the way that works here", () => {
+  const page = new Window();
+  const none = () => undefined;
+  class Navigator {
+    userActivation = {};
+  }
+  class UserActivation {
+    get isActive() {
+      return true;
+    }
+  }
+  Object.assign(page, { call: none, showOpenFilePicker: none, showSaveFilePicker: none });
+  const { document, Element, Event, HTMLInputElement, HTMLSelectElement } = page;
+  const globals = { document, Element, Event, HTMLInputElement, HTMLSelectElement, Navigator, UserActivation };
+  const all = { ...globals, navigator: new Navigator(), window: page, top: page };
+  for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  bridge({ binding: "call", settle: "settle", object: "app", readyEvent: "ready" }, 1);
+  // Without these, sites take a file field and an ordinary download.
+  expect(["showOpenFilePicker", "showSaveFilePicker"].filter((name) => name in page)).toEqual([]);
+});
