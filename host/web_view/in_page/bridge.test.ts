@@ -2,11 +2,12 @@ import { Window } from "happy-dom";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { bridge } from "./bridge.ts";
 
-test("a page that looks for what nobody would see goes the way that works here", () => {
+test("a page that looks for what nobody would see goes the way that works here", async () => {
   const page = new Window();
   const none = () => undefined;
   class Navigator {
     userActivation = {};
+    clipboard = { write: async () => undefined, readText: () => new Promise(none) } as unknown as Clipboard;
   }
   class UserActivation {
     get isActive() {
@@ -16,10 +17,15 @@ test("a page that looks for what nobody would see goes the way that works here",
   Object.assign(page, { call: none, showOpenFilePicker: none, showSaveFilePicker: none });
   const { document, Element, Event, HTMLInputElement, HTMLSelectElement } = page;
   const globals = { document, Element, Event, HTMLInputElement, HTMLSelectElement, Navigator, UserActivation };
-  const all = { ...globals, navigator: new Navigator(), window: page, top: page };
+  const navigator = new Navigator();
+  const all = { ...globals, navigator, window: page, top: page };
   for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
   onTestFinished(() => void vi.unstubAllGlobals());
   bridge({ binding: "call", settle: "settle", object: "app", readyEvent: "ready" }, 1);
   // Without these, sites take a file field and an ordinary download.
   expect(["showOpenFilePicker", "showSaveFilePicker"].filter((name) => name in page)).toEqual([]);
+  // They say so, instead of "Copied!" or nothing.
+  const picture = { types: ["image/png"] } as unknown as ClipboardItem;
+  await expect(navigator.clipboard.write([picture])).rejects.toThrow("Only text");
+  await expect(navigator.clipboard.readText()).rejects.toThrow("Only the player");
 });

@@ -69,8 +69,11 @@ export function bridge(
   // There is no clipboard here that the player could paste from.
   const clipboard = navigator.clipboard as Clipboard | undefined;
   if (clipboard) {
+    const refuse = (why: string): never => {
+      throw new DOMException(why, "NotAllowedError");
+    };
     const copy = (text: string) => {
-      if (!apply(isActive, userActivation, [])) throw new DOMException("Only at a tap or a key", "NotAllowedError");
+      if (!apply(isActive, userActivation, [])) refuse("Only at a tap or a key");
       send(stringify({ copied: text }));
     };
     clipboard.writeText = async (text) => copy(String(text));
@@ -78,7 +81,11 @@ export function bridge(
       for (const item of items) {
         if (item.types.includes("text/plain")) return copy(await (await item.getType("text/plain")).text());
       }
+      // The page would else say that it has copied its picture.
+      refuse("Only text can be copied");
     };
+    // The engine would ask for leave where nobody sees it.
+    clipboard.readText = clipboard.read = async () => refuse("Only the player can paste");
   }
 
   // Nobody could answer, or leave it again. Pages that look for them first go another way.
