@@ -1185,6 +1185,15 @@ describe("what the engine would ask or open by itself, unseen", () => {
   });
 });
 
+test("a page that would like to know the player's place, say, is refused at once: nobody would see the question", async () => {
+  site.pages.set("/wishes", "<title>wishes</title>");
+  const id = await open("", { url: "http://www.localhost/wishes" });
+  const answers = `const names = ["geolocation", "notifications", "camera", "microphone"];
+    return Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state));`;
+  await vi.waitFor(async () => expect(await views.callAsync(id, answers, {})).toEqual(Array(4).fill("denied")));
+  await views.dispose(id);
+});
+
 test("only a tap on the very page counts as the player's wish for another program", async () => {
   site.pages.set("/lures", `<body style="height:3000px" onclick="location = '/mails'">`);
   site.pages.set(

@@ -28,7 +28,12 @@ const ours: Tree = {
     default_content_setting_values: {
       bluetooth_guard: refuses,
       federated_identity_api: refuses,
+      // These would also be the host's own place, camera and microphone. Refused, pages offer another way at once.
+      geolocation: refuses,
       hid_guard: refuses,
+      media_stream_camera: refuses,
+      media_stream_mic: refuses,
+      notifications: refuses,
       serial_guard: refuses,
       usb_guard: refuses,
     },
