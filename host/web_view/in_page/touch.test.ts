@@ -12,8 +12,8 @@ function openPage(html: string) {
   const page = new Window();
   const { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement } = page;
   const globals = { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement };
-  const { getComputedStyle, MutationObserver } = page;
-  const all = { ...globals, getComputedStyle, MutationObserver, window: page, top: page };
+  const { getComputedStyle, MutationObserver, ShadowRoot } = page;
+  const all = { ...globals, getComputedStyle, MutationObserver, ShadowRoot, window: page, top: page };
   for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
   const visualViewport = { pageTop: 0, offsetLeft: 0, offsetTop: 0, scale: 1, addEventListener: () => undefined };
   Object.assign(page, { visualViewport });
@@ -103,4 +103,17 @@ test("a finger that rests on a field can paste there, also where there is nothin
   watch(100, { ...tools("tell"), listen } as unknown as Tools);
   heard.get("copy")!({ isTrusted: true, defaultPrevented: false });
   expect(told.at(-1)).toEqual({ is: "copied", text: "5" });
+});
+
+test("a link is found in and around the components of a page", () => {
+  const document = openPage(`<a href="https://a.test/around"><b></b></a><b></b>`);
+  const finger = touch(tools("tell"));
+  const found = [...document.querySelectorAll("b")].map((component, place) => {
+    const part = component.attachShadow({ mode: "open" });
+    part.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;
+    Object.assign(document, { elementFromPoint: () => component });
+    Object.assign(part, { elementFromPoint: () => part.querySelector("i") });
+    return finger.hitAt(1, 1).url;
+  });
+  expect(found).toEqual(["https://a.test/around", "https://a.test/inside"]);
 });

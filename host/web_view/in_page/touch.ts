@@ -6,10 +6,26 @@ import type { Tools } from "./tools.ts";
 export function touch(
   tools: Tools,
 ): Pick<InPage, "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "copy"> & { tellSelection(): void } {
-  const { tell, listen, placeOf, pointAt, isTyped, isTextField, focused } = tools;
+  const { tell, listen, placeOf, pointAt, isTyped, isTextField, focused, closed } = tools;
 
+  /** Also inside components. */
+  const elementAt = (x: number, y: number) => {
+    let found = document.elementFromPoint(x, y);
+    for (;;) {
+      const part = found && (found.shadowRoot ?? closed.get(found));
+      const inside = part?.elementFromPoint(x, y);
+      if (!inside || inside.getRootNode() !== part) return found;
+      found = inside;
+    }
+  };
+  const linkAround = (element: Element | null): HTMLAnchorElement | null => {
+    const link = element?.closest<HTMLAnchorElement>("a[href]");
+    if (link || !element) return link ?? null;
+    const root = element.getRootNode();
+    return root instanceof ShadowRoot ? linkAround(root.host) : null;
+  };
   const hitOf = (element: Element | null): HitResult => {
-    const url = element?.closest<HTMLAnchorElement>("a[href]")?.href ?? null;
+    const url = linkAround(element)?.href ?? null;
     const image = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
     if (image) return { type: url === null ? 5 : 8, extra: image, url };
     return { type: url === null ? 0 : 7, extra: url, url };
@@ -126,10 +142,10 @@ export function touch(
 
   return {
     tellSelection,
-    hitAt: (x, y) => hitOf(document.elementFromPoint(...pointAt(x, y))),
+    hitAt: (x, y) => hitOf(elementAt(...pointAt(x, y))),
     hold(x, y) {
       const point = pointAt(x, y);
-      const element = document.elementFromPoint(...point);
+      const element = elementAt(...point);
       const hit = hitOf(element);
       const editable = isTyped(element);
       if (element && (editable || hit.type === 0)) {
