@@ -178,17 +178,19 @@ export class Input {
       case "blur":
         await page.inWorld("blur", [], this.focused);
         return;
-      case "select":
-        await page.inWorld("selectTo", [request.edge, request.x, request.y]);
+      case "select": {
+        const { place, point } = await page.pressedAt(request.x, request.y);
+        await page.inWorld("selectTo", [request.edge, ...point], place);
         return;
+      }
       case "selectAll":
-        await page.inWorld("selectAll", [], this.focused);
+        await page.inWorld("selectAll", [], this.focused ?? page.pressedFrame);
         return;
       case "unselect":
-        await page.inWorld("unselect", [], this.focused);
+        await page.inWorld("unselect", [], this.focused ?? page.pressedFrame);
         return;
       case "copy":
-        await page.inWorld("copy", [request.cut], this.focused);
+        await page.inWorld("copy", [request.cut], this.focused ?? page.pressedFrame);
         return;
       case "paste":
         if (await page.inWorld("pastes", [request.text], this.focused)) await this._insert(request.text);

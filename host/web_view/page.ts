@@ -110,6 +110,8 @@ export class Page {
   private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _fields: PageFields;
+  /** The document that the player's finger or mouse last came down in. */
+  private _pressedIn: Place | undefined;
   private _isLoading = false;
   private _hasDocument = false;
   private _loadLimit: NodeJS.Timeout | undefined;
@@ -245,6 +247,19 @@ export class Page {
     const options = { expression, uniqueContextId: uniqueId, returnByValue: true, userGesture };
     const { result } = await session.send("Runtime.evaluate", options);
     return result.value as ReturnType<InPage[N]>;
+  }
+
+  /** The frame that the player last pressed in; undefined: it was the page itself. */
+  get pressedFrame(): Place | undefined {
+    const place = this._pressedIn;
+    return place && place.frame !== this.target && this.documents.ours.includes(place) ? place : undefined;
+  }
+
+  /** The same for a place where they still are or drag to, with its own coordinates. */
+  async pressedAt(x: number, y: number): Promise<{ place: Place | undefined; point: [x: number, y: number] }> {
+    const place = this.pressedFrame;
+    const point = place && (await this._fields.pointIn(place, x, y));
+    return point ? { place, point } : { place: undefined, point: [x, y] };
   }
 
   /** Somebody new looks at the page: each of its documents tells all again. */
@@ -416,7 +431,10 @@ export class Page {
       if (news.is === "title") this.title = news.title;
       this.tell(news);
     } else {
-      if (news.is === "pressed") this.pressed = news.hit;
+      if (news.is === "pressed") {
+        this.pressed = news.hit;
+        this._pressedIn = place;
+      }
       this._fields.hear(news, place);
     }
   }

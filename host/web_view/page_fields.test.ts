@@ -35,6 +35,8 @@ test("a frame's fields lie where the engine shows the frame, and never outside i
   await expect.poll(() => heard).toHaveLength(1);
   const inFrame = { ...own, x: 0, y: 160, width: 300, height: 60 };
   expect(heard).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [own, inFrame] }]);
+  // A finger on that field's upper end.
+  expect(await fields.pointIn(frame, 0, 160)).toEqual([0, 20]);
   fields.forget(frame);
   await expect.poll(() => heard.at(-1)).toMatchObject({ fields: [own] });
 });

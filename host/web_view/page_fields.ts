@@ -87,6 +87,15 @@ export class PageFields {
     return within(main, cut(within(box, rect), box.seen));
   }
 
+  /** The other way: from the box that shows the page to a frame's own coordinates. */
+  async pointIn(place: Place, x: number, y: number): Promise<[x: number, y: number] | undefined> {
+    await this._measure(place);
+    const box = this._boxes.get(place);
+    const main = this._main?.here;
+    if (!box || !main) return undefined;
+    return [((x - main.x) / main.scale - box.x) / box.scale, ((y - main.y) / main.scale - box.y) / box.scale];
+  }
+
   /** Whatever changes anywhere may have moved the frames. */
   private async _gather() {
     const turn = ++this._turn;

@@ -407,7 +407,13 @@ class PictureLine {
 
   private async _hold(cast: Cast, x: number, y: number) {
     const { view } = cast.shown;
-    const held = await cast.page.inWorld("hold", [x, y]);
+    const { page, input } = cast;
+    const { place, point } = await page.pressedAt(x, y);
+    const held = await page.inWorld("hold", point, place);
+    const { focused } = input;
+    const isElsewhere = focused && focused.frame !== (place?.frame ?? page.target);
+    // Else copying would still mean the field of another document.
+    if (isElsewhere && held?.hit.type === 0 && !held.editable) await page.inWorld("blur", [], focused);
     if (held) this._tell({ is: "held", view, x, y, ...held });
   }
 
