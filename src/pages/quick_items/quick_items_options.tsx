@@ -87,13 +87,14 @@ const OwnOptions = observer(({ state }: Props) => {
 const ActiveItems = observer(({ state }: Props) => {
   const { list, owner, open, remove } = state;
   const { active, move } = list;
+  const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
     <FormSection title="ACTIVE QUICK ITEMS">
       {active.length === 0 ? (
         <p className="k-orange" style={{ textAlign: "center", fontStyle: "italic", padding: "12px 0" }}>
           {owner === "faction"
             ? "No quick items active, add some below!"
-            : 'No quick items yet. Add them from Items with the "+" button, or pick loadouts below.'}
+            : `No quick items yet. Add them from Items with ${quickItemsHoldToAdd ? "a long press on the quick items bar" : 'the "+" button'}, or pick loadouts below.`}
         </p>
       ) : (
         <p className="k-t11 k-quiet" style={{ textAlign: "center", margin: "4px 0 8px" }}>

@@ -1,0 +1,20 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+import { the } from "../../config/registry.ts";
+import { testApp } from "../../testing.ts";
+import QuickItemsOptions from "./quick_items_options.tsx";
+
+test("whoever has no quick items yet reads how they add them: there is no button for it beside the long press", async () => {
+  const app = await testApp();
+  onTestFinished(async () => {
+    cleanup();
+    await app.end();
+  });
+  render(<QuickItemsOptions owner="own" />);
+  const note = async () => (await screen.findByText(/No quick items yet/)).textContent;
+  expect(await note()).toContain('with the "+" button');
+  act(() => {
+    the("SettingsProvider").quickItemsHoldToAdd = true;
+  });
+  expect(await note()).toContain("with a long press on the quick items bar");
+});
