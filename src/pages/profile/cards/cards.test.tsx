@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
@@ -106,6 +107,16 @@ test.each([
   render(<MiscCard page={page} />);
   const end = shown === "until" ? ` ${page.timeText(new Date((now + 6600) * 1000))}` : "";
   expect(screen.getByText("Bank:").parentElement?.textContent).toContain(shown + end);
+});
+
+test("whoever has no virus among their cooldowns still finds it with what else runs out, until it is done", () => {
+  the("SettingsProvider").virusBarEnabled = false;
+  const virus = { item: { id: 70, name: "Polymorphic Virus" }, until: now + 60 };
+  Object.assign(page, { misc: OwnProfileMisc.fromJson(readJsonObject("{}")), virus, serverTime: clock.date() });
+  render(<MiscCard page={page} />);
+  expect(screen.getByText("Virus:").parentElement?.textContent).toContain("Polymorphic Virus until ");
+  act(() => runInAction(() => Object.assign(page, { serverTime: new Date((now + 60) * 1000) })));
+  expect(screen.queryByText("Virus:")).toBeNull();
 });
 
 test("what comes late keeps its place until the page knows all, unless it wasn't there last time", () => {

@@ -50,6 +50,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
           <MiscAge page={page} />
           <Bank page={page} />
           <Course page={page} />
+          <Virus page={page} />
           {addiction !== null && addiction !== 0 && (
             <Fact label="Addiction:">
               <span className={textTone("red")}>{grouped(addiction)}</span>{" "}
@@ -122,6 +123,17 @@ const Course = observer(({ page }: { page: ProfilePageState }) => {
       ) : (
         "No course in progress"
       )}
+    </Fact>
+  );
+});
+
+/** Also for players who don't want it among their cooldowns. */
+const Virus = observer(({ page: { virus, serverTime, timeText } }: { page: ProfilePageState }) => {
+  const end = virus && new Date(virus.until * 1000);
+  if (!end || end <= serverTime) return null;
+  return (
+    <Fact label="Virus:">
+      {HtmlParser.fix(virus.item.name)} <span className="k-quiet">until {timeText(end)}</span>
     </Fact>
   );
 });
