@@ -1,6 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
+import { canHide } from "../../providers/war/war_filters.ts";
 import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -116,8 +117,10 @@ export class WarPageState {
   /** The roster answers at once; what the game says of it comes when it comes. */
   filter(change: () => void) {
     change();
-    const { activeFilters } = the("WarController");
-    const text = activeFilters.length === 0 ? "Showing all targets" : `Filters: ${activeFilters.join(", ")}`;
+    const { activeFilters, settingsInForce } = the("WarController");
+    // With the last switch off the sheet's ranges may still hide somebody.
+    const filters = activeFilters.length === 0 && canHide(settingsInForce) ? ["ranges"] : activeFilters;
+    const text = filters.length === 0 ? "Showing all targets" : `Filters: ${filters.join(", ")}`;
     this._endToast();
     this._endToast = showToast({ text });
     if (this._age >= stillTrueSeconds) unawaited(this._updateBeside(), "war roster");

@@ -91,6 +91,11 @@ test("switches answer before the game does, and an attack leads through whom the
 
   fireEvent.click(okay);
   expect([names().length, toasts.at(-1)]).toEqual([4, "Showing all targets"]);
+
+  act(() => war.changeSettings({ filtersEnabled: true, levelRange: { start: 99, end: 100 } }));
+  fireEvent.click(okay);
+  fireEvent.click(okay);
+  expect([names(), toasts.at(-1)]).toEqual([[], "Filters: ranges"]);
 });
 
 test("whom the player pins stands apart above the others, whom they hide is gone until they take it back", async () => {

@@ -98,10 +98,13 @@ const ranges = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
 ) as WarRange[];
 
-/** Whether the sheet's settings order by score or can hide somebody. */
+/** Whether the sheet's settings can hide somebody. */
+export const canHide = (settings: WarSettings): boolean =>
+  settings.filtersEnabled && ranges.some((name) => settings[name]);
+
+/** Whether they do that or order by score. */
 export const areInForce = (settings: WarSettings, sort: WarSortType): boolean =>
-  (sort === "smartScore" && warWeights.some((name) => settings[name] !== 0)) ||
-  (settings.filtersEnabled && ranges.some((name) => settings[name]));
+  (sort === "smartScore" && warWeights.some((name) => settings[name] !== 0)) || canHide(settings);
 
 export const passes = (
   one: Scouted,
