@@ -36,7 +36,7 @@ const tips: [title: string, text: string, more?: () => void][] = [
   ],
   [
     "Without a mouse",
-    "On the game's pages the Tab key goes from link to link. F6 leads on to your tabs, Shift and F6 back to the bar above the page. What answers a long press answers the menu key, too, or Shift and F10.",
+    "On the game's pages the Tab key goes from link to link. F6 leads on to what lies below the page, such as your tabs, Shift and F6 back to what lies above it. What answers a long press answers the menu key, too, or Shift and F10.",
   ],
   ["Order the drawer", "Settings, Drawer sections: drag the entries, and hide those that you don't use."],
   ["One hand", "Settings, App bar position: with the bar at the bottom every button is near your thumb."],
