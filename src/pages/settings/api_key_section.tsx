@@ -37,7 +37,9 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
       {error ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
-          {isKept && keyText === apiKey && <p>Your key is kept: all of it is back as soon as the game answers.</p>}
+          {isKept && keyText === apiKey && (
+            <p>Your key is kept: all of it is back as soon as the game takes it again.</p>
+          )}
           {isKept && keyText !== apiKey && (
             <p>
               The key that you used before is kept.{" "}
