@@ -87,7 +87,10 @@ test("an alarm that rings can be stopped whatever has come up since", async () =
   clearRegistry();
   registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
-  const ringing = [{ id: "1", kind: "alarm", message: "Hospital" }] as const;
+  const ringing = [
+    { id: "1", kind: "alarm", message: "Hospital" },
+    { id: "2", kind: "timer", message: "Hospital" },
+  ] as const;
   const alarms = standIn("RingingAlarms", { ringing, stop: vi.fn() });
   const navigation = register("Navigation", new Navigation());
   render(
@@ -98,6 +101,7 @@ test("an alarm that rings can be stopped whatever has come up since", async () =
   );
   act(() => void navigation.ask("RingingDialog", {}));
   await screen.findByRole("button", { name: "Stop" });
+  expect(screen.getAllByText("Hospital")).toHaveLength(1);
   act(() => void navigation.open("WebViewPanic", {} as never, true));
   await screen.findByText("Attack");
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));

@@ -19,6 +19,8 @@ const RingingDialog = observer(() => {
 
   // Opened anew, it lies over what has come up meanwhile: nobody could stop the noise else.
   const covering = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
+  // An alarm and a timer for the same event say the same.
+  const messages = new Set(ringing.map(({ message }) => message));
   const isTimer = ringing.every(({ kind }) => kind === "timer");
   return (
     <KuvoDialog
@@ -33,8 +35,11 @@ const RingingDialog = observer(() => {
         </Button>
       }
     >
-      {ringing.map(({ id, message }) => (
-        <p key={id} style={{ textAlign: "center", fontSize: "1.25rem", fontWeight: 700, overflowWrap: "anywhere" }}>
+      {[...messages].map((message) => (
+        <p
+          key={message}
+          style={{ textAlign: "center", fontSize: "1.25rem", fontWeight: 700, overflowWrap: "anywhere" }}
+        >
           {message}
         </p>
       ))}
