@@ -51,6 +51,11 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   await meerkat.getByText("Average restock time").waitFor();
   await meerkat.getByRole("switch", { name: "Restock alert (auto)" }).tap();
   await tell("Your restocks notifications are OFF");
+  // It lies over the list, not over what the player filters that by.
+  const [message, filters] = [page.locator(".k-toasts:not(.k-at-top)"), page.locator(".k-on-bar")];
+  const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
+  await button("Filter").tap();
+  await expect.poll(async () => (await end()) <= (await filters.boundingBox())!.y).toBe(true);
   await page.reload();
   await button("Open Foreign Stocks page").tap();
   await button("Details of Plush Meerkat, South Africa").tap();

@@ -68,6 +68,7 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
           transition: { onEnter: () => setIsGone(false), onExited: () => setIsGone(true) },
           paper: {
             "aria-label": label,
+            className: open && onBar && !stands ? "k-on-bar" : undefined,
             sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...look },
           },
         }}

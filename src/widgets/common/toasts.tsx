@@ -113,7 +113,7 @@ const edgeBelow = () =>
 const gap = 8;
 /** What the player is likely to need next. */
 const keptFree =
-  ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-list-actions, .u-actions, .k-bounce:not(.top), .k-menu";
+  ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-list-actions, .u-actions, .k-bounce:not(.top), .k-menu, .k-on-bar";
 
 /** Lifts the toasts over the buttons that they would cover. */
 function settle(stack: HTMLElement) {
@@ -143,9 +143,13 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
     watch.observe(dialogPlace(), { childList: true });
     window.addEventListener("resize", follow);
     document.addEventListener("focusin", follow);
+    // The filters of a list glide in and out below it. What is taken away on its way out tells no end.
+    const glides = ["transitionend", "transitioncancel"] as const;
+    for (const end of glides) document.addEventListener(end, follow);
     return () => {
       watch.disconnect();
       document.removeEventListener("focusin", follow);
+      for (const end of glides) document.removeEventListener(end, follow);
       window.removeEventListener("resize", follow);
     };
   }, [isEmpty]);
