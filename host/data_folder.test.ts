@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { chmodSync, chownSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -14,4 +15,25 @@ test("a start that comes while the former host still ends waits for it and takes
   expect(lockFolder(folder)).toBe(false);
   setTimeout(() => former.close(), 300);
   expect(await wayIntoRunning(folder, { open: false, signOut: false })).toBe(null);
+});
+
+test.skipIf(process.platform === "win32")("a start stops at data that only another account can read", () => {
+  const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  prepareFolder(folder);
+  const secrets = join(folder, "host", "secrets.json");
+  writeFileSync(secrets, "{}");
+  // Root may read everything, so there the start is somebody else's.
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) for (const part of ["", "documents", "temporary", "host"]) chownSync(join(folder, part), 65_534, 65_534);
+  const start = () => {
+    const script = `import { prepareFolder } from ${JSON.stringify(join(import.meta.dirname, "data_folder.ts"))};
+      if (${isRoot}) process.setuid(65_534);
+      prepareFolder(process.argv[1]);`;
+    return spawnSync(process.execPath, ["--input-type=module", "-e", script, folder], { encoding: "utf8" }).stderr;
+  };
+  chmodSync(secrets, 0o644);
+  expect(start()).toBe("");
+  chmodSync(secrets, 0o000);
+  expect(start()).toContain(`you may not read ${secrets}`);
 });

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdtempSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -21,6 +21,30 @@ function isShared(folder: string): boolean {
   }
 }
 
+function isShut(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return false;
+  } catch {
+    return existsSync(path);
+  }
+}
+
+/**
+ * What this account may not read there, such as all that a start with sudo has written. What else lies in the folder
+ * itself is none of ours: it may be a whole disk.
+ */
+function findShut(folder: string): string | undefined {
+  if (isShut(folder)) return folder;
+  for (const part of ["host", "documents", join("documents", "database"), "sandbox"]) {
+    const place = join(folder, part);
+    if (isShut(place)) return place;
+    const shut = existsSync(place) && readdirSync(place).find((name) => isShut(join(place, name)));
+    if (shut) return join(place, shut);
+  }
+  return undefined;
+}
+
 /** Makes the folder and its parts; only the player's own account may look into them. */
 export function prepareFolder(folder: string) {
   // To make it private would lock everybody else out.
@@ -28,6 +52,12 @@ export function prepareFolder(folder: string) {
   // There a folder can't be made, and Node.js goes on trying for good.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
+  const shut = findShut(folder);
+  // The app would come up as if it were new, and keep nothing of what the player enters.
+  if (shut)
+    throw new StartError(
+      `The data folder can't be used: you may not read ${shut}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
+    );
   try {
     for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
   } catch (error) {
