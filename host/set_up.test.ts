@@ -5,13 +5,13 @@ import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 
 /** The first start of a copy that has no packages yet. */
-function startFresh(nodeVersion: string) {
+function startFresh(nodeVersion: string, npmDoes = "") {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-fresh-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   cpSync(resolve(import.meta.dirname, "../scripts"), join(folder, "scripts"), { recursive: true });
   // One that obeys "ignore-scripts" and so brings no Node.js.
   const npm = join(folder, "npm.js");
-  writeFileSync(npm, "");
+  writeFileSync(npm, npmDoes);
   const older = `data:text/javascript,Object.defineProperty(process.versions,"node",{value:"${nodeVersion}"})`;
   const { status, stderr } = spawnSync(process.execPath, ["--import", older, join(folder, "scripts", "start.mjs")], {
     env: { npm_execpath: npm },
@@ -26,4 +26,8 @@ test.each([
   ["20.19.0", /^The app's own Node\.js .*npm ci --ignore-scripts=false\n$/],
 ])("a first start that can't install the app says what to do (Node.js %s)", (version, line) => {
   expect(startFresh(version)).toEqual([1, expect.stringMatching(line)]);
+});
+
+test("a start that the system ends for want of memory says so", () => {
+  expect(startFresh("24.0.0", 'process.kill(process.pid, "SIGKILL")')).toEqual([1, expect.stringContaining("memory")]);
 });

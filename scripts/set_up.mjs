@@ -16,6 +16,16 @@ export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]
   : [isWindows ? "npm.cmd" : "npm"];
 
+/** The exit code of a program that has ended. One that the system ends for want of memory can't say so itself. */
+export function codeOf(code, signal) {
+  if (signal === "SIGKILL") {
+    process.stderr.write(
+      "Zendra Kuvo was ended from outside (SIGKILL). Systems do that when the memory is full: close other programs, then start it again.\n",
+    );
+  }
+  return code ?? 1;
+}
+
 /** Runs a program to its end in this terminal and gives its exit code. */
 export function run(command, args, options = {}) {
   return new Promise((done) => {
@@ -24,7 +34,7 @@ export function run(command, args, options = {}) {
       process.stderr.write(`${command} can't be started (${error.code})\n`);
       done(127);
     });
-    child.on("exit", (code) => done(code ?? 1));
+    child.on("exit", (code, signal) => done(codeOf(code, signal)));
   });
 }
 

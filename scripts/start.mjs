@@ -1,5 +1,5 @@
 // npm start: installs and builds what is missing, then runs the host until it ends.
-import { build, install, startHost, translateHost } from "./set_up.mjs";
+import { build, codeOf, install, startHost, translateHost } from "./set_up.mjs";
 
 const parent = process.ppid;
 
@@ -12,7 +12,7 @@ async function main() {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.kill(signal));
   // npm runs this through a shell, which a SIGTERM ends without reaching us.
   if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && host.kill(), 300).unref();
-  return new Promise((done) => host.on("exit", (ended) => done(ended ?? 1)));
+  return new Promise((done) => host.on("exit", (code, signal) => done(codeOf(code, signal))));
 }
 
 process.exitCode = await main();
