@@ -1,6 +1,8 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { appendFile, open, readFile, rename, rm } from "node:fs/promises";
+import { constants } from "node:os";
 import { dirname } from "node:path";
+import type { StorageState } from "../../src/platform/stores.ts";
 import { Turns } from "../turns.ts";
 import { setTrouble } from "./storage_state.ts";
 
@@ -24,15 +26,32 @@ export async function allWritten() {
   } while (files.isBusy);
 }
 
-/** Failures that end when the player makes room or gives the folder back. */
-const troubles: Record<string, "full" | "refused"> = {
+/** Failures that end: the player makes room or gives the folder back, or its drive is there again. */
+const troubles: Record<string, StorageState["trouble"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
   EROFS: "refused",
   EACCES: "refused",
   EPERM: "refused",
-  EIO: "refused",
+  EIO: "away",
+  ENODEV: "away",
+  ENXIO: "away",
+  ENOTCONN: "away",
+  EHOSTDOWN: "away",
+  ETIMEDOUT: "away",
+  ESTALE: "away",
+  // Another program holds the file, or too many are open.
+  EBUSY: "away",
+  EMFILE: "away",
+  ENFILE: "away",
 };
+
+/** Node.js names not all of them: an exhausted quota is an "Unknown system error -122". */
+function troubleOf({ code = "", errno = 0 }: NodeJS.ErrnoException) {
+  const [name = code] = Object.entries(constants.errno).find(([, number]) => number === -errno) ?? [];
+  return troubles[name];
+}
+
 const retryMs = 3000;
 
 /** What the disk doesn't take now, by path. It counts as the file's content, and is written as soon as that works. */
@@ -54,7 +73,7 @@ async function keep(path: string, content: string | Uint8Array) {
   try {
     await replace(path, content);
   } catch (error) {
-    const trouble = troubles[(error as NodeJS.ErrnoException).code ?? ""];
+    const trouble = troubleOf(error as NodeJS.ErrnoException);
     if (!trouble) throw error;
     waiting.set(path, content);
     retry ??= setInterval(storeWaiting, retryMs).unref();

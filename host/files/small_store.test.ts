@@ -9,9 +9,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
+import { open } from "node:fs/promises";
+import { constants, tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { onLog } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createKeyValue } from "../services/key_value_file.ts";
@@ -104,3 +105,21 @@ test.skipIf(!existsSync("/dev/full"))(
     expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).toMatch(/new.+dark.+24/s);
   },
 );
+
+test.each([
+  ["EDQUOT", "full"],
+  ["ESTALE", "away"],
+] as const)("what a quota or a network drive refuses waits, too (%s)", async (name, trouble) => {
+  const path = join(folder, "file");
+  const file = await open(path, "w");
+  await file.close();
+  // As Node.js tells of it: it has no name for these.
+  const errno = -constants.errno[name];
+  const failure = Object.assign(new Error("write"), { errno, code: `Unknown system error ${errno}` });
+  const write = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(failure);
+  onTestFinished(() => write.mockRestore());
+  await replaceFile(path, "new");
+  expect(storageState.value.trouble).toBe(trouble);
+  await allWritten();
+  expect([storageState.value.trouble, readFileSync(path, "utf8")]).toEqual([null, "new"]);
+});

@@ -3,7 +3,7 @@ export type SettingValue = boolean | number | bigint | string | string[];
 /** How storing goes. */
 export interface StorageState {
   /** Why the newest changes wait in the host instead of being on disk. Null: everything is stored. */
-  trouble: "full" | "refused" | null;
+  trouble: "full" | "refused" | "away" | null;
   /** Files with what was damaged and could not be read, kept for repair, until the player has heard of them. */
   unreadable: string[];
 }

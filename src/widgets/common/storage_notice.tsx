@@ -8,6 +8,7 @@ const troubles = {
   full: "Your newest changes aren't stored yet: your computer's disk is full. Make some room there. Until then, leave Zendra Kuvo running, or they are lost.",
   refused:
     "Your newest changes aren't stored yet: Zendra Kuvo may not write into its data folder. Allow it on your computer. Until then, leave Zendra Kuvo running, or they are lost.",
+  away: "Your newest changes aren't stored yet: your computer can't write into Zendra Kuvo's data folder just now. Until it can, leave Zendra Kuvo running, or they are lost.",
 };
 
 /** Stays while what the player changes can't be stored, and tells of what was damaged. */
