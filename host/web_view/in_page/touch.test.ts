@@ -12,8 +12,8 @@ function openPage(html: string) {
   const page = new Window();
   const { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement } = page;
   const globals = { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement };
-  const { getComputedStyle, MutationObserver, ShadowRoot } = page;
-  const all = { ...globals, getComputedStyle, MutationObserver, ShadowRoot, window: page, top: page };
+  const { getComputedStyle, MutationObserver, ShadowRoot, Text } = page;
+  const all = { ...globals, getComputedStyle, MutationObserver, ShadowRoot, Text, window: page, top: page };
   for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
   const visualViewport = { pageTop: 0, offsetLeft: 0, offsetTop: 0, scale: 1, addEventListener: () => undefined };
   Object.assign(page, { visualViewport });
@@ -73,7 +73,8 @@ test("a finger that moves down scrolls or moves what lies under it, before it re
 });
 
 test("a finger that rests on a field can paste there, also where there is nothing to select", () => {
-  const document = openPage(`<input id="name"><input id="price" type="number" value="5">`);
+  const price = `<input id="price" type="number" value="5">`;
+  const document = openPage(`<b>copied</b><p id="letter" contenteditable="true"></p><input id="name">${price}`);
   const told: ToldByPage[] = [];
   vi.stubGlobal("tell", (text: string) => told.push(JSON.parse(text)));
   Object.assign(document, { caretPositionFromPoint: () => null });
@@ -91,6 +92,9 @@ test("a finger that rests on a field can paste there, also where there is nothin
   field.value = "pasted";
   finger.tellSelection();
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
+  document.getSelection().selectAllChildren(document.querySelector("b")!);
+  rest("letter");
+  expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: true } });
   rest("price");
   expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: false } });
 

@@ -98,11 +98,14 @@ export function touch(
   const offerPaste = (element: HTMLElement, x: number, y: number) => {
     if (!isTextField(element)) {
       const selection = document.getSelection();
-      if (selection && !selection.isCollapsed) return;
+      let caret = document.caretPositionFromPoint(x, y);
+      const range = selection && !selection.isCollapsed ? selection.getRangeAt(0) : null;
+      // What is still selected elsewhere may be what the player has copied to paste it here.
+      if (caret && range?.isPointInRange(caret.offsetNode, caret.offset)) return;
       let editor = element;
       while (editor.parentElement?.isContentEditable) editor = editor.parentElement;
       editor.focus({ preventScroll: true });
-      const caret = document.caretPositionFromPoint(x, y);
+      caret = document.caretPositionFromPoint(x, y);
       if (caret && editor.contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
     const field = focused();
