@@ -9,15 +9,18 @@ const main = { frame: "main" } as Place;
 const frame = { frame: "frame" } as Place;
 const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 let heard: ShownNews[];
+let left: Place[];
 let fields: PageFields;
 
 beforeEach(() => {
   heard = [];
+  left = [];
   const box = { x: 10, y: 100, scale: 0.5, seen: { x: 10, y: 100, width: 150, height: 40 } };
   const page = {
     target: "main",
     documents: { boxOf: async () => box },
     onInput: (news: ShownNews) => heard.push(news),
+    inWorld: async (name: string, _: unknown[], place: Place) => name === "leaveSelection" && left.push(place),
   };
   fields = new PageFields(page as unknown as Page);
 });
@@ -64,4 +67,18 @@ test("the focus is never lost on its way to another document, but with its own",
   expect(await told(1000)).toEqual([]);
   fields.forget(main);
   expect(await told(1000)).toEqual([null]);
+});
+
+test("handles and menu go with the frame in which something is selected, or once a finger is elsewhere", async () => {
+  const line = { x: 0, y: 0, width: 0, height: 9 };
+  fields.hear({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
+  await expect.poll(() => heard).toHaveLength(1);
+  const press = (place: Place) =>
+    fields.hear({ is: "pressed", hit: { type: 0, extra: null, url: null }, atTop: true }, place);
+  press(frame);
+  expect(left).toEqual([]);
+  press(main);
+  expect(left).toEqual([frame]);
+  fields.forget(frame);
+  expect(heard.at(-1)).toEqual({ is: "selection", selection: null });
 });

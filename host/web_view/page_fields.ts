@@ -39,12 +39,18 @@ export class PageFields {
   private _focused: { place: Place; focus: number } | undefined;
   private _focus = 0;
   private _leaving: NodeJS.Timeout | undefined;
+  /** The document whose selection the player sees handles and a menu for. */
+  private _selected: Place | undefined;
 
   constructor(page: FieldsPage) {
     this._page = page;
   }
 
   hear(news: Told, place: Place) {
+    if (news.is === "selection") this._selectionMoved(place, news.selection !== null);
+    // A document doesn't hear of fingers in others: its handles and menu would stay over the page.
+    if (news.is === "pressed" && this._selected && this._selected !== place)
+      this._page.inWorld("leaveSelection", [], this._selected).catch(() => undefined);
     // Either may be gone by then.
     if (news.is === "closedPart") this._page.documents.openPart(place).catch(() => undefined);
     else if (news.is === "resized") this._page.inWorld("showField", [], this._focused?.place).catch(() => undefined);
@@ -63,6 +69,14 @@ export class PageFields {
     this._boxes.delete(place);
     if (hadFields) unawaited(this._gather(), "fields");
     if (this._focused?.place === place) this._focusMoved(place, null);
+    if (this._selected !== place) return;
+    this._selected = undefined;
+    this._page.onInput?.({ is: "selection", selection: null }, place);
+  }
+
+  private _selectionMoved(place: Place, isThere: boolean) {
+    if (isThere) this._selected = place;
+    else if (this._selected === place) this._selected = undefined;
   }
 
   private _isMain = (place: Place) => place.frame === this._page.target;

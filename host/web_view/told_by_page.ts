@@ -48,6 +48,8 @@ export interface InPage {
   selectTo(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   unselect(): void;
+  /** The player goes on in another document. What is selected stays so, as an editor's buttons there may be for it. */
+  leaveSelection(): void;
   /** Scrolls the field that has the focus into sight. */
   showField(): void;
   /** The caret or selection inside the field that has the focus. */

@@ -3,9 +3,12 @@ import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
 /** What lies under a finger, and what a finger selects. */
-export function touch(
-  tools: Tools,
-): Pick<InPage, "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "copy"> & { tellSelection(): void } {
+export function touch(tools: Tools): Pick<
+  InPage,
+  "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "leaveSelection" | "copy"
+> & {
+  tellSelection(): void;
+} {
   const { tell, listen, placeOf, pointAt, isTyped, isTextField, focused, closed } = tools;
 
   /** Also inside components. */
@@ -177,6 +180,11 @@ export function touch(
       if (isTextField(field) && field.selectionEnd !== null) {
         field.setSelectionRange(field.selectionEnd, field.selectionEnd);
       } else document.getSelection()?.removeAllRanges();
+    },
+    leaveSelection() {
+      byTouch = false;
+      held = undefined;
+      teller.tell({ is: "selection", selection: null });
     },
     copy(cut) {
       document.execCommand(cut ? "cut" : "copy");
