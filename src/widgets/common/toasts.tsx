@@ -124,7 +124,8 @@ function settle(stack: HTMLElement) {
   const floor = document.querySelector(".k-storage")?.getBoundingClientRect().top ?? window.innerHeight;
   const lowest = floor - edgeBelow() - Math.max(appBarsBelow, browserBarsBelow());
   const inTheWay = [...document.querySelectorAll(keptFree)]
-    .filter((one) => one.checkVisibility())
+    // A section keeps its open filters while a page lies over it.
+    .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
     .map((one) => one.getBoundingClientRect())
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
