@@ -27,13 +27,15 @@ test.skipIf(process.platform === "win32")("a start stops at data that only anoth
   const isRoot = process.getuid?.() === 0;
   if (isRoot) for (const part of ["", "documents", "temporary", "host"]) chownSync(join(folder, part), 65_534, 65_534);
   const start = () => {
+    // From inside: what lies around the folder may be closed to somebody else, as a whole run's own place is.
     const script = `import { prepareFolder } from ${JSON.stringify(join(import.meta.dirname, "data_folder.ts"))};
+      process.chdir(process.argv[1]);
       if (${isRoot}) process.setuid(65_534);
-      prepareFolder(process.argv[1]);`;
+      prepareFolder(".");`;
     return spawnSync(process.execPath, ["--input-type=module", "-e", script, folder], { encoding: "utf8" }).stderr;
   };
   chmodSync(secrets, 0o644);
   expect(start()).toBe("");
   chmodSync(secrets, 0o000);
-  expect(start()).toContain(`you may not read ${secrets}`);
+  expect(start()).toContain(`you may not read ${join("host", "secrets.json")}`);
 });
