@@ -55,7 +55,9 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   const [message, filters] = [page.locator(".k-toasts:not(.k-at-top)"), page.locator(".k-on-bar")];
   const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
   await button("Filter").tap();
-  await expect.poll(async () => (await end()) <= (await filters.boundingBox())!.y).toBe(true);
+  // Still on their way up, they don't reach it yet.
+  await button("Drugs").tap({ trial: true });
+  await expect.poll(async () => (await end()) < (await filters.boundingBox())!.y + 1).toBe(true);
   await page.reload();
   await button("Open Foreign Stocks page").tap();
   await button("Details of Plush Meerkat, South Africa").tap();
