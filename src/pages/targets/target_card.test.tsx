@@ -113,6 +113,7 @@ test("a stay in hospital counts down to its end, and a new one counts anew", asy
   const again = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...inHospital(clock.seconds() + 90) })));
   rerender(<TargetCard target={again} place="1/1" onRemove={onRemove} />);
   expect(life()).toBe("01m 30s");
+  expect(screen.getByRole("meter", { name: "Life" }).getAttribute("aria-valuetext")).toBe("01m 30s");
 });
 
 test.each([

@@ -1,10 +1,10 @@
-import type { CSSProperties, ReactNode } from "react";
+import { Children, type CSSProperties, type ReactNode } from "react";
 
 interface Props {
   /** 0 to 1; above its maximum a bar is simply full. */
   part: number;
   color: string;
-  /** Black figures in the middle. */
+  /** Black figures in the middle: plain text. */
   children?: ReactNode;
   size?: "s" | "l" | "thin";
   label?: string;
@@ -20,6 +20,8 @@ export function FillBar({ part, color, children, size, label, className }: Props
       role="meter"
       aria-label={label}
       aria-valuenow={Math.round(p * 100)}
+      // Screen readers tell a meter's value, not what is written on it.
+      aria-valuetext={Children.toArray(children).join("") || undefined}
     >
       <i />
       {children !== undefined && <b>{children}</b>}
