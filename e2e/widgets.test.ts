@@ -84,6 +84,14 @@ test("the keyboard shows where it is, on links and buttons alike", async () => {
   expect([...rings]).toEqual(["solid"]);
 });
 
+test("the keyboard keeps its place when the figures there change", async () => {
+  await energy().focus();
+  await game(app.folder, "player", { player: "MaraQuill", energy: 120 });
+  await widget.getByRole("button", { name: /^Refresh/ }).dispatchEvent("click");
+  await widget.getByRole("link", { name: "Energy 120/150" }).waitFor();
+  expect(await widget.evaluate(() => document.activeElement?.ariaLabel)).toBe("Energy 120/150");
+});
+
 test("of a long status the time is never cut off", async () => {
   const player = "MaraQuill";
   await game(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });

@@ -188,19 +188,22 @@ function press(event: Event) {
   pressed = setTimeout(release, event.type === "pointerdown" ? longestPressMs : 0);
 }
 
+/** By this the keyboard finds its place again: words change with the figures, and what they are for stays. */
+const deedOf = (one: Element) =>
+  one.getAttribute("href") ?? one.getAttribute("aria-label")?.split(/[,:]/)[0] ?? one.textContent;
+
 function show() {
   isDue = pressed !== undefined;
   if (isDue) return;
   document.documentElement.classList.toggle("dark", news?.values.darkMode === true);
-  const focus = document.activeElement?.getAttribute("aria-label")?.split(",")[0];
+  const at = document.activeElement;
+  const deed = at !== null && card.contains(at) ? deedOf(at) : null;
   card.replaceChildren(
     ...content().filter((part) => part !== false && part !== undefined),
     ...(said ? [draw("p", { class: "said", role: "status" }, said)] : []),
   );
-  const again = [...card.querySelectorAll<HTMLElement>("[aria-label]")].find(
-    (one) => one.ariaLabel?.split(",")[0] === focus,
-  );
-  if (focus) again?.focus();
+  if (deed === null) return;
+  [...card.querySelectorAll<HTMLElement>("a, button, input")].find((one) => deedOf(one) === deed)?.focus();
 }
 
 for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, press);
