@@ -9,11 +9,15 @@ export function draw(tag: string, attributes: Record<string, string>, ...parts: 
   return element;
 }
 
-export function icon(path: string, size = ""): Element {
+/** `label`: said by screen readers; without it the icon is decoration. */
+export function icon(path: string, size = "", label = ""): Element {
   const [svg, shape] = ["svg", "path"].map((tag) => document.createElementNS("http://www.w3.org/2000/svg", tag));
   svg!.setAttribute("viewBox", "0 0 24 24");
   svg!.setAttribute("class", `k-icon ${size}`);
-  svg!.setAttribute("aria-hidden", "true");
+  if (label) {
+    svg!.setAttribute("role", "img");
+    svg!.setAttribute("aria-label", label);
+  } else svg!.setAttribute("aria-hidden", "true");
   shape!.setAttribute("d", path);
   svg!.append(shape!);
   return svg!;

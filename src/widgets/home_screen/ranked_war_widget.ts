@@ -38,8 +38,8 @@ export function rankedWarWidget({ values, gameSite }: WidgetNews): Part[] {
       draw(
         "div",
         { class: "end", style: "flex: none" },
-        draw("span", { class: "quiet" }, icon(mdiBullseyeArrow, "s"), grouped(score("rw_target_score"))),
-        draw("span", { class: "blue" }, icon(mdiLinkVariant, "s"), grouped(score("rw_player_chain"))),
+        draw("span", { class: "quiet" }, icon(mdiBullseyeArrow, "s", "Target"), grouped(score("rw_target_score"))),
+        draw("span", { class: "blue" }, icon(mdiLinkVariant, "s", "Chain"), grouped(score("rw_player_chain"))),
       ),
     ],
     finished: () => {
