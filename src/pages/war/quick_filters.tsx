@@ -6,6 +6,7 @@ import {
   mdiHospital,
   mdiLinkVariant,
   mdiMapMarker,
+  mdiMinusCircle,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
@@ -28,7 +29,7 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
     <div className="w-filters">
       <span>
         <Switch path={mdiCircle} tone="k-green" label="Only who is online or idle" {...online(1)} />
-        <Switch path={mdiCircle} tone="k-red" label="Only who is offline" {...online(2)} />
+        <Switch path={mdiMinusCircle} tone="k-red" label="Only who is offline" {...online(2)} />
       </span>
       <span>
         <Switch path={mdiCheckBold} tone="k-green" label="Only who is okay" {...hurt(1)} />
@@ -58,6 +59,6 @@ interface SwitchProps {
 
 const Switch = ({ path, tone, label, on, change }: SwitchProps) => (
   <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={change}>
-    <Icon path={path} size={path === mdiCircle ? "s" : undefined} className={tone} />
+    <Icon path={path} size={path === mdiCircle || path === mdiMinusCircle ? "s" : undefined} className={tone} />
   </button>
 );
