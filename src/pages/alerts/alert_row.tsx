@@ -58,17 +58,16 @@ export function AlertRow({
           </span>
           {help && <small id={`${id}-help`}>{typeof help === "string" ? <LongText text={help} /> : help}</small>}
         </span>
-        {isSwitching ? (
-          <CircularProgress size={20} aria-labelledby={id} className="al-wait" />
-        ) : (
-          <Switch
-            id={`${id}-switch`}
-            checked={value}
-            disabled={disabled}
-            onChange={(_, on) => onChange(on)}
-            slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help ? `${id}-help` : undefined } }}
-          />
-        )}
+        <Switch
+          id={`${id}-switch`}
+          checked={value}
+          disabled={disabled}
+          // Out of sight it stays where it is: the keyboard may be on it.
+          sx={isSwitching ? { position: "absolute", opacity: 0 } : undefined}
+          onChange={(_, on) => !isSwitching && onChange(on)}
+          slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help ? `${id}-help` : undefined } }}
+        />
+        {isSwitching && <CircularProgress size={20} aria-labelledby={id} className="al-wait" />}
       </label>
       {children && (
         <div className="al-under" role="group" aria-labelledby={id}>
