@@ -40,7 +40,13 @@ export function startShowCases(cases: readonly ShowCase[]) {
       element: target,
       popover: { title, description: plainText(text) },
     }));
-    const look = { showProgress: false, overlayOpacity: 0.6, stagePadding: 4, popoverClass: "k-tour" };
+    const look = {
+      animate: !window.matchMedia("(prefers-reduced-motion: reduce)").matches,
+      showProgress: false,
+      overlayOpacity: 0.6,
+      stagePadding: 4,
+      popoverClass: "k-tour",
+    };
     // A phone that is turned may get its page drawn anew, or lose the browser that the tour tells of.
     const sight = new ResizeObserver(([change]) => {
       const at = tour.getActiveIndex() ?? 0;
