@@ -47,5 +47,15 @@ export const Outage = observer(({ page, reason }: CardProps & { reason: string }
     return () => document.body.classList.remove("p-tells-outage");
   }, []);
   const { formatHour } = playerTime(serverTime);
-  return <Stale text={`As of ${formatHour}, ${old}. ${reason}`} />;
+  return (
+    <Stale
+      text={
+        // Screen readers tell all of it anew when a part changes, and this one does each minute.
+        <span>
+          As of {formatHour}
+          <span aria-hidden="true">, {old}</span>. {reason}
+        </span>
+      }
+    />
+  );
 });

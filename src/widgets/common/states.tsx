@@ -29,7 +29,7 @@ export function Ghost({ rows = 3 }: { rows?: number }) {
 }
 
 /** One line under the bar: how old the figures on the page are, and why. */
-export function Stale({ text, children }: { text: string; children?: ReactNode }) {
+export function Stale({ text, children }: { text: ReactNode; children?: ReactNode }) {
   return (
     <p className="k-stale" role="status">
       <Icon path={mdiLanDisconnect} size="s" className="k-orange" />
