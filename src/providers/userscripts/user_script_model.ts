@@ -60,6 +60,9 @@ export interface FetchedScript {
 
 const fetchLimitMs = 15_000;
 
+const timeOf = (header?: Partial<ScriptHeader>): UserScriptTime =>
+  header?.injectionTime === "document-start" ? "start" : "end";
+
 /**
  * Scripts run with the player's login, so nobody on the way may change them: only https, and what the configuration
  * itself gives as http.
@@ -120,6 +123,7 @@ export class UserScriptModel implements Fields {
   static tryGetMatches = (source: string) => tryParseHeader(source)?.matches ?? ["*"];
   static tryGetUrl = (source: string) => tryParseHeader(source)?.downloadURL ?? null;
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
+  static tryGetTime = (source: string) => timeOf(tryParseHeader(source));
 
   static fromMetaMap(header: Partial<ScriptHeader>, options: ScriptOptions = {}): UserScriptModel {
     if (header.name == null) throw new Error("No script name found in userscript");
@@ -134,7 +138,7 @@ export class UserScriptModel implements Fields {
       url: options.url ?? header.downloadURL ?? null,
       updateStatus: options.updateStatus ?? "noRemote",
       isExample: options.isExample ?? false,
-      time: options.time ?? (header.injectionTime === "document-start" ? "start" : "end"),
+      time: options.time ?? timeOf(header),
       customApiKey: options.customApiKey ?? "",
       customApiKeyCandidate: options.customApiKeyCandidate ?? false,
       grants: header.grants ?? [],

@@ -89,6 +89,25 @@ test("a script without header runs everywhere, and the player is told", async ()
   expect(close).toBeCalledTimes(1);
 });
 
+test("a pasted script runs when its header says, unless the player chooses otherwise", async () => {
+  const early = text("Early", "// @run-at document-start");
+  await typed("Early", early).save();
+  const late = typed("Late", early);
+  late.setTime("end");
+  late.type("source", `${early}\nmore();`);
+  await late.save();
+  const chosen = new UserScriptsAddDialogState({ close });
+  chosen.type("name", "Chosen");
+  chosen.setTime("start");
+  chosen.type("source", text("Chosen"));
+  await chosen.save();
+  expect(the("UserScriptsProvider").userScriptList.map(({ name, time }) => [name, time])).toEqual([
+    ["Chosen", "start"],
+    ["Early", "start"],
+    ["Late", "end"],
+  ]);
+});
+
 test("the app's own key is used only after a warning, a script's own one without", async () => {
   const source = text("Keyed", "", 'ask("###KUVO-APIKEY###");');
   const first = typed("First", source);

@@ -118,11 +118,17 @@ export class UserScriptsAddDialogState {
   }
   type(field: Fields, text: string) {
     if (field === "url") this._dropFetch();
+    if (field === "source") this._followHeader(text);
     this[field] = text;
     if (this.faults[field]) this.faults = { ...this.faults, [field]: undefined };
   }
   setTime(time: UserScriptTime) {
     this.time = time;
+  }
+  /** A pasted script comes with its time. What the player chooses then stays until the header asks for another one. */
+  private _followHeader(source: string) {
+    const time = UserScriptModel.tryGetTime(source);
+    if (time !== UserScriptModel.tryGetTime(this.source)) this.time = time;
   }
   ask(question: Question | null) {
     if (question) this._closeKeyWarning?.();
