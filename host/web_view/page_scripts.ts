@@ -1,10 +1,5 @@
 import type { PageScript } from "../../src/platform/web_views.ts";
-import {
-  exclusionsAsSource,
-  isExcluded,
-  matchPattern,
-  patternsAsSource,
-} from "../../src/providers/userscripts/match_pattern.ts";
+import { runsAt, runsHere } from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Session } from "./protocol.ts";
 
@@ -93,11 +88,7 @@ export class PageScripts {
   private _end() {
     const { url, main } = this._page;
     const due = this._due.filter(
-      (script) =>
-        script.at === "end" &&
-        this._wanted.includes(script) &&
-        (script.matches ?? ["*"]).some((pattern) => matchPattern(pattern, url)) &&
-        !isExcluded(script.excludes ?? [], url),
+      (script) => script.at === "end" && this._wanted.includes(script) && runsAt(script, url),
     );
     this._due = [];
     if (!main) return;
@@ -106,7 +97,6 @@ export class PageScripts {
 }
 
 /** The engine runs it in every frame and document. */
-function onlyWhereItBelongs({ source, matches = ["*"], excludes = [] }: PageScript): string {
-  const belongs = `(${patternsAsSource(matches)}) && !(${exclusionsAsSource(excludes)})`;
-  return `if (window === top && ${site}.test(location.href) && ${belongs}) {\n${source}\n}`;
+function onlyWhereItBelongs(script: PageScript): string {
+  return `if (window === top && ${site}.test(location.href) && ${runsHere(script)}) {\n${script.source}\n}`;
 }

@@ -6,6 +6,8 @@ export interface PageScript {
   at: "start" | "end";
   /** Patterns for the addresses where it belongs; absent: everywhere. */
   matches?: readonly string[];
+  /** Patterns for further ones. */
+  includes?: readonly string[];
   /** Patterns for addresses where it doesn't run all the same. */
   excludes?: readonly string[];
 }

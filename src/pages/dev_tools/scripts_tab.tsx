@@ -151,7 +151,8 @@ interface CardProps {
 }
 
 const ScriptCard = observer(({ script, url, open }: CardProps) => {
-  const { name, version, matches, time } = script;
+  const { name, version, time } = script;
+  const { matches, includes } = script.addresses;
   const atStart = time === "start";
   return (
     <section className="k-card dt-script">
@@ -167,7 +168,7 @@ const ScriptCard = observer(({ script, url, open }: CardProps) => {
       <p className="k-line">
         <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
         <span className="k-quiet">Match Rule: </span>
-        <code className="k-cut">{matchRuleOf(matches, url)}</code>
+        <code className="k-cut">{matchRuleOf([...matches, ...includes], url)}</code>
       </p>
       <p className="k-line">
         <Icon path={atStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />

@@ -1,3 +1,5 @@
+import type { PageScript } from "../../platform/web_views.ts";
+
 const fullForm = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
 const hostOnly = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 
@@ -54,8 +56,8 @@ export function matchPattern(pattern: string, url: string): boolean {
   return expression ? expression.test(withPath(url)) : withPath(url).includes(withoutStars(pattern));
 }
 
-/** What "@exclude" gives: an expression between slashes, or an address in which "*" stands for anything. */
-function exclusionOf(pattern: string): RegExp {
+/** Of "@include" and "@exclude": an expression between slashes, or an address in which "*" stands for anything. */
+function addressOf(pattern: string): RegExp {
   const written = /^\/(.+)\/$/.exec(pattern)?.[1];
   if (written !== undefined) {
     try {
@@ -69,19 +71,33 @@ function exclusionOf(pattern: string): RegExp {
 
 /** Scripts also write there what "@match" would take. */
 const exclusionsOf = (patterns: readonly string[]): RegExp[] =>
-  patterns.flatMap((pattern) => [exclusionOf(pattern), expressionOf(pattern) ?? []].flat());
+  patterns.flatMap((pattern) => [addressOf(pattern), expressionOf(pattern) ?? []].flat());
 
-export const isExcluded = (patterns: readonly string[], url: string): boolean =>
-  exclusionsOf(patterns).some((expression) => expression.test(withPath(url)));
+/** Not the two slashes behind a scheme. */
+const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
-/** JavaScript that tells a page whether scripts with these patterns stay away from its own address. */
-export const exclusionsAsSource = (patterns: readonly string[]): string =>
-  exclusionsOf(patterns)
-    .map((expression) => `${expression}.test(location.href)`)
-    .join(" || ") || "false";
+/** A stranger's address may mention any host: a script that names one gets only pages from there. */
+const inclusionsOf = (patterns: readonly string[]): RegExp[] =>
+  patterns.flatMap((pattern) => {
+    const expression = hostAndPath.test(pattern) ? expressionOf(pattern) : null;
+    return expression ? [expression] : exclusionsOf([pattern]);
+  });
 
-/** JavaScript that tells a page whether one of the patterns matches its own address. */
-export function patternsAsSource(patterns: readonly string[]): string {
+const isAmong = (expressions: readonly RegExp[], url: string): boolean =>
+  expressions.some((expression) => expression.test(withPath(url)));
+
+/** What a script says of the addresses where it belongs. */
+type Reach = Pick<PageScript, "matches" | "includes" | "excludes">;
+
+export function runsAt({ matches = ["*"], includes = [], excludes = [] }: Reach, url: string): boolean {
+  const belongs = matches.some((pattern) => matchPattern(pattern, url)) || isAmong(inclusionsOf(includes), url);
+  return belongs && !isAmong(exclusionsOf(excludes), url);
+}
+
+const asSource = (expressions: readonly RegExp[]): string =>
+  expressions.map((expression) => `${expression}.test(location.href)`).join(" || ") || "false";
+
+function matchesAsSource(patterns: readonly string[]): string {
   if (patterns.includes("*")) return "true";
   const tests = patterns.map((pattern) => {
     const expression = expressionOf(pattern);
@@ -90,4 +106,10 @@ export function patternsAsSource(patterns: readonly string[]): string {
       : `location.href.includes(${JSON.stringify(withoutStars(pattern))})`;
   });
   return tests.join(" || ") || "false";
+}
+
+/** JavaScript that tells a page whether the script belongs at its own address. */
+export function runsHere({ matches = ["*"], includes = [], excludes = [] }: Reach): string {
+  const belongs = `${matchesAsSource(matches)} || ${asSource(inclusionsOf(includes))}`;
+  return `(${belongs}) && !(${asSource(exclusionsOf(excludes))})`;
 }

@@ -13,6 +13,7 @@ test("a header's rows, as far as they are rows", () => {
 // @version  1.2
 // @version  1.2.3
 // @match    https://a.test/*
+// @include  *://*/c*
 // @exclude  *://*/b*
 // @grant    none
 // @grant
@@ -27,6 +28,7 @@ run();`;
     name: "My script",
     version: "1.2.3",
     matches: ["https://a.test/*", "*.b.test/*"],
+    includes: ["*://*/c*"],
     excludes: ["*://*/b*"],
     grants: ["none", ""],
     requires: ["https://a.test/lib.js"],
@@ -82,6 +84,25 @@ test.each([
   const source = `// ==UserScript==\n// @name x\n// @exclude https://other.test/*\n// @exclude ${pattern}\n// ==/UserScript==`;
   const script = UserScriptModel.fromMetaMap(parseHeader(source));
   expect(script.shouldInject(url)).toBe(!isOut);
+});
+
+test.each([
+  ["", ["gym", "city", "elsewhere"]],
+  ["// @include *gym.php*", ["gym"]],
+  ["// @include http*://*.zendra.com/*", ["gym", "city"]],
+  ["// @include /GYM|city/", ["gym", "city"]],
+  ["// @match https://www.zendra.com/city.php\n// @include *gym.php*", ["gym", "city"]],
+  ["// @include *\n// @exclude *gym.php*", ["city", "elsewhere"]],
+])("%j lets a script run on %j", (rows, expected) => {
+  const source = `// ==UserScript==\n// @name x\n${rows}\n// ==/UserScript==`;
+  const script = UserScriptModel.fromMetaMap(parseHeader(source));
+  const pages = {
+    gym: "https://www.zendra.com/gym.php?x=1",
+    city: "https://www.zendra.com/city.php",
+    elsewhere: "https://elsewhere.test/?from=https://www.zendra.com/",
+  };
+  const reached = Object.entries(pages).filter(([, url]) => script.shouldInject(url));
+  expect(reached.map(([name]) => name)).toEqual(expected);
 });
 
 test.each([

@@ -4,6 +4,8 @@ export interface ScriptHeader {
   version: string | null;
   /** ["*"] when it names none. */
   matches: string[];
+  /** Where it runs, too, in the older way to write it. */
+  includes: string[];
   /** Where it must not run, whatever else matches. */
   excludes: string[];
   grants: string[];
@@ -20,7 +22,8 @@ const row = /^(?:^|\n)\s*\/\/\x20(@\S+)(.*)$/gm;
 export function parseHeader(source: string): ScriptHeader {
   const header = block.exec(source)?.[0];
   if (!header) throw new Error("No header found in userscript.");
-  const lists: Record<string, string[]> = { "@match": [], "@exclude": [], "@grant": [], "@require": [] };
+  const keys = ["@match", "@include", "@exclude", "@grant", "@require"];
+  const lists: Record<string, string[]> = Object.fromEntries(keys.map((key) => [key, []]));
   const values = new Map<string, string>();
   for (const [, name, text] of header.matchAll(row)) {
     const key = name!.toLowerCase();
@@ -32,6 +35,7 @@ export function parseHeader(source: string): ScriptHeader {
     name: values.get("@name") ?? null,
     version: values.get("@version") ?? null,
     matches: lists["@match"]!.length > 0 ? lists["@match"]! : ["*"],
+    includes: lists["@include"]!.filter((pattern) => pattern !== ""),
     excludes: lists["@exclude"]!.filter((pattern) => pattern !== ""),
     grants: lists["@grant"]!,
     requires: lists["@require"]!,

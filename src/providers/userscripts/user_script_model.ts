@@ -5,7 +5,7 @@ import { secureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type Writable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { isExcluded, matchPattern } from "./match_pattern.ts";
+import { runsAt } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
@@ -249,15 +249,18 @@ export class UserScriptModel implements Fields {
     }
   }
 
-  /** Where its header forbids it to run. */
-  get excludes(): readonly string[] {
-    return tryParseHeader(this.source)?.excludes ?? [];
+  /** Where it runs and where not. Without "@match" it runs everywhere, but not if "@include" says where. */
+  get addresses() {
+    const header = tryParseHeader(this.source);
+    const includes = header?.includes ?? [];
+    const matches = this.matches.filter((pattern) => pattern !== "*" || includes.length === 0);
+    return { matches, includes, excludes: header?.excludes ?? [] };
   }
 
   /** Without a time: at any. */
   shouldInject(url: string, time?: UserScriptTime): boolean {
     if (!this.enabled || (time !== undefined && time !== this.time)) return false;
-    return this.matches.some((pattern) => matchPattern(pattern, url)) && !isExcluded(this.excludes, url);
+    return runsAt(this.addresses, url);
   }
 }
 

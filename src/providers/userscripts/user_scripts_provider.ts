@@ -527,8 +527,8 @@ export class UserScriptsProvider {
     if (!this.userScriptsEnabled) return [];
     const active = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = active.map((script) => {
-      const { name, time, matches, excludes } = script;
-      return { name, source: this._adaptedOnce(script, apiKey), at: time, matches: matches.slice(), excludes };
+      const { name, time, addresses } = script;
+      return { name, source: this._adaptedOnce(script, apiKey), at: time, ...addresses };
     });
     return [...this._pageScripts(), ...scripts, installedScripts(this.userScriptList)];
   }
