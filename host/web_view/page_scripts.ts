@@ -1,3 +1,4 @@
+import { compileFunction } from "node:vm";
 import type { PageScript } from "../../src/platform/web_views.ts";
 import { runsAt, runsHere } from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -92,11 +93,31 @@ export class PageScripts {
     );
     this._due = [];
     if (!main) return;
-    for (const { source } of due) unawaited(this._page.evaluate(source, main), "script");
+    for (const script of due) unawaited(this._page.evaluate(runnableText(script), main), "script");
   }
+}
+
+function canBeRead(source: string): boolean {
+  try {
+    compileFunction(source);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Scripts may be large, and run in many pages. */
+const runnable = new WeakMap<PageScript, string>();
+
+export function runnableText(script: PageScript): string {
+  const { source, asWritten } = script;
+  if (asWritten === undefined) return source;
+  const text = runnable.get(script) ?? (canBeRead(source) || !canBeRead(asWritten) ? source : asWritten);
+  runnable.set(script, text);
+  return text;
 }
 
 /** The engine runs it in every frame and document. */
 function onlyWhereItBelongs(script: PageScript): string {
-  return `if (window === top && ${site}.test(location.href) && ${runsHere(script)}) {\n${script.source}\n}`;
+  return `if (window === top && ${site}.test(location.href) && ${runsHere(script)}) {\n${runnableText(script)}\n}`;
 }

@@ -2,6 +2,8 @@
 export interface PageScript {
   name: string;
   source: string;
+  /** Runs in its place where `source` can't be read as a script. */
+  asWritten?: string;
   /** Before the page's own scripts, or when the page has loaded. */
   at: "start" | "end";
   /** Patterns for the addresses where it belongs; absent: everywhere. */

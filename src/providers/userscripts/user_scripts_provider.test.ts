@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { runnableText } from "../../../host/web_view/page_scripts.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import type { PageScript } from "../../platform/web_views.ts";
@@ -303,6 +304,18 @@ test("pages always have the scripts that are on, each closed in itself, with the
   scripts.setUserScriptsEnabled(false);
   expect(now()).toEqual([]);
   expect(scripts.getActiveScriptsForUrl("https://www.zendra.com/")).toEqual([]);
+});
+
+test.each([
+  ["“don't”", "don't"],
+  ["'don’t'", "don’t"],
+  ['"it’s"', "it's"],
+])("typographic quotes that come with a script never keep it from running: %s", async (code, said) => {
+  const scripts = await loaded();
+  scripts.addUserScriptByModel(script("Says", "", `said = ${code};`));
+  const [, says] = scripts.scriptsForPages("AppKey");
+  expect(new Function(`let said; ${runnableText(says!)}\n return said;`)()).toBe(said);
+  await stored(scripts);
 });
 
 test("the first start brings the examples; updates are found; a failed download takes nothing away", async () => {

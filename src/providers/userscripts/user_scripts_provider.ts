@@ -32,6 +32,8 @@ export interface ScriptChange {
   url?: string;
 }
 
+type Adapted = Pick<PageScript, "source" | "asWritten">;
+
 type Private = "_lastSave" | "_nextSave" | "_checking" | "_warning" | "_adapted" | "_pageScripts" | "_pace";
 
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
@@ -70,7 +72,7 @@ export class UserScriptsProvider {
   private _nextSave: Promise<boolean> | undefined;
   private _checking: Promise<number> | undefined;
   private _warning: Promise<unknown> | undefined;
-  private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: string }>();
+  private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: Adapted }>();
 
   /** `pageScripts`: the app's own, which offer pages what the player's scripts need. */
   constructor(pageScripts: () => PageScript[], pace = { retryMs: 500, settleMs: 2000 }) {
@@ -528,34 +530,37 @@ export class UserScriptsProvider {
     const active = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = active.map((script) => {
       const { name, time, addresses } = script;
-      return { name, source: this._adaptedOnce(script, apiKey), at: time, ...addresses };
+      return { name, ...this._adaptedOnce(script, apiKey), at: time, ...addresses };
     });
     return [...this._pageScripts(), ...scripts, installedScripts(this.userScriptList)];
   }
 
-  private _adaptedOnce(script: UserScriptModel, apiKey: string): string {
+  private _adaptedOnce(script: UserScriptModel, apiKey: string): Adapted {
     const { source, customApiKey } = script;
     const key = customApiKey || apiKey;
     const known = this._adapted.get(script);
     if (known?.source === source && known.key === key) return known.text;
     keepOutOfLogs(key);
-    const text = this.adaptSource(key, source);
+    const text: Adapted = { source: this.adaptSource(key, source) };
+    // Made plain, an apostrophe in one of the script's own texts may end that text.
+    if (/[“”‘’]/.test(source)) text.asWritten = enclosed(key, source);
     this._adapted.set(script, { source, key, text });
     return text;
   }
 
   /** A function of its own around the script, its key filled in, and typographic quotes, which phones type, made plain. */
   adaptSource(apiKey: string, source: string): string {
-    // The line break ends a comment in the script's last line.
-    return `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`
-      .replace(/[“”]/g, '"')
-      .replace(/[‘’]/g, "'");
+    return enclosed(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
   }
 
   getActiveScriptsForUrl(url: string): UserScriptModel[] {
     return this.userScriptsEnabled ? this.userScriptList.filter((script) => script.shouldInject(url)) : [];
   }
 }
+
+/** The line break ends a comment in the script's last line. */
+const enclosed = (apiKey: string, source: string) =>
+  `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`;
 
 function readStates(text: string): ReadonlyMap<string, boolean> {
   const states = new Map<string, boolean>();
