@@ -132,6 +132,13 @@ export class AttackWalk {
     this.report();
   }
 
+  /** The player sees the page again: whoever still stands there may be fought only now, after the lists were told. */
+  comeBack() {
+    const id = this.series?.attackIdList[this.place];
+    const isThere = id !== undefined && this._placeShown === this.place;
+    if (isThere && !this._attacked.includes(id)) this._attacked = [...this._attacked, id];
+  }
+
   /** While the first target's page loads: whether it is the right one, and what there is to know. */
   begin() {
     const { first } = this._options.skips();

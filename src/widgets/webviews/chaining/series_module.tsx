@@ -10,5 +10,13 @@ export function seriesModule(page: ToolPage): PageModule {
   // Behind the app, or behind another tab, nobody reads the clock.
   const View = observer(() => walk.series && walk.isChainShown && page.isSeen && <ChainWidget />);
   reaction(() => walk.restOverReload, keptSeries.set, { fireImmediately: walk.series !== null });
-  return { panel: { at: "top", View }, onBrowserClosed: walk.closeBrowser, dispose: walk.end };
+  const stop = reaction(
+    () => page.isSeen,
+    (isSeen) => isSeen && walk.comeBack(),
+  );
+  const dispose = () => {
+    stop();
+    walk.end();
+  };
+  return { panel: { at: "top", View }, onBrowserClosed: walk.closeBrowser, dispose };
 }

@@ -2,8 +2,10 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { attackUrl } from "../../../services/open_link.ts";
-import { testApp } from "../../../testing.ts";
+import { standIn, testApp } from "../../../testing.ts";
+import type { ToolPage } from "../page/page_module.ts";
 import { AttackWalk } from "./attack_walk.ts";
+import { seriesModule } from "./series_module.tsx";
 import { SeriesTools } from "./series_tools.tsx";
 
 test("the second tap on \"next\" doesn't end a series whose last target's page is still on its way", async () => {
@@ -24,4 +26,42 @@ test("the second tap on \"next\" doesn't end a series whose last target's page i
   await act(async () => runInAction(() => Object.assign(page, { currentUrl: attackUrl("12") })));
   fireEvent.click(last);
   expect(end).toHaveBeenCalledOnce();
+});
+
+test("whoever comes back to the browser and fights only then has that target read anew, too", async () => {
+  const app = await testApp();
+  onTestFinished(app.end);
+  const updated: string[][] = [];
+  standIn("WarController", {});
+  standIn("TargetsProvider", {
+    targetOf: (playerId) => ({ playerId }),
+    updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
+  });
+  const web = { currentUrl: attackUrl("11"), load: () => undefined, setBackButton: () => undefined };
+  const page = observable({ ...web, isSeen: true });
+  const walk = new AttackWalk(page, { ofBrowser: true, skips: () => ({ first: false, later: false }) });
+  const lists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
+  const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
+  walk.start({ attackIdList: ["11"], ...lists, ...shown });
+  const tool = {
+    walk,
+    get isSeen() {
+      return page.isSeen;
+    },
+  };
+  const { onBrowserClosed, dispose } = seriesModule(tool as ToolPage);
+  const closeAndComeBack = () => {
+    void onBrowserClosed?.();
+    for (const isSeen of [false, true]) runInAction(() => Object.assign(page, { isSeen }));
+  };
+
+  closeAndComeBack();
+  closeAndComeBack();
+  expect(updated).toEqual([["11"], ["11"]]);
+  // Elsewhere in the game they fight nobody.
+  runInAction(() => Object.assign(page, { currentUrl: "" }));
+  closeAndComeBack();
+  closeAndComeBack();
+  expect(updated).toHaveLength(3);
+  dispose?.();
 });
