@@ -92,6 +92,12 @@ test("a finger that rests on a field can paste there, also where there is nothin
   field.value = "pasted";
   finger.tellSelection();
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
+  // A word that stayed selected while the player was elsewhere gets its menu back.
+  rest("name");
+  finger.leaveSelection();
+  expect(told.at(-1)).toEqual({ is: "selection", selection: null });
+  finger.hold(1, 1);
+  expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: false } });
   document.getSelection().selectAllChildren(document.querySelector("b")!);
   rest("letter");
   expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: true } });

@@ -157,8 +157,11 @@ export function touch(tools: Tools): Pick<
       if (element && (editable || hit.type === 0)) {
         byTouch = true;
         held = undefined;
+        teller.forget();
         selectWord(element, ...point);
         if (isTyped(element)) offerPaste(element, ...point);
+        // The engine tells only of changes: a word that was still selected would get no menu back.
+        tellSelection();
       }
       return { hit, editable };
     },
