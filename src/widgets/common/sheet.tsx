@@ -39,6 +39,9 @@ const beside = {
 /** What it moves in, cut off at the bar, behind which it goes down. */
 const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "hidden", pointerEvents: "none" };
 
+/** Messages give way when it has come or gone. With reduced motion it does so at once, and no transition ends. */
+const tellStill = () => void document.dispatchEvent(new Event("transitionend"));
+
 /** A sheet from the bottom edge, or at the right where there is room. `SheetTabs` go first in it. */
 export const Sheet = observer(({ open, onClose, height, onBar = false, label, children }: Props) => {
   const isWide = useMediaQuery(standsFrom);
@@ -65,7 +68,14 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
         onClose={onClose}
         disableSwipeToOpen
         slotProps={{
-          transition: { onEnter: () => setIsGone(false), onExited: () => setIsGone(true) },
+          transition: {
+            onEnter: () => setIsGone(false),
+            onEntered: tellStill,
+            onExited() {
+              setIsGone(true);
+              tellStill();
+            },
+          },
           paper: {
             "aria-label": label,
             className: open && onBar && !stands ? "k-on-bar" : undefined,
