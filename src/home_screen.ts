@@ -203,7 +203,9 @@ function show() {
     ...(said ? [draw("p", { class: "said", role: "status" }, said)] : []),
   );
   if (deed === null) return;
-  [...card.querySelectorAll<HTMLElement>("a, button, input")].find((one) => deedOf(one) === deed)?.focus();
+  const again = [...card.querySelectorAll<HTMLElement>("a, button, input")].find((one) => deedOf(one) === deed);
+  // The player may have scrolled on since they tapped there.
+  again?.focus({ preventScroll: true });
 }
 
 for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, press);
