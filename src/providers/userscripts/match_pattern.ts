@@ -80,7 +80,8 @@ const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 const inclusionsOf = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
     const expression = hostAndPath.test(pattern) ? expressionOf(pattern) : null;
-    return expression ? [expression] : exclusionsOf([pattern]);
+    // Small and capital letters are alike here, and a page's address has its host in small ones.
+    return expression ? [new RegExp(expression, "i")] : exclusionsOf([pattern]);
   });
 
 const isAmong = (expressions: readonly RegExp[], url: string): boolean =>

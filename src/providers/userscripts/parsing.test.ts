@@ -89,7 +89,7 @@ test.each([
 test.each([
   ["", ["gym", "city", "elsewhere"]],
   ["// @include *gym.php*", ["gym"]],
-  ["// @include http*://*.zendra.com/*", ["gym", "city"]],
+  ["// @include http*://*.Zendra.com/*", ["gym", "city"]],
   ["// @include /GYM|city/", ["gym", "city"]],
   ["// @match https://www.zendra.com/city.php\n// @include *gym.php*", ["gym", "city"]],
   ["// @include *\n// @exclude *gym.php*", ["city", "elsewhere"]],
