@@ -87,8 +87,15 @@ test("the keyboard shows where it is, on links and buttons alike", async () => {
 test("the keyboard keeps its place when the figures there change", async () => {
   await energy().focus();
   await game(app.folder, "player", { player: "MaraQuill", energy: 120 });
-  await widget.getByRole("button", { name: /^Refresh/ }).dispatchEvent("click");
-  await widget.getByRole("link", { name: "Energy 120/150" }).waitFor();
+  const refresh = widget.getByRole("button", { name: /^Refresh/ });
+  const hasCome = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
+  const ask = async () => {
+    if (await hasCome()) return true;
+    // A reading that was under way already still brings the old figure, and a tap meanwhile asks for no other.
+    await refresh.dispatchEvent("click");
+    return false;
+  };
+  await expect.poll(ask, { interval: 500 }).toBe(true);
   expect(await widget.evaluate(() => document.activeElement?.ariaLabel)).toBe("Energy 120/150");
 });
 
