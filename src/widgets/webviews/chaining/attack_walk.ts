@@ -50,7 +50,7 @@ export class AttackWalk {
   isBusy = false;
   /** The chain's clock stands above the page. */
   isChainShown = false;
-  /** Whose page was opened since the lists were last told. */
+  /** Whose page was opened, or seen again, since the lists were last told. */
   private _attacked: readonly string[] = [];
   private _closeNote: (() => void) | undefined;
   /** The player went for medicine since the last search began, and hasn't come back by the bar's first button. */
