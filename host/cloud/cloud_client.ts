@@ -79,7 +79,9 @@ export class CloudClient {
       throw new PlatformError("network", "The cloud gave no readable answer", reply.status);
     }
     if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: read };
-    const error = read instanceof JsonObject && read.get("error") instanceof JsonObject ? read.object("error") : null;
+    // Where the answer would be a list, a refusal comes in one, too.
+    const [told] = Array.isArray(read) ? read : [read];
+    const error = told instanceof JsonObject && told.get("error") instanceof JsonObject ? told.object("error") : null;
     const status = error?.text("status", "") || reply.status;
     const message = error?.text("message", "") || `The cloud refused (${status})`;
     throw new PlatformError(kinds[status] ?? (reply.status === 401 ? "refused" : "other"), message, status);

@@ -303,6 +303,7 @@ export async function handleCloud(request: IncomingMessage, response: ServerResp
     if (response.headersSent) return void response.destroy();
     const { code, status, message } = known;
     response.writeHead(code, { "content-type": "application/json" });
-    response.end(JSON.stringify({ error: { code, status, message } }));
+    const refusal = { error: { code, status, message } };
+    response.end(JSON.stringify(request.url?.endsWith(":batchGet") ? [refusal] : refusal));
   }
 }
