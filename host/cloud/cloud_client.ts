@@ -28,6 +28,8 @@ const kinds: Record<string, FailureKind> = {
   NOT_FOUND: "missing",
   DEADLINE_EXCEEDED: "timeout",
   UNAVAILABLE: "network",
+  // Too many asked at once, or today: it answers again later.
+  RESOURCE_EXHAUSTED: "network",
 };
 
 const firstWaitMs = 1000;

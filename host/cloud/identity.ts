@@ -21,8 +21,8 @@ export const bearer = (token: string | null): Record<string, string> =>
 /** What callers look for in a failed sign-in's text. */
 function signInFailure(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
-  if (error.kind === "network") return new PlatformError("network", "network-request-failed", error.code);
   if (/TOO_MANY_ATTEMPTS/.test(error.message)) return new PlatformError("refused", "too-many-requests", error.code);
+  if (error.kind === "network") return new PlatformError("network", "network-request-failed", error.code);
   return error;
 }
 

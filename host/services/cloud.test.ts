@@ -145,10 +145,16 @@ test("a document that the cloud couldn't delete in time goes once it can, though
     expect(await restarted.cloud.currentUser()).toBeNull();
     return restarted.end;
   };
-  for (const comeBack of [restart, device.cloud.signInAnonymously]) {
+  const isGone: TestCloud["before"] = (request) => !!request.destroy();
+  const isBusy: TestCloud["before"] = (_, response) =>
+    answer(response, 429, JSON.stringify({ error: { code: 429, status: "RESOURCE_EXHAUSTED" } }));
+  for (const [comeBack, before] of [
+    [restart, isGone],
+    [device.cloud.signInAnonymously, isBusy],
+  ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
-    cloud.before = (request) => !!request.destroy();
+    cloud.before = before;
     const gone = device.cloud.deleteDocument("players", uid);
     const out = device.cloud.signOut();
     await expect(gone).rejects.toMatchObject({ kind: "network" });
