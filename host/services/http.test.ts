@@ -58,6 +58,8 @@ test("headers go out literally, cookies stay in their jar, and the reply comes w
   expect(asked[1]?.headers["content-type"]).toBe(undefined);
   await platform.http.request({ url, headers: { "User-Agent": "own" } });
   expect(asked.map(({ headers }) => headers["user-agent"])).toEqual([...Array(4).fill("ZendraKuvo"), "own"]);
+  await platform.http.request({ url, method: "DELETE", body: "ü" });
+  expect(asked.at(-1)).toMatchObject({ method: "DELETE", body: "ü" });
 });
 
 test.each([

@@ -118,6 +118,8 @@ export function createHttp(context: HostContext): Http {
         // Some services refuse whoever doesn't say what they are.
         "user-agent": config.page.agentName,
         ...(cookie && { cookie }),
+        // For methods that seldom have a body Node tells no length, and the server takes it for the next request.
+        ...(request.body && { "content-length": String(Buffer.byteLength(request.body)) }),
         ...request.headers,
       },
       signal,
