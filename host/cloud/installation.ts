@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
+import { isFailure } from "../../src/platform/platform_error.ts";
 import type { JsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
@@ -31,13 +32,26 @@ export async function installationId(context: HostContext): Promise<string> {
 /** Tells the project of an installation, and gives what its other services want to see of it. */
 export async function announceInstallation(context: HostContext, client: CloudClient, fid: string) {
   const cloud = cloudOf(context);
-  const reply = await client.send({
+  const { body } = await client.send({
     url: `${addressOf(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
     headers: { "x-goog-api-key": cloud.apiKey },
     body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
   });
-  const made = (reply.body as JsonObject).object("authToken");
+  const reply = body as JsonObject;
+  const made = reply.object("authToken");
   const token = made.text("token");
   keepOutOfLogs(token);
-  return { token, goodUntil: Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000 };
+  const goodUntil = Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000;
+  // The project may have chosen another id, to which the token belongs.
+  return { fid: reply.text("fid", "") || fid, token, goodUntil };
+}
+
+/** The same for this host's own. A project needn't take an id that it knows already: then another serves. */
+export async function announceOwnInstallation(context: HostContext, client: CloudClient) {
+  try {
+    return await announceInstallation(context, client, await installationId(context));
+  } catch (error) {
+    if (isFailure(error, "network") || isFailure(error, "timeout")) throw error;
+    return announceInstallation(context, client, newInstallationId());
+  }
 }

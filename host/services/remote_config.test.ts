@@ -29,6 +29,10 @@ test("values are fetched when the last fetch is old enough, and outlive a restar
   const restarted = await testPlatform({ game: cloud.game, folder: device.folder });
   expect(await restarted.remoteConfig.values()).toEqual(values);
   clock.step(86_400_000);
+  // The project refuses an id that it knows: to who fetches, and to who listens for changes.
+  let announced = 0;
+  cloud.before = ({ url }, response) =>
+    !!url?.includes("firebaseinstallations") && announced++ < 2 && !!response.writeHead(409).end('{"error":{}}');
   await restarted.remoteConfig.fetch(86_400);
   expect(fetches()).toBe(before + 1);
   cloud.before = (request) => !!request.destroy();

@@ -5,7 +5,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
-import { announceInstallation, installationId, sdkVersion } from "../cloud/installation.ts";
+import { announceOwnInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
@@ -25,17 +25,15 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
   const store = new SmallStore<Held>(join(context.folder, "host", "remote_config.json"));
   const stop = new AbortController();
   context.atEnd(() => stop.abort());
-  let fid: string | undefined;
-  let auth: { token: string; goodUntil: number } | undefined;
+  let known: Awaited<ReturnType<typeof announceOwnInstallation>> | undefined;
   let listening = false;
   let fetching: Promise<Held> | undefined;
 
   const held = async () => (await store.read()).get(cloudOf(context).projectId) ?? nothing;
 
-  async function installation(): Promise<{ fid: string; token: string }> {
-    fid ??= await installationId(context);
-    if (!auth || Date.now() >= auth.goodUntil) auth = await announceInstallation(context, client, fid);
-    return { fid, token: auth.token };
+  async function installation() {
+    if (!known || Date.now() >= known.goodUntil) known = await announceOwnInstallation(context, client);
+    return known;
   }
 
   const namespaceAt = (host: string) => {
