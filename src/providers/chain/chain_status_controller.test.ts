@@ -313,7 +313,7 @@ test("another player or faction has another chain, and nobody watches for who ha
 
 test("a page that loads anew goes on watching, says that it can't be heard, and hands the watch to another device", async () => {
   browserTab();
-  sessionStorage.setItem("kuvo_watch", "panic");
+  sessionStorage.setItem("kuvo_watch", `${start} panic`);
   let close: () => void = () => undefined;
   vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
   const hints: string[] = [];
@@ -362,7 +362,7 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   await chain.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   close();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toEqual([]));
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain(""));
   expect(await openElsewhere(1)).toBe(false);
 
   // Switched off while the line is cut, it stays off in the page that comes then.
@@ -370,6 +370,31 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   chain.deactivateWatcher();
+  chain = make();
+  await keepWatch();
+  expect(chain.watcherActive).toBe(false);
+});
+
+test("the watch comes back from a device that had the app for a moment, but not once it was ended there", async () => {
+  browserTab();
+  const line = new ValueStream<LinkState>("open");
+  standIn("PageLink", { state: line });
+  await keepWatch();
+  await chain.activateWatcher();
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
+  // The host hears nothing more of this page, nor of the other one before that is gone again.
+  const set = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
+  line.set("elsewhere");
+  expect(chain.watcherActive).toBe(false);
+  set.mockRestore();
+  line.set("open");
+  chain = make();
+  await keepWatch();
+  expect(chain.watcherActive).toBe(true);
+
+  // This page slept when another device took the watch along, and comes back much later.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
   chain = make();
   await keepWatch();
   expect(chain.watcherActive).toBe(false);

@@ -18,30 +18,37 @@ export async function keepWatch() {
   const chain = find("ChainStatusController");
   if (!chain) return;
   const watch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
-  const tell = () => {
-    sessionStorage.setItem(key, watch() || String(clock.now()));
-    unawaited(platform().keyValue.set(key, [watch(), String(clock.now())]), "chain watcher");
+  /** This tab may remember another watch than it leaves to others. */
+  const tell = (left = watch()) => {
+    const now = String(clock.now());
+    sessionStorage.setItem(key, `${now} ${watch()}`);
+    unawaited(platform().keyValue.set(key, [left, now]), "chain watcher");
   };
   const before = await lastWatch(sessionStorage.getItem(key) ?? "");
   if (before) {
     await chain.goOnWatching(before === "panic");
     tell();
   }
-  reaction(watch, tell);
+  reaction(watch, () => tell());
   const link = find("PageLink")?.state;
   ticker.every(beatSeconds, () => watch() !== "" && link?.value === "open" && tell());
   // Whoever closes the app means an end. A page that loads anew, or that the phone let go of, remembers by itself.
   globalThis.addEventListener?.("pagehide", () => {
-    if (watch() && link?.value === "open") unawaited(platform().keyValue.set(key, []), "chain watcher");
+    if (watch() && link?.value === "open") tell("");
   });
-  link?.listen(() => link.value === "elsewhere" && chain.deactivateWatcher());
+  link?.listen((state) => {
+    if (state !== "elsewhere" || watch() === "") return;
+    chain.deactivateWatcher();
+    // The player didn't end it: should they come right back, it comes along.
+    sessionStorage.removeItem(key);
+  });
 }
 
-/** What a page that was there a moment ago had under watch. `own`: what this tab did last, or when it ended its watch. */
+/** What a page that was there a moment ago had under watch. `own`: when this tab last told of its watch, and what. */
 async function lastWatch(own: string): Promise<string | undefined> {
-  if (own === "panic" || own === "chain") return own;
+  const [at, watch] = own.split(" ");
   const told = await platform().keyValue.get(key);
-  // The host may not have heard of that end.
-  if (!Array.isArray(told) || Number(told[1]) <= Number(own)) return undefined;
+  // The host may not have heard of it. What it heard later comes from another device, where the watch may have ended.
+  if (!Array.isArray(told) || Number(told[1]) <= Number(at)) return watch;
   return Math.abs(clock.now() - Number(told[1])) < longestSilenceMs ? told[0] : undefined;
 }
