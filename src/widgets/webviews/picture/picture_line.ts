@@ -41,6 +41,8 @@ function connect(worker: Worker) {
   connectNow();
   let wasOpen = true;
   find("PageLink")?.state.listen((state) => {
+    // It would be refused for ever. Firefox then keeps all lines back, also the one that brings the app back here.
+    if (state === "elsewhere") worker.terminate();
     const isOpen = state === "open";
     if (isOpen && !wasOpen) connectNow();
     wasOpen = isOpen;
