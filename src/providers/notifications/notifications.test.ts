@@ -275,7 +275,7 @@ test("an alarm that came due while the page was loading anew rings there, if tha
   expect(alarms.ringing).toEqual([]);
 });
 
-test("an alarm rings on in the next page, on whatever device, and falls silent in the one before", async () => {
+test.each(["elsewhere", "refused"] as const)("an alarm goes on from a page that is %s to the next", async (lost) => {
   const state = new ValueStream<LinkState>("open");
   standIn("PageLink", { state });
   listenForAlerts(device as unknown as DeviceNotices);
@@ -283,7 +283,7 @@ test("an alarm rings on in the next page, on whatever device, and falls silent i
   await ring("energy");
   await ring("travel");
   await vi.waitFor(() => expect(before.ringing).toHaveLength(2));
-  state.set("elsewhere");
+  state.set(lost);
   expect([before.ringing, beat()]).toEqual([[], 0]);
   await platform.notifications.dismiss("alarm travel", 0);
   state.set("open");

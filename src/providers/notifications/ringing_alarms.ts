@@ -28,7 +28,8 @@ export class RingingAlarms {
   start() {
     platform().on("notification.shown", this._ring);
     platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => purposeOf(alarm.id) === purpose));
-    find("PageLink")?.state.listen((state) => state === "elsewhere" && this._fallSilent());
+    // From then on nothing here can stop them: another device has the app, or this one was signed out.
+    find("PageLink")?.state.listen((state) => (state === "elsewhere" || state === "refused") && this._fallSilent());
     // Due while no page was there, or ringing in the one before.
     unawaited(async () => (await platform().notifications.shown()).forEach(this._ring), "alarm");
   }
