@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -80,9 +81,12 @@ test.skipIf(!existsSync("/dev/full"))(
     const fill = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const database = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-    const [secure, settings] = [createSecure(start()), createSettings(start())];
+    const secure = createSecure(start());
     await secure.set("password", "old");
-    await settings.put("theme", "light");
+    await createSettings(start()).put("theme", "light");
+    // An end that was cut short: the next change writes the whole file.
+    appendFileSync(database, "{");
+    const settings = createSettings(start());
 
     fill(secrets);
     await secure.set("password", "new");

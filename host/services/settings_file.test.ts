@@ -136,6 +136,30 @@ test("several values are written together or not at all", async () => {
   expect(await settings.all()).toEqual([["a", 1]]);
 });
 
+test("several values at once don't write the file anew; cut short by the end of the process, none of them counts", async () => {
+  const settings = start();
+  await settings.put("a", 1);
+  const { ino } = statSync(path);
+  await settings.putAll([
+    ["a", 2],
+    ["b", 2],
+  ]);
+  expect(statSync(path).ino).toBe(ino);
+  expect(await start().all()).toEqual([
+    ["a", 2],
+    ["b", 2],
+  ]);
+  const lines = readFileSync(path, "utf8").split("\n");
+  writeFileSync(path, `${lines.slice(0, -2).join("\n")}\n`);
+  const next = start();
+  expect(await next.all()).toEqual([["a", 1]]);
+  await next.put("c", 3);
+  expect(await start().all()).toEqual([
+    ["a", 1],
+    ["c", 3],
+  ]);
+});
+
 test("old values don't pile up in the file", async () => {
   const settings = start();
   for (let i = 0; i < 100; i++) await settings.put("sessionCookie", `secret ${i}`);

@@ -22,6 +22,12 @@ function toLine([key, value]: readonly [string, unknown]): string {
   return `{"key":${JSON.stringify(key)},"store":"${storeName}","value":${text}}\n`;
 }
 
+/** Of several values at once each line but the last says that more follows: none of them counts without the last. */
+const toLines = (changes: Change[]): string[] =>
+  changes.map((change, place) =>
+    place < changes.length - 1 ? `{"more":true,${toLine(change).slice(1)}` : toLine(change),
+  );
+
 const canBeStored = (value: unknown): value is SettingValue =>
   typeof value === "boolean" ||
   typeof value === "string" ||
@@ -38,11 +44,11 @@ function apply(values: Values, changes: Iterable<readonly [string, unknown]>): V
 }
 
 /** The change in one line, or nothing for the header. Integers above 2^53 keep all their digits. */
-function readLine(line: string): [string, unknown] | undefined {
-  const { key, store, value, deleted } = JSON.parse(line) as Record<string, unknown>;
+function readLine(line: string): { change: [string, unknown]; more: boolean } | undefined {
+  const { key, store, value, deleted, more } = JSON.parse(line) as Record<string, unknown>;
   if (typeof key !== "string" || store !== storeName) return undefined;
   const digits = Number.isInteger(value) && !Number.isSafeInteger(value) && /"value":(-?\d+)\}$/.exec(line)?.[1];
-  return [key, deleted ? undefined : digits ? BigInt(digits) : value];
+  return { change: [key, deleted ? undefined : digits ? BigInt(digits) : value], more: more === true };
 }
 
 interface Work {
@@ -127,10 +133,14 @@ class SettingsFile implements SettingsStore {
         .toString("utf8")
         .split("\n");
       const values: Values = new Map();
+      /** They wait for the last one that was written with them. */
+      const together: [string, unknown][] = [];
       const unreadable = lines.filter((line) => {
         try {
-          const change = line && readLine(line);
-          if (change) apply(values, [change]);
+          const read = line && readLine(line);
+          if (!read) return false;
+          together.push(read.change);
+          if (!read.more) apply(values, together.splice(0));
           return false;
         } catch {
           return true;
@@ -144,7 +154,7 @@ class SettingsFile implements SettingsStore {
       }
       this._lines = lines.length - 1;
       this._growth = bytes?.length ?? 0;
-      this._broken = unreadable.length > 0 || lines.at(-1) !== "" || lines.length === 1;
+      this._broken = unreadable.length > 0 || together.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // Whoever only reads may do so beside a running host, whose next line would be lost with the old file.
       if (!bytes) await this._tidy(values);
       note(`Preferences database initialized at ${this._path}`);
@@ -157,20 +167,19 @@ class SettingsFile implements SettingsStore {
 
   private async _write(values: Values, works: Work[]) {
     const changes = works.flatMap((work) => work.changes);
-    // Several values at once reach the disk all or not at all, also when the process dies meanwhile.
-    const whole = this._broken || works.some((work) => work.changes.length > 1);
-    if (whole || !(await this._add(changes))) {
+    if (this._broken || !(await this._add(works))) {
       await this._rewrite(apply(new Map(values), changes), replaceFile);
     }
     apply(values, changes);
   }
 
   /** False: it can't be added, and perhaps half of it was. */
-  private async _add(changes: Change[]): Promise<boolean> {
+  private async _add(works: Work[]): Promise<boolean> {
     try {
-      const text = changes.map(toLine).join("");
+      const lines = works.flatMap(({ changes }) => toLines(changes));
+      const text = lines.join("");
       await addToFile(this._path, text);
-      this._lines += changes.length;
+      this._lines += lines.length;
       this._growth += text.length;
       return true;
     } catch {
