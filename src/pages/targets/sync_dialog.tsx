@@ -144,15 +144,15 @@ async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
     return { text, color: toastColors.red, seconds: 5 };
   }
   if (run.isStopped) return { text: `Cancelled after ${run.done} of ${run.total} targets`, color: toastColors.grey };
-  let noted = 0;
-  for (const row of rows) {
-    const { id, name, ovik, local } = row;
-    if (!ovik || !local) continue;
-    noted++;
-    if (isAsSent(row)) continue;
-    await notes.setPlayerNote(id, ovik.note, colorOfOvik(ovik.color), { playerName: name });
-  }
-  const text = `Imported ${counted(run.updated, "target")} and the notes of ${counted(noted, "other")} from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
+  const others = rows.filter(({ ovik, local }) => ovik && local);
+  await notes.setPlayerNotes(
+    others.flatMap((row) => {
+      const { id, name, ovik } = row;
+      if (!ovik || isAsSent(row)) return [];
+      return [{ playerId: id, note: ovik.note, color: colorOfOvik(ovik.color), playerName: name }];
+    }),
+  );
+  const text = `Imported ${counted(run.updated, "target")} and the notes of ${counted(others.length, "other")} from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
   return { text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 

@@ -11,6 +11,16 @@ import { noColor, PlayerNote } from "./player_note.ts";
 
 const textOf = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
 
+interface NewNote {
+  playerId: string;
+  note: string;
+  color: string | null;
+  /** Without one the known name stays. */
+  playerName?: string;
+}
+
+const isEmpty = ({ note, color }: NewNote) => note === "" && (color || noColor) === noColor;
+
 /** What the player noted about others: one text and one colour each, for every list that shows them. */
 export class PlayerNotesController {
   /** By player id, oldest first. */
@@ -28,23 +38,34 @@ export class PlayerNotesController {
   }
 
   /** Nothing written and no colour: the player's note is gone. Without a name the known one stays. */
-  async setPlayerNote(playerId: string, note: string, color: string | null, { playerName = "" } = {}) {
-    if (!isPlayerId(playerId)) throw new Error("A note needs a player's id");
+  setPlayerNote(playerId: string, note: string, color: string | null, { playerName = "" } = {}): Promise<void> {
+    return this.setPlayerNotes([{ playerId, note, color, playerName }]);
+  }
+
+  /** The same for many: all notes are written each time, and so only once for them. */
+  async setPlayerNotes(news: readonly NewNote[]) {
+    if (!news.every(({ playerId }) => isPlayerId(playerId))) throw new Error("A note needs a player's id");
     await this.loaded;
-    if (note === "" && (color || noColor) === noColor) {
-      if (this.notes.has(playerId)) await this.removePlayerNote(playerId);
-      return;
-    }
-    const known = this.notes.get(playerId);
+    const changes = news.filter((one) => !isEmpty(one) || this.notes.has(one.playerId));
+    if (changes.length === 0) return;
     const now = clock.date();
-    await this.put({
-      playerId,
-      note,
-      color: color || noColor,
-      playerName: playerName.trim() || (known?.playerName ?? null),
-      createdAt: known?.createdAt ?? now,
-      updatedAt: now,
+    runInAction(() => {
+      for (const one of changes) {
+        const { playerId, note, color, playerName = "" } = one;
+        const known = this.notes.get(playerId);
+        if (isEmpty(one)) this.notes.delete(playerId);
+        else
+          this.notes.set(playerId, {
+            playerId,
+            note,
+            color: color || noColor,
+            playerName: playerName.trim() || (known?.playerName ?? null),
+            createdAt: known?.createdAt ?? now,
+            updatedAt: now,
+          });
+      }
     });
+    await this._save();
   }
 
   /** Takes a note as it is, such as one that was just removed. */

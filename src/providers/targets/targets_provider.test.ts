@@ -182,10 +182,13 @@ test("an online backup joins or replaces the list, but a damaged one doesn't emp
   const targets = await start(stored(1, { rank: "mine" }));
   await expect(targets.restoreTargetsFromServerSave(["{damaged"], true)).rejects.toThrow("None of the targets");
   expect(idsOf(targets)).toEqual([1]);
-  const backup = [stored(1), stored(2, { noteBackup: "Slow", colorBackup: "red" })];
-  await targets.restoreTargetsFromServerSave(backup, false);
-  expect(targets.targets).toMatchObject([{ playerId: 2 }, { playerId: 1, rank: "mine" }]);
+  const noted = [stored(2, { noteBackup: "Slow", colorBackup: "red" }), stored(3, { noteBackup: "Quick" })];
+  const writes = vi.spyOn(prefs, "setPlayerNotes");
+  await targets.restoreTargetsFromServerSave([stored(1), ...noted], false);
+  expect(targets.targets).toMatchObject([{ playerId: 3 }, { playerId: 2 }, { playerId: 1, rank: "mine" }]);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
+  // All of them are in each write.
+  expect(writes).toHaveBeenCalledOnce();
   await targets.restoreTargetsFromServerSave([stored(3)], true);
   expect(await keptIds()).toEqual([3]);
 });

@@ -176,11 +176,19 @@ export class TargetsProvider {
     await this.list.change((targets) => (wipe ? fresh : [...targets, ...fresh]));
     const notes = the("PlayerNotesController");
     await notes.loaded;
-    for (const { playerId, noteBackup, colorBackup, name } of fresh) {
-      // A note that is there is the player's last word.
-      if (!(noteBackup || colorBackup) || notes.getNoteForPlayer(String(playerId))) continue;
-      await notes.setPlayerNote(String(playerId), noteBackup ?? "", colorBackup, { playerName: name ?? "" });
-    }
+    // A note that is there is the player's last word.
+    const noted = fresh.filter(
+      ({ playerId, noteBackup, colorBackup }) =>
+        (noteBackup || colorBackup) && !notes.getNoteForPlayer(String(playerId)),
+    );
+    await notes.setPlayerNotes(
+      noted.map(({ playerId, noteBackup, colorBackup, name }) => ({
+        playerId: String(playerId),
+        note: noteBackup ?? "",
+        color: colorBackup,
+        playerName: name ?? "",
+      })),
+    );
     if (this.choices.currentSort) await this.list.arrange();
   }
 
