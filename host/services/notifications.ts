@@ -3,6 +3,7 @@ import {
   answerTo,
   asleepMs,
   type Channel,
+  mostShown,
   type Notification,
   type NotificationResponse,
   type Notifications,
@@ -20,7 +21,6 @@ import { backgroundWork, isOfPush } from "./background_work.ts";
 import { mustBeAhead, scheduleOf } from "./schedule.ts";
 import { webPushOf } from "./web_push.ts";
 
-const mostShown = 100;
 /** Whoever opens the app later did not do it by that tap. */
 const launchMs = 120_000;
 /** The host's own desktop, among the browsers that the player may sit at. */

@@ -84,6 +84,9 @@ export interface NotificationResponse {
   toAnswer?: boolean;
 }
 
+/** So many stay in the shade, beside those that are `ongoing`: a chat can bring thousands in a day. */
+export const mostShown = 100;
+
 /** A page that hasn't answered by then sleeps with its phone: alerts go on without it. */
 export const asleepMs = 5000;
 

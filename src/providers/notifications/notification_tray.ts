@@ -3,6 +3,7 @@ import { find, the } from "../../config/registry.ts";
 import { tagOf } from "../../platform/browser_notice.ts";
 import {
   answerTo,
+  mostShown,
   type NotificationAction,
   type NotificationResponse,
   type ShownNotification,
@@ -144,7 +145,10 @@ export class NotificationTray {
   }
 
   private _set(shown: readonly ShownNotification[]) {
-    this.shown = shown;
+    let count = 0;
+    // The host has let go of older ones: a tap on them would do nothing. What the player is answering stays.
+    const stays = (one: ShownNotification) => one.ongoing || count++ < mostShown || tagOf(one) === this.answering?.to;
+    this.shown = shown.filter(stays);
     if (this.isOpen) this._look();
   }
 

@@ -214,6 +214,19 @@ test("coming back to the app removes what the player has looked at, and nothing 
   expect(device.closeAll).toHaveBeenCalled();
 });
 
+test("after a day of chat the tray has what the host still knows, and what the player is answering", async () => {
+  const tray = new NotificationTray();
+  await tray.start();
+  const post = (id: number) => platform.notifications.show({ ...shown(), id });
+  await Promise.all(Array.from({ length: 102 }, (_, id) => post(id)));
+  const held = (await platform.notifications.shown()).map(({ id }) => id);
+  expect(tray.shown.map(({ id }) => id)).toEqual(held.reverse());
+  const oldest = tray.shown.at(-1)!;
+  tray.choose(oldest, { id: "reply", title: "Reply", inputLabel: "Your words" });
+  await post(102);
+  expect(tray.shown.at(-1)).toBe(oldest);
+});
+
 test("whoever dismisses all keeps an alert that comes at that moment", async () => {
   const post = (id: number) =>
     platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel() });
