@@ -2,8 +2,11 @@ import { ticker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { whenLeaving } from "../utils/when_leaving.ts";
 
-/** The whole list is written each time: what a refresh brings can wait for the next. */
-const pauseSeconds = 5;
+/**
+ * The whole list is written each time, megabytes for thousands of players, and a refresh of them takes an hour: what it
+ * brings can wait for the next.
+ */
+const pauseSeconds = 30;
 
 /** Writes a list that changes often: one write at a time, and what changes meanwhile goes with the next. */
 export class LateWriter {

@@ -176,6 +176,8 @@ export class StakeoutsController {
     if (news.length === 0) return;
     log(`[${news.map((kind) => `${now.name} ${kind.news(now)}`).join(", ")}]`);
     this._tell(now, news);
+    // Another page that takes the app over doesn't tell it again.
+    unawaited(this.list.save(), "stakeouts");
   }
 
   private async _askAbout(playerId: number): Promise<Fresh<Stakeout> | ApiError> {
