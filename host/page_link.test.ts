@@ -5,7 +5,7 @@ import type { Hand } from "../src/platform/hand.ts";
 import { type LinkOptions, type LinkState, PageLink } from "../src/platform/page_link.ts";
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import { mostMessageBytes, pack, type ToHost } from "../src/platform/wire.ts";
+import { mostMessageBytes, pack, type ToHost, unpack } from "../src/platform/wire.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import { HostPageLink } from "./page_link.ts";
@@ -100,6 +100,33 @@ test("what is too much for one message is refused at once, and the line stays", 
   port.answer("webView.handler", () => large);
   const call = { name: "", args: [], origin: "", url: "", isMainFrame: true };
   await expect(host.ask("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
+  expect(lines).toHaveLength(1);
+});
+
+test("a long answer on a slow line is waited for, instead of being begun anew again and again", async () => {
+  await platform.settings.put("long", "x".repeat(8_000_000));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  startHost();
+  const page = newPage();
+  const { settings, files } = await page.connect();
+  await files.list("temporary", "none");
+  const line = lines[0]!;
+  const heard = new Set<ToHost[0]>();
+  line.on("message", (data) => heard.add((unpack(data as Uint8Array) as ToHost)[0]));
+  const send = line.send.bind(line);
+  // Whatever follows the long one waits behind it.
+  const late: Uint8Array[] = [];
+  line.send = ((bytes: Uint8Array) => {
+    if (late.length > 0 || bytes.length > 8_000_000) late.push(bytes);
+    else send(bytes);
+  }) as typeof line.send;
+  const value = settings.get("long");
+  await vi.waitFor(() => expect([late.length, heard.has("alive")]).toEqual([1, true]));
+  vi.advanceTimersByTime(35_000);
+  expect([page.state.value, line.readyState]).toEqual(["open", 1]);
+  for (const bytes of late.splice(0)) send(bytes);
+  expect(await value).toHaveLength(8_000_000);
   expect(lines).toHaveLength(1);
 });
 

@@ -8,6 +8,8 @@ import {
   beatMs,
   fromSent,
   type Hello,
+  largeBytes,
+  onItsWayMs,
   pack,
   type SentError,
   silenceMs,
@@ -30,6 +32,8 @@ interface Session {
   socket: WebSocket | undefined;
   /** When the page last said anything. */
   heardAt: number;
+  /** Until then a large message may be on its way, in whichever direction, and the page can say nothing. */
+  busyUntil: number;
   /** When the player last did something on it: never while it isn't in front, for ever until it tells. */
   usedAt: number;
   /** It was closed, or is just loading again. */
@@ -177,12 +181,22 @@ export class HostPageLink {
   private _beatNow() {
     const session = this._active;
     if (!session?.socket) return;
-    if (Date.now() - session.heardAt > silenceMs) session.socket.terminate();
+    if (Date.now() - Math.max(session.heardAt, session.busyUntil) > silenceMs) session.socket.terminate();
     else this._send(session, ["beat"]);
   }
 
   private _send(session: Session, frame: ToPage | Uint8Array) {
-    if (session.socket?.readyState === 1) session.socket.send(frame instanceof Uint8Array ? frame : pack(frame));
+    if (session.socket?.readyState !== 1) return;
+    const bytes = frame instanceof Uint8Array ? frame : pack(frame);
+    if (bytes.length > largeBytes) {
+      session.socket.send(pack(["beat", bytes.length]));
+      this._allow(session, bytes.length);
+    }
+    session.socket.send(bytes);
+  }
+
+  private _allow(session: Session, bytes: number) {
+    session.busyUntil = Math.max(session.busyUntil, Date.now()) + onItsWayMs(bytes);
   }
 
   private _tell(session: Session, is: Told[0], topic: string, value: unknown): number {
@@ -220,6 +234,7 @@ export class HostPageLink {
         browser,
         socket,
         heardAt: 0,
+        busyUntil: 0,
         usedAt: Number.POSITIVE_INFINITY,
         isClosed: false,
         // One that lived through the host's restart would store its old settings over those of a backup. It loads anew.
@@ -239,6 +254,7 @@ export class HostPageLink {
       this._options.onPage?.(hello.page);
     }
     session.heardAt = Date.now();
+    session.busyUntil = 0;
     const wanted = new Set(hello.waiting);
     for (const number of session.results.keys()) if (!wanted.has(number)) session.results.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
@@ -303,6 +319,7 @@ export class HostPageLink {
         if (frame[2] !== undefined) session.usedAt = frame[2] === null ? 0 : Date.now() - frame[2];
         return;
       case "ping":
+        if (frame[1]) this._allow(session, frame[1]);
         this._send(session, ["beat"]);
     }
   }

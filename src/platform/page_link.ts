@@ -15,7 +15,9 @@ import {
   beatMs,
   fromSent,
   type Hello,
+  largeBytes,
   mostMessageBytes,
+  onItsWayMs,
   pack,
   silenceMs,
   type ToHost,
@@ -310,7 +312,9 @@ export class PageLink {
   }
 
   private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
-    if (this._socket?.readyState === WebSocket.OPEN) this._socket.send(frame);
+    if (this._socket?.readyState !== WebSocket.OPEN) return;
+    if (frame.length > largeBytes) this._socket.send(pack(["ping", frame.length]));
+    this._socket.send(frame);
   }
 
   private _connect() {
@@ -410,6 +414,7 @@ export class PageLink {
         return;
       case "beat":
         this._tellAlive();
+        if (frame[1]) this._listenOn(silenceMs + onItsWayMs(frame[1]));
         return;
       case "reply": {
         const [, number, ok, value] = frame;

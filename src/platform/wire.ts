@@ -52,8 +52,8 @@ export type ToHost =
    * on the page; null: it isn't in front.
    */
   | ["alive", number, number | null]
-  /** Asks for a beat, to see whether the line still works. */
-  | ["ping"];
+  /** Asks for a beat, to see whether the line still works. With a size: a message of so many bytes comes next. */
+  | ["ping", number?];
 
 /** What the host tells is numbered too: whatever a dead line swallowed comes again, once. */
 export type Told = ["event", number, string, unknown] | ["ask", number, string, unknown[]];
@@ -65,8 +65,8 @@ export type ToPage =
   | ["reply", number, true, unknown]
   | ["reply", number, false, SentError]
   | Told
-  /** The line works. */
-  | ["beat"];
+  /** The line works. With a size: a message of so many bytes comes next. */
+  | ["beat", number?];
 
 /** The host ends a line that brings more in one message; on the next line it would come again. */
 export const mostMessageBytes = 64 * 1024 * 1024;
@@ -74,6 +74,10 @@ export const mostMessageBytes = 64 * 1024 * 1024;
 export const beatMs = 10_000;
 /** Silence for that long: the line is dead, though no socket said so. */
 export const silenceMs = beatMs * 2.5;
+/** Larger messages are announced: on a phone's line nothing else arrives until they are there, and it isn't dead. */
+export const largeBytes = 1024 * 1024;
+/** So much longer the silence may last for them. */
+export const onItsWayMs = (bytes: number) => bytes / 500;
 
 export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packMessage(frame);
 export const unpack = unpackMessage;
