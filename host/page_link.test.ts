@@ -189,6 +189,22 @@ test("a page that was away for too long loads anew, and keeps what the player en
   expect(await platform.settings.get("theme")).toBe("dark");
 });
 
+test("what a script writes into its console meanwhile makes no page load anew, nor crowds out what else happened", async () => {
+  startHost();
+  const page = newPage();
+  const port = await page.connect();
+  const heard: unknown[] = [];
+  port.on("reachability", (online) => heard.push(online));
+  port.on("webView", (event) => heard.push(event));
+  swallow(lines[0]!);
+  host.emit("reachability", true);
+  const said = { view: "1", is: "console", level: "log", text: "tick" };
+  for (let i = 0; i < 2000; i++) host.emit("webView", said);
+  lines[0]!.terminate();
+  await expect.poll(() => heard.length).toBe(1000);
+  expect([heard[0], heard.at(-1), page.state.value]).toEqual([true, said, "open"]);
+});
+
 test("what the player did right before their page loads again is there, although it arrives after the new page", async () => {
   startHost();
   const page = newPage();

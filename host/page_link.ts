@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import type { HostServices, PageQuestions } from "../src/platform/platform.ts";
+import type { HostServices, PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import {
   answers,
@@ -45,6 +45,10 @@ interface Session {
   /** What it was told and hasn't confirmed yet, by number. */
   told: Map<number, Uint8Array>;
   toldCount: number;
+  /** Those of them that are lines of a console. */
+  lines: Set<number>;
+  /** The last one that there was no room for, lines aside. */
+  lost: number;
 }
 
 interface Question {
@@ -206,7 +210,8 @@ export class HostPageLink {
     const bytes = pack([is, number, topic, value] as Told);
     session.toldCount = number;
     told.set(number, bytes);
-    if (told.size > mostTold) told.delete(oldest(told));
+    if (isConsole(topic, value)) session.lines.add(number);
+    if (told.size > mostTold) makeRoom(session);
     this._send(session, bytes);
     return number;
   }
@@ -242,6 +247,8 @@ export class HostPageLink {
         results: new Map(),
         told: new Map(),
         toldCount: 0,
+        lines: new Set(),
+        lost: 0,
       };
       this._active = session;
       if (before) {
@@ -259,7 +266,7 @@ export class HostPageLink {
     for (const number of session.results.keys()) if (!wanted.has(number)) session.results.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
     const { config } = this._options;
-    const missed = oldest(session.told) > hello.seen + 1;
+    const missed = session.lost > hello.seen;
     this._send(session, [
       "welcome",
       {
@@ -293,8 +300,9 @@ export class HostPageLink {
     if (leaving === this._leaving) this._leaving = undefined;
   }
 
-  private _confirm(session: Session, seen: number) {
-    for (const number of session.told.keys()) if (number <= seen) session.told.delete(number);
+  private _confirm({ told, lines }: Session, seen: number) {
+    for (const number of told.keys()) if (number <= seen) told.delete(number);
+    for (const number of lines) if (number <= seen) lines.delete(number);
   }
 
   private _receive(session: Session, frame: ToHost) {
@@ -347,8 +355,18 @@ export class HostPageLink {
 
 const isInUse = ({ socket, usedAt }: Session) => socket !== undefined && Date.now() - usedAt < inUseMs;
 
-/** 0: all is confirmed. */
-const oldest = (told: Session["told"]): number => told.keys().next().value ?? 0;
+const isConsole = (topic: string, value: unknown) =>
+  topic === "webView" && (value as PlatformEvents["webView"]).is === "console";
+
+/** A script may write thousands of lines while the page is away. It needn't load anew for them. */
+function makeRoom(session: Session) {
+  const { told, lines } = session;
+  const [line] = lines;
+  const [oldest = 0] = told.keys();
+  if (line === undefined) session.lost = oldest;
+  else lines.delete(line);
+  told.delete(line ?? oldest);
+}
 
 /** Only what the service itself declares: neither inherited from Object nor private. */
 function methodOf(target: object, name: string): ((...args: unknown[]) => unknown) | undefined {
