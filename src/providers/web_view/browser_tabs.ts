@@ -439,9 +439,11 @@ export class BrowserTabs {
   reportTabPageTitle(key: string, title: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
+    const isNew = tab.pageTitle !== title;
     tab.pageTitle = title;
     if (tab !== this._current) this._pause(tab);
-    this.saveTabs();
+    // All tabs are written each time, and a page tells its title also when only a clock in it has moved.
+    if (isNew) this.saveTabs();
   }
 
   returnBackPagesNumber(): number {
