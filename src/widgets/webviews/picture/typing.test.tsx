@@ -6,6 +6,16 @@ import { Typing } from "./typing.ts";
 const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 const place = { x: 10, y: 20, width: 200, height: 30 };
 
+const tell = (field: Element, type: string, more = {}) => field.dispatchEvent(Object.assign(new Event(type), more));
+/** As a phone's keyboard writes: a word behind this text changes until it is chosen. */
+function compose(field: HTMLTextAreaElement, before: string, word: string) {
+  tell(field, "compositionstart");
+  tell(field, "compositionupdate", { data: word });
+  field.value = before + word;
+  field.setSelectionRange(field.value.length, field.value.length);
+  tell(field, "input", { isComposing: true });
+}
+
 test("what is typed before the page answers a tap waits for it, also when the field is tapped again", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
@@ -50,6 +60,26 @@ test("what was typed leaves before the finger goes on to the next field, and onl
   typing.follow({ ...kind, ...place, ...there });
   typing.follow({ ...kind, ...next, ...there, focus: 2 });
   expect(sent).toMatchObject([{ text: "Soup" }, { is: "insert", text: "Bread" }]);
+});
+
+test("a phone's keyboard writes and corrects words in the later lines of an editor, not in its first one", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const line = { focus: 1, value: "see ", start: 4, end: 4, maxLength: null, readOnly: false };
+  typing.follow({ ...kind, ...place, ...line, type: "content" });
+  const ours = document.activeElement as HTMLTextAreaElement;
+  compose(ours, "see ", "yuo");
+  tell(ours, "compositionend", { data: "yuo" });
+  compose(ours, "see ", "you");
+  expect(sent).toMatchObject([
+    { is: "compose", text: "yuo" },
+    { is: "insert", text: "yuo" },
+    { is: "caret", start: 4, end: 7 },
+    { is: "compose", text: "you" },
+  ]);
+  expect(sent.filter((request) => "replace" in request)).toEqual([]);
 });
 
 test("keys for the page go into a password field only while the page has the focus in one", () => {

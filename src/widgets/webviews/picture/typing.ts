@@ -295,7 +295,7 @@ export class Typing {
     this._caret = { start: caret, end: input.selectionEnd ?? caret };
     this._typedAt = performance.now();
     if (event.isComposing && this._composing) {
-      this._compose(before, caret);
+      this._compose(before, was, caret);
       return;
     }
     if (!change) return;
@@ -310,7 +310,7 @@ export class Typing {
     }
   }
 
-  private _compose(before: string, caret: number) {
+  private _compose(before: string, was: { start: number; end: number }, caret: number) {
     const text = this._composing;
     const value = this._input.value;
     if (this._composed) {
@@ -323,7 +323,14 @@ export class Typing {
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
     this._composed = { start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
-    this._type({ is: "compose", text, start: caret - start, end: caret - start, replace });
+    const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
+    if (replace.start === was.start && replace.end === was.end) this._type(compose);
+    else if (this._field?.type !== "content") this._type({ ...compose, replace });
+    else {
+      // The engine would count from the editor's beginning, and we know only the piece of text around the caret.
+      this._type({ is: "caret", ...replace });
+      this._type(compose);
+    }
   }
 
   private _composeEnd(text: string) {
