@@ -62,6 +62,37 @@ test("what was typed leaves before the finger goes on to the next field, and onl
   expect(sent).toMatchObject([{ text: "Soup" }, { is: "insert", text: "Bread" }]);
 });
 
+test("a word that still changes stays in its field and comes once, also when the finger goes on to a password", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+  typing.follow({ ...kind, ...place, ...there });
+  const ours = document.activeElement as HTMLTextAreaElement;
+  compose(ours, "", "mara");
+  // As browsers do for whatever is still composed then.
+  ours.addEventListener("blur", () => tell(ours, "compositionend", { data: "mara" }));
+  typing.hurry();
+  const whole = [
+    { is: "compose", text: "mara" },
+    { is: "insert", text: "mara" },
+  ];
+  expect(sent).toMatchObject(whole);
+  // Into the word: what comes next belongs there.
+  typing.openFor({ ...kind, ...place, fixed: false }, place);
+  typing.follow({ ...kind, ...place, ...there, value: "mara", start: 2, end: 2 });
+  expect([document.activeElement, ours.selectionStart]).toEqual([ours, 2]);
+  const next = { ...place, y: 80 };
+  typing.openFor({ ...kind, ...next, type: "password", fixed: false }, next);
+  expect((document.activeElement as HTMLInputElement).type).toBe("password");
+  expect(sent).toMatchObject(whole);
+  // Nor does the next field wait for the end of that word.
+  (document.activeElement as HTMLInputElement).value = "secret";
+  typing.follow({ ...kind, ...next, ...there, type: "password", focus: 2 });
+  expect(sent[2]).toMatchObject({ is: "insert", text: "secret" });
+});
+
 test("a phone's keyboard writes and corrects words in the later lines of an editor, not in its first one", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

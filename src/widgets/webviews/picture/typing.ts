@@ -149,6 +149,12 @@ export class Typing {
         this._opening = 0;
       }, openingMs);
     }
+    if (this._composing) {
+      // Else it would go on with that word, wherever in it the tap has put the caret.
+      this._input.blur();
+      this._composing = "";
+      this._typedAt = 0;
+    }
     this._input.focus({ preventScroll: true });
   }
 
@@ -177,6 +183,9 @@ export class Typing {
     this._left = document.activeElement;
     this._touchedAt = performance.now();
     const { value } = this._input;
+    // A tap ends the word that the keyboard still changes. Ours ends later, and would bring it again, to the next field.
+    if (this._composed) this._type({ is: "insert", text: this._composing });
+    this._composed = null;
     if (!this._opening || (value === "" && this._waiting.length === 0)) return;
     if (value !== "") this._type({ is: "insert", text: value });
     this._adopt("", 0, 0);
@@ -268,8 +277,14 @@ export class Typing {
   private _adopt(text: string, start: number, end: number) {
     this._text = text;
     this._caret = { start, end };
+    // The page has another field or text now, where nothing is composed yet.
+    this._composed = null;
     const input = this._input;
-    if (input.value !== text) input.value = text;
+    if (input.value !== text) {
+      // Not every browser tells that this ends what is composed in ours.
+      this._composing = "";
+      input.value = text;
+    }
     if (this._focused && (input.selectionStart !== start || input.selectionEnd !== end))
       input.setSelectionRange(start, end);
   }
