@@ -198,3 +198,16 @@ test("the player's browser goes back and to its other tabs by its own keys while
   expect(sent).toEqual([]);
   expect(isLeftToBrowser({ key: "ArrowLeft", ctrlKey: true })).toBe(false);
 });
+
+test("an accent and its letter come as the one that the player's browser makes of them", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const ours = document.activeElement as HTMLTextAreaElement;
+  const keys = ["Dead", "Shift", "E", "t"];
+  const writes = (key: string) =>
+    ours.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  expect(keys.filter(writes)).toEqual(["Dead", "E"]);
+  expect(sent).toMatchObject([{ key: "Shift" }, { key: "t" }]);
+});

@@ -51,6 +51,8 @@ export class Typing {
   private _tapped: Rect | null = null;
   /** Keys that came after it, such as Enter, and would overtake it. */
   private _waiting: (() => void)[] = [];
+  /** An accent was pressed, and waits for its letter. */
+  private _hasAccent = false;
   private readonly _down = new Set<string>();
   /** What had the focus when the player last touched the page, and when that was: a finger leaves it there. */
   private _left: Element | null = null;
@@ -370,7 +372,10 @@ export class Typing {
   private _keyDown(event: KeyboardEvent) {
     const { key } = event;
     const written = key.length === 1;
-    if (event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
+    const isAccented = this._hasAccent && written && !event.ctrlKey && !event.metaKey;
+    if (written || key === "Dead") this._hasAccent = key === "Dead";
+    // Some browsers name only the letter here, and write both as one.
+    if (isAccented || event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
     // Keyboards on the screen write into our field and tell of it afterwards.
     if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey)
       return;
