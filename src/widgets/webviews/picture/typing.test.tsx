@@ -199,6 +199,22 @@ test("the player's browser goes back and to its other tabs by its own keys while
   expect(isLeftToBrowser({ key: "ArrowLeft", ctrlKey: true })).toBe(false);
 });
 
+test("a phone's keyboard also deletes what stands before a line of an editor or before the box of a code", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  typing.byTouch = true;
+  const ours = document.activeElement as HTMLTextAreaElement;
+  const there = { focus: 1, value: "7", maxLength: 1, readOnly: false };
+  const isLeftToBrowser = [1, 0].map((caret) => {
+    typing.follow({ ...kind, ...place, ...there, focus: 2 - caret, start: caret, end: caret });
+    return ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
+  });
+  expect(isLeftToBrowser).toEqual([true, false]);
+  expect(sent).toMatchObject([{ is: "key", type: "down", key: "Backspace" }]);
+});
+
 test("an accent and its letter come as the one that the player's browser makes of them", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

@@ -363,6 +363,10 @@ export class Typing {
     this._typedAt = performance.now();
   }
 
+  private get _isAtStart() {
+    return !this._opening && this._input.selectionStart === 0 && this._input.selectionEnd === 0;
+  }
+
   private _press(key: string, code: string, keyCode: number) {
     const press = { is: "key", key, code, keyCode, repeat: false, modifiers: 0 } as const;
     this._type({ ...press, type: "down" });
@@ -376,9 +380,10 @@ export class Typing {
     if (written || key === "Dead") this._hasAccent = key === "Dead";
     // Some browsers name only the letter here, and write both as one.
     if (isAccented || event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
-    // Keyboards on the screen write into our field and tell of it afterwards.
-    if (this.byTouch && (written || key === "Backspace" || key === "Delete") && !event.ctrlKey && !event.metaKey)
-      return;
+    // Keyboards on the screen write into our field and tell of it afterwards. Where it begins there is nothing to delete
+    // in it, but in the page there may be a line or a box before it.
+    const isDeleting = (key === "Backspace" && !this._isAtStart) || key === "Delete";
+    if (this.byTouch && (written || isDeleting) && !event.ctrlKey && !event.metaKey) return;
     if (ownKeys.test(key) || (event.altKey && sideways.test(key))) return;
     if (key === "F6") {
       event.preventDefault();
