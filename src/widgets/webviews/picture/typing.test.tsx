@@ -182,7 +182,7 @@ test("the keyboard finds a way out of the page, which has the Tab key to itself"
   expect(JSON.stringify(sent)).not.toContain("F6");
 });
 
-test("the player's browser goes back and to its other tabs by its own keys while they are in a page", () => {
+test("the player's browser goes back, to its other tabs and pastes by its own keys while they are in a page", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -193,8 +193,9 @@ test("the player's browser goes back and to its other tabs by its own keys while
     { key: "ArrowLeft", altKey: true },
     { key: "[", metaKey: true },
     { key: "2", ctrlKey: true },
+    { key: "Insert", shiftKey: true },
   ];
-  expect(own.map(isLeftToBrowser)).toEqual([true, true, true]);
+  expect(own.map(isLeftToBrowser)).toEqual([true, true, true, true]);
   expect(sent).toEqual([]);
   expect(isLeftToBrowser({ key: "ArrowLeft", ctrlKey: true })).toBe(false);
 });

@@ -385,6 +385,8 @@ export class Typing {
     const isDeleting = (key === "Backspace" && !this._isAtStart) || key === "Delete";
     if (this.byTouch && (written || isDeleting) && !event.ctrlKey && !event.metaKey) return;
     if (ownKeys.test(key) || (event.altKey && sideways.test(key))) return;
+    // It pastes, and only the player's browser has what they copied.
+    if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();
       this._goOut(event.shiftKey ? -1 : 1);
