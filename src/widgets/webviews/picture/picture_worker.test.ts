@@ -46,4 +46,12 @@ test("a line that died without a word gives way to the one that the page asks fo
   lines[0]?.onclose?.();
   send(scroll);
   expect(lines.map(({ sent }) => sent)).toEqual([[show], [show, scroll]]);
+
+  // A phone cuts it while the player copies something in another app.
+  const paste = { is: "paste", view: 1, text: "copied" } as const;
+  lines[1]!.close();
+  send(scroll);
+  send(paste);
+  connect();
+  expect(lines[2]!.sent).toEqual([show, paste]);
 });

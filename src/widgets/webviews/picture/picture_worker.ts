@@ -18,7 +18,7 @@ export type FromWorker =
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" of each shown view, in their order: a new connection hears them again. */
 const shown = new Map<number, PictureRequest>();
-/** What was typed while the line was cut. Taps would hit what the player no longer sees. */
+/** What was typed or pasted while the line was cut. Taps would hit what the player no longer sees. */
 let unsent: PictureRequest[] = [];
 let line: WebSocket | undefined;
 /** The last one that was tried, open or not: nothing that an older one still brings counts. */
@@ -117,7 +117,7 @@ function send(request: PictureRequest) {
     shown.delete(request.view);
   }
   if (line?.readyState === WebSocket.OPEN) line.send(JSON.stringify(request));
-  else if ("turn" in request) unsent.push(request);
+  else if ("turn" in request || request.is === "paste") unsent.push(request);
 }
 
 addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
