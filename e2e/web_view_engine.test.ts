@@ -955,6 +955,15 @@ describe("on the screen", () => {
     mouse("up", 200, 90, 0);
     press("c", 2);
     await told(screen, "copied", ({ text }) => text === "n");
+    // As on a Mac.
+    press("ArrowLeft", 4);
+    press("m", 0);
+    await until(id, "t.value", "mn");
+    press("ArrowRight", 12);
+    press("o", 0);
+    await until(id, "t.value", "mo");
+    press("Backspace", 4);
+    await until(id, "t.value", "");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await until(id, "scrollY > 300", true);
     // With the page goes the field that had the focus.

@@ -7,6 +7,14 @@ export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "draw
 
 /** Shortcuts that an engine without a window doesn't know by itself. */
 const shortcuts: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo", y: "redo" };
+/** With a Mac's Command key. There it is the system around the engine that knows them. */
+const byCommand: Record<string, string> = {
+  ArrowLeft: "moveToLeftEndOfLine",
+  ArrowRight: "moveToRightEndOfLine",
+  ArrowUp: "moveToBeginningOfDocument",
+  ArrowDown: "moveToEndOfDocument",
+  Backspace: "deleteToBeginningOfLine",
+};
 const [control, meta, shift] = [2, 4, 8];
 /** A finger that goes further scrolls. */
 const slop = 10;
@@ -205,6 +213,7 @@ export class Input {
     const isShortcut = (modifiers & (control | meta)) !== 0;
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
     const command = isShortcut ? shortcuts[key.toLowerCase()] : undefined;
+    const move = modifiers & meta ? byCommand[key] : undefined;
     this._effect = this._page.session.send("Input.dispatchKeyEvent", {
       type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
       key,
@@ -214,6 +223,7 @@ export class Input {
       modifiers,
       ...(type === "down" && text !== undefined ? { text } : {}),
       ...(type === "down" && command ? { commands: [command === "undo" && modifiers & shift ? "redo" : command] } : {}),
+      ...(type === "down" && move ? { commands: [modifiers & shift ? `${move}AndModifySelection` : move] } : {}),
     });
   }
 }
