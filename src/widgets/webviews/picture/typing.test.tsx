@@ -216,6 +216,20 @@ test("a phone's keyboard also deletes what stands before a line of an editor or 
   expect(sent).toMatchObject([{ is: "key", type: "down", key: "Backspace" }]);
 });
 
+test("once a page has sent a message, the keyboard no longer takes it for the beginning of the next", () => {
+  const typing = new Typing(document.body, () => undefined);
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+  typing.follow({ ...kind, ...place, ...there });
+  const ours = document.activeElement as HTMLTextAreaElement;
+  ours.value = "hello";
+  tell(ours, "input");
+  ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  typing.follow({ ...kind, ...place, ...there });
+  expect(ours.value).toBe("");
+});
+
 test("an accent and its letter come as the one that the player's browser makes of them", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

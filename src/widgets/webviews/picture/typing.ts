@@ -414,6 +414,8 @@ export class Typing {
       this._waiting.push(() => this._press(key, event.code, event.keyCode));
       return;
     }
+    // A chat is empty after it: the next message must not begin behind the last one.
+    if (key === "Enter") this._typedAt = 0;
     this._down.add(event.code);
     this._type({
       is: "key",
