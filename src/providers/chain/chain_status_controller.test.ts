@@ -395,6 +395,7 @@ test("the watch comes back from a device that had the app for a moment, but not 
   // This page slept when another device took the watch along, and comes back much later.
   vi.setSystemTime(Date.now() + 3_600_000);
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
+  ticker.beat();
   chain = make();
   await keepWatch();
   expect(chain.watcherActive).toBe(false);

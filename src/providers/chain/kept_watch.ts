@@ -31,7 +31,13 @@ export async function keepWatch() {
   }
   reaction(watch, () => tell());
   const link = find("PageLink")?.state;
-  ticker.every(beatSeconds, () => watch() !== "" && link?.value === "open" && tell());
+  let beatAt = clock.now();
+  ticker.every(beatSeconds, () => {
+    // The line may have died while this page slept, and the watch have ended on another device: that is newer.
+    const hasSlept = clock.since(beatAt) > longestSilenceMs;
+    beatAt = clock.now();
+    if (!hasSlept && watch() !== "" && link?.value === "open") tell();
+  });
   // Whoever closes the app means an end. A page that loads anew, or that the phone let go of, remembers by itself.
   globalThis.addEventListener?.("pagehide", () => {
     if (watch() && link?.value === "open") tell("");
