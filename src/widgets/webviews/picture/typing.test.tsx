@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { FocusedField } from "../../../platform/picture_wire.ts";
 import type { PlaceRequest } from "./picture_line.ts";
 import { Typing } from "./typing.ts";
@@ -216,7 +216,7 @@ test("a phone's keyboard also deletes what stands before a line of an editor or 
   expect(sent).toMatchObject([{ is: "key", type: "down", key: "Backspace" }]);
 });
 
-test("once a page has sent a message, the keyboard no longer takes it for the beginning of the next", () => {
+test("once a page has sent a message, the keyboard no longer takes it for the beginning of the next", async () => {
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   typing.takeKeys();
@@ -228,6 +228,11 @@ test("once a page has sent a message, the keyboard no longer takes it for the be
   ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   typing.follow({ ...kind, ...place, ...there });
   expect(ours.value).toBe("");
+  // By a button that leaves the focus in the field.
+  compose(ours, "", "hello");
+  typing.hurry();
+  typing.follow({ ...kind, ...place, ...there });
+  await vi.waitFor(() => expect(ours.value).toBe(""));
 });
 
 test("an accent and its letter come as the one that the player's browser makes of them", () => {

@@ -231,7 +231,8 @@ export class Typing {
     if (turn < this._turn) return;
     const wait = this._typedAt + settleMs - performance.now();
     const same = field.value === this._text;
-    if (this._composing || (wait > 0 && !same)) {
+    // A word that a tap has finished keeps nothing back, though our field may still take it for unfinished.
+    if ((this._composing && this._composed) || (wait > 0 && !same)) {
       this._later = window.setTimeout(
         () => this._field && this.follow(this._field, this._fieldTurn),
         Math.max(wait, 50),
