@@ -76,8 +76,8 @@ export const beatMs = 10_000;
 export const silenceMs = beatMs * 2.5;
 /** Larger messages are announced: on a phone's line nothing else arrives until they are there, and it isn't dead. */
 export const largeBytes = 1024 * 1024;
-/** So much longer the silence may last for them. */
-export const onItsWayMs = (bytes: number) => bytes / 500;
+/** So much longer the silence may last for them: a phone's slow line brings 200 kB a second. */
+export const onItsWayMs = (bytes: number) => bytes / 200;
 
 export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packMessage(frame);
 export const unpack = unpackMessage;
