@@ -320,6 +320,8 @@ export class HostPageLink {
       }
       case "got":
         for (const number of frame.slice(1) as number[]) session.results.delete(number);
+        // All that was on its way has arrived: from now on silence means again that the line is dead.
+        if (session.results.size === 0) session.busyUntil = 0;
         return;
       case "alive":
         this._confirm(session, frame[1]);
