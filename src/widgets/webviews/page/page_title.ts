@@ -1,3 +1,4 @@
+import { isElsewhere } from "../../../services/game_page.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 
 /**
@@ -23,13 +24,15 @@ interface ReadTitle {
 
 /**
  * The title of a page: the game's own heading, else the document's title without the site's name. Headings of error and
- * captcha pages are shown as "Zendra". `isMissing`: the page didn't come, and the title is that of an error.
+ * captcha pages are shown as "Zendra". `heading`: by which the game's pages are told apart. Many a page draws its own late,
+ * and the document's title says only that it is none of them; empty: nobody knows.
  */
-export function pageTitleOf(read: unknown): { title: string; shown: string; isMissing: boolean } {
-  const { heading, title: documentTitle, isMissing = false } = (read ?? {}) as Partial<ReadTitle>;
-  let title = heading ? HtmlParser.fix(heading).trim() : "";
-  if (!heading) title = (documentTitle ?? "").split(" |")[0] ?? "";
+export function pageTitleOf(read: unknown): { title: string; shown: string; heading: string } {
+  const { heading: own, title: documentTitle, isMissing } = (read ?? {}) as Partial<ReadTitle>;
+  let title = own ? HtmlParser.fix(own).trim() : "";
+  if (!own) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const shown = /error|please validate/i.test(title) ? "Zendra" : title;
-  return { title, shown, isMissing };
+  const heading = isMissing ? "Error" : own || isElsewhere(title) ? title : "";
+  return { title, shown, heading };
 }

@@ -297,9 +297,9 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _readTitle() {
-    const { title, shown, isMissing } = pageTitleOf(await this.runScript(readTitleScript));
+    const { title, shown, heading } = pageTitleOf(await this.runScript(readTitleScript));
     if (this._disposed) return;
-    this._setTitle(shown, isMissing ? "Error" : title);
+    this._setTitle(shown, heading);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
