@@ -68,6 +68,7 @@ test.each<[string, Reader, string, object]>([
     { basicicons: { icon27: null } },
   ],
   ["a target without icons", TargetModel, '{"basicicons":[]}', { basicicons: { icon13: null } }],
+  ["a target without a part in the competition", TargetModel, '{"competition":[]}', { competition: null }],
   [
     "the widget's player",
     AppWidgetApiModel,
@@ -79,6 +80,18 @@ test.each<[string, Reader, string, object]>([
     BarsStatusCooldownsModel,
     '{"icons":[],"cooldowns":{"drug":5}}',
     { icons: { icon17: null }, cooldowns: { drug: 5 }, status: null },
+  ],
+  [
+    "bars during a competition",
+    BarsStatusCooldownsModel,
+    '{"competition":{"name":"Hunt","status":3},"cooldowns":{"drug":5}}',
+    { competition: { name: "Hunt", status: null }, cooldowns: { drug: 5 } },
+  ],
+  [
+    "bars without a part in the competition",
+    BarsStatusCooldownsModel,
+    '{"competition":[],"cooldowns":{"drug":5}}',
+    { competition: null, cooldowns: { drug: 5 } },
   ],
   ["a chain", ChainModel, '{"chain":{"current":10,"max":25,"modifier":1}}', { chain: { max: 25, modifier: 1 } }],
   ["no ranked wars", RankedWarsModel, '{"rankedwars":[]}', { rankedwars: new Map() }],

@@ -11,7 +11,7 @@ import {
   StrictStatus,
   Travel,
 } from "../profile/shared_blocks.ts";
-import { int, maybe, needed, orList, type RecordOf, record, text } from "../record.ts";
+import { int, lenient, maybe, needed, orList, type RecordOf, record, text, tolerant } from "../record.ts";
 
 /** The icons that the watcher looks at; 17 and 18 tell of races. */
 export const Basicicons = record({
@@ -48,7 +48,8 @@ const fields = record({
   icons: maybe(orList(Basicicons, Basicicons.empty)),
   states: maybe(States),
   last_action: maybe(LastAction),
-  competition: maybe(record({ name: maybe(text), status: maybe(text) })),
+  // Each one has a form of its own, and the player's bars must not depend on it.
+  competition: tolerant(record(lenient({ name: maybe(text), status: maybe(text) }))),
   travel: maybe(Travel),
   cooldowns: needed(Cooldowns),
   money_onhand: maybe(int),

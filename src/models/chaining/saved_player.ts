@@ -68,5 +68,6 @@ export const profileFields = {
   states: maybe(States),
   last_action: maybe(LastAction),
   discord: maybe(Discord),
-  competition: maybe(reportedCompetition),
+  // The game writes a block without members as a list.
+  competition: tolerant(reportedCompetition),
 };
