@@ -1,5 +1,5 @@
 import { attackSides } from "../chaining/attack_sides.ts";
-import { int, mapOrNone, maybe, type RecordOf, real, record, text } from "../record.ts";
+import { asText, int, lenient, mapOrNone, maybe, type RecordOf, real, record } from "../record.ts";
 
 const Modifiers = record({
   fair_fight: maybe(real),
@@ -11,15 +11,18 @@ const Modifiers = record({
 });
 
 export const FactionAttack = record({
-  code: maybe(text),
+  code: maybe(asText),
   ...attackSides,
   respect: maybe(real),
-  chain: maybe(int),
-  raid: maybe(int),
-  ranked_war: maybe(int),
-  respect_gain: maybe(real),
-  respect_loss: maybe(real),
-  modifiers: maybe(Modifiers),
+  // As among the player's own attacks, the game may send some as texts. One of them must not hide all attacks.
+  ...lenient({
+    chain: maybe(int),
+    raid: maybe(int),
+    ranked_war: maybe(int),
+    respect_gain: maybe(real),
+    respect_loss: maybe(real),
+    modifiers: maybe(Modifiers),
+  }),
 });
 export type FactionAttack = RecordOf<typeof FactionAttack>;
 
