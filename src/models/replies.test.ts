@@ -38,7 +38,7 @@ test.each<[string, Reader, string, object]>([
     "the player's state",
     OwnProfileExtended,
     `{"signup":"2019-01-14 19:38:48","money_onhand":null,"icons":[],"networth":{"total":1500,"bank":-0.5},
-    "chain":{"modifier":1},"faction":{"faction_id":7,"faction_name":1984},"job":{"company_name":12},"status":{"until":"x","state":"Okay"}}`,
+    "chain":{"modifier":1},"faction":{"position":1,"faction_id":7,"faction_name":1984},"job":{"company_name":12},"status":{"until":"x","state":"Okay"}}`,
     {
       signup: new Date(2019, 0, 14, 19, 38, 48),
       moneyOnhand: 0,
@@ -48,7 +48,7 @@ test.each<[string, Reader, string, object]>([
         ["bank", -0.5],
       ]),
       chain: { modifier: 1 },
-      faction: { factionId: 7, factionName: "1984", factionTag: "" },
+      faction: { position: "1", factionId: 7, factionName: "1984", factionTag: "" },
       job: { companyName: "12" },
       status: { until: null, state: "Okay" },
       travel: null,

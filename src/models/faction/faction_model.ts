@@ -70,7 +70,7 @@ export const Member = record({
   days_in_faction: maybe(int),
   last_action: needed(LastAction),
   status: needed(Status),
-  position: maybe(text),
+  position: maybe(asText),
   /** They colour the member's card for a while after a refresh. */
   justUpdatedWithSuccess: { ...or(bool, false), write: () => undefined },
   justUpdatedWithError: notStored(() => false),

@@ -68,7 +68,7 @@ function fromV1(json: JsonObject) {
     // Flat replies name these in full; the short names are those of the newer blocks, which may stand among them.
     factionId: parsePositiveInt(faction?.get("id") ?? faction?.get("faction_id")),
     factionName: parseName(faction?.get("name") ?? faction?.get("faction_name")),
-    factionPosition: faction?.text("position", null) ?? null,
+    factionPosition: parseName(faction?.get("position")),
     companyId: parsePositiveInt(job?.get("id") ?? job?.get("company_id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),
     lifeMaximum: parsePositiveInt(life?.get("maximum")),
@@ -108,7 +108,7 @@ function fromV2(json: JsonObject): ReturnType<typeof fromV1> {
     awards: parsePositiveInt(profile.get("awards")) ?? 0,
     factionId: parsePositiveInt(faction?.get("id")),
     factionName: parseName(faction?.get("name")),
-    factionPosition: faction?.text("position", null) ?? null,
+    factionPosition: parseName(faction?.get("position")),
     companyId: parsePositiveInt(job?.get("id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),
     lifeMaximum: parsePositiveInt(life?.get("maximum")),

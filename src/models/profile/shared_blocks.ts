@@ -42,7 +42,7 @@ export const Job = record({
 export type Job = RecordOf<typeof Job>;
 
 const factionFields = {
-  position: maybe(text),
+  position: maybe(asText),
   faction_id: maybe(int),
   days_in_faction: maybe(int),
   faction_name: maybe(asText),
