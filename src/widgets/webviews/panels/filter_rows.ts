@@ -32,9 +32,11 @@ export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, 
     if (isOut(level, levels) || isOut(seconds / 3600, hours) || isOut((level * seconds) / 60, scores)) return false;
     return !unwanted || !row.querySelector(unwanted);
   };
-  kit.keep(() => {
+  const filter = () => {
     for (const row of all()) row.style.display = isWanted(row) ? "" : "none";
-  });
+  };
+  // The page may write others into the rows that are there.
+  kit.keep(filter, { characterData: true });
   kit.atEnd(() => {
     for (const row of all()) row.style.display = "";
   });

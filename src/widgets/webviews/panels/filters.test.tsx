@@ -72,6 +72,22 @@ test("quick bail and bust change the links of the jail's rows only while they ar
   expect(steps()).toEqual(["buy", "breakout1", "buy", "breakout1"]);
 });
 
+test("rows that the page gives to other inmates are filtered anew, and no link leads back to who was there before", async () => {
+  const settings = the("SettingsProvider");
+  settings.jailFilter = { ...settings.jailFilter, levelMin: 10, bailTicked: true };
+  const rows = `<ul class="users-list">${inmate("row", 9, "1m")}</ul>`;
+  await load("jailview.php", rows, jailFilterModule, quickJailModule);
+  expect(shown()).toEqual([]);
+  const bail = document.querySelector(".bye")!;
+  (document.querySelector(".level")!.firstChild as Text).data = "LEVEL: 10";
+  bail.setAttribute("href", "?XID=2&step=buy");
+  await settled();
+  expect([shown(), bail.getAttribute("href")]).toEqual([["row"], "?XID=2&step=buy1"]);
+  bail.setAttribute("href", "?XID=3&step=buy");
+  settings.jailFilter = { ...settings.jailFilter, bailTicked: false };
+  expect(bail.getAttribute("href")).toBe("?XID=3&step=buy");
+});
+
 test("bounties above a level go, and on demand those who can't be attacked", async () => {
   const settings = the("SettingsProvider");
   const target = (id: string, level: number, color: string) =>

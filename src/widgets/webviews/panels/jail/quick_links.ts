@@ -10,18 +10,25 @@ export function quickLinks(kit: PageKit, links: string) {
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
   // The link itself keeps how it was: the page may copy its rows.
   const before = "data-kuvo-before";
-  kit.keep(() => {
+  const atOnce = (address: string) => (address.endsWith("1") ? address : `${address}1`);
+  /** The page may have given the link to another inmate since: what was kept is then somebody else's. */
+  const isKept = (link: Element) => {
+    const address = link.getAttribute(before);
+    return address !== null && link.getAttribute("href") === atOnce(address);
+  };
+  const mark = () => {
     for (const link of document.querySelectorAll(links)) {
       const address = link.getAttribute("href");
-      if (!address || link.hasAttribute(before)) continue;
+      if (!address || isKept(link)) continue;
       link.setAttribute(before, address);
       link.classList.add("kuvo-quick");
-      if (!address.endsWith("1")) link.setAttribute("href", `${address}1`);
+      link.setAttribute("href", atOnce(address));
     }
-  });
+  };
+  kit.keep(mark, { attributes: true, attributeFilter: ["href"] });
   kit.atEnd(() => {
     for (const link of document.querySelectorAll(`[${before}]`)) {
-      link.setAttribute("href", link.getAttribute(before) ?? "");
+      if (isKept(link)) link.setAttribute("href", link.getAttribute(before) ?? "");
       link.removeAttribute(before);
       link.classList.remove("kuvo-quick");
     }
