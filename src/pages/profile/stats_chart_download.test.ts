@@ -75,6 +75,10 @@ test.each([
     () => ({ status: 200, text: '{"status":false,"message":"ERROR: User not found."}' }),
   ],
   [
+    "User not found. Please make sure",
+    () => ({ status: 404, text: '{"status":false,"message":"ERROR: User not found."}' }),
+  ],
+  [
     "connection timed out",
     () => {
       throw new PlatformError("timeout", "https://stats/a/../key");

@@ -38,6 +38,10 @@ export function formatZendraStatsHttpError(status: number, { prefix = "" } = {})
   return prefix + (text ?? `Request failed with HTTP ${status}.`);
 }
 
+/** So the site answers a key whose player has no account there. Any other 404 is a fault of its own. */
+export const isUserUnknown = (status: number, text: string): boolean =>
+  status === 404 && text.includes("User not found");
+
 /** A site that is only out of order for now is asked again sooner than one that has nothing for this key. */
 const outOfOrderMs = 300_000;
 
@@ -99,9 +103,11 @@ async function ask(site: string, key: string): Promise<string> {
   const url = `${site}/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
   const reply = await platform().http.request({ url, totalMs: 5000 });
   const { status } = reply;
+  const text = replyText(reply);
+  if (isUserUnknown(status, text)) throw new SiteError(formatZendraStatsErrorMessage("User not found."), hourMs);
   if (status !== 200)
     throw new SiteError(formatZendraStatsHttpError(status), [401, 403].includes(status) ? hourMs : outOfOrderMs);
-  return replyText(reply);
+  return text;
 }
 
 function readChart(text: string): StatsChartZendraStats | null {

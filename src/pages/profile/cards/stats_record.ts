@@ -4,7 +4,7 @@ import { replyText } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { formatZendraStatsErrorMessage, formatZendraStatsHttpError } from "../stats_chart_download.ts";
+import { formatZendraStatsErrorMessage, formatZendraStatsHttpError, isUserUnknown } from "../stats_chart_download.ts";
 
 export interface StatsReport {
   done: boolean;
@@ -39,7 +39,7 @@ async function ask(): Promise<StatsReport> {
   const url = `${platform().config.services.zendrastats}/api/v2/${key}/battlestats/record`;
   const reply = await platform().http.request({ url, totalMs: 10_000 });
   const body = replyText(reply);
-  if (reply.status === 404 && body.includes("User not found")) {
+  if (isUserUnknown(reply.status, body)) {
     return { done: false, message: formatZendraStatsErrorMessage("User not found.", { prefix }) };
   }
   if (reply.status !== 200) return { done: false, message: formatZendraStatsHttpError(reply.status, { prefix }) };
