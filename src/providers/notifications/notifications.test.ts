@@ -52,7 +52,7 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
   await intake.take(alert("one"));
   await intake.take(alert("two"));
   await intake.take(alert("two", "Nerve"));
-  await intake.take({ data: {}, notification: { title: "T", body: "three" } });
+  await intake.take({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
   const waiting = (await platform.notifications.pending()).map(({ id, body, at }) => [id, body, at - clock.now()]);
   expect(waiting).toEqual([
     [902, "two", 8000],

@@ -34,7 +34,8 @@ export class PushIntake {
       return;
     }
     const { title = "", body = "" } = notification ?? {};
-    const content = Object.keys(data).length === 0 ? { title, body } : data;
+    // What is written in the cloud's console has its words only there, and notes of the console's own as data.
+    const content = { title, body, ...data };
     // Discreet alerts differ by their titles alone: the energy is "Full", and so is the nerve.
     const text = content.body ? `${content.title}\n${content.body}` : "";
     const last = this._last;
