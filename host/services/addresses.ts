@@ -1,6 +1,12 @@
 import { lookup } from "node:dns/promises";
-import { BlockList, isIP, type LookupFunction } from "node:net";
+import { BlockList, isIP, type LookupFunction, setDefaultAutoSelectFamilyAttemptTimeout } from "node:net";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+
+/**
+ * Of a server's addresses Node gives each but the last a quarter of a second to answer, and doesn't come back to it. On
+ * a slow or long line that would leave only the last one, which a machine without IPv6 may be unable to reach.
+ */
+setDefaultAutoSelectFamilyAttemptTimeout(1000);
 
 const local = new BlockList();
 for (const [net, prefix] of [
