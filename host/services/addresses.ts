@@ -23,10 +23,11 @@ for (const [net, prefix] of [
   ["240.0.0.0", 4],
 ] as const) {
   local.addSubnet(net, prefix, "ipv4");
+  // Where a network itself has only IPv6, its name service gives servers of the web such addresses, too.
+  local.addSubnet(`64:ff9b::${net}`, 96 + prefix, "ipv6");
 }
 for (const [net, prefix] of [
   ["::", 96],
-  ["64:ff9b::", 96],
   ["64:ff9b:1::", 48],
   ["2002::", 16],
   ["fc00::", 7],
