@@ -27,6 +27,12 @@ test("beside the real game, what has no address is off", () => {
   expect(config.page.makers).toEqual([5, 8]);
 });
 
+test("the game's website is known by its name alone, however its address was written or copied", () => {
+  const game = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
+  const config = makeConfig(file({ game }), null);
+  expect(config.page).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
+});
+
 test("without a game everything is local, but for what the file gives or switches off; secrets stay in the host", () => {
   const local = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
   const path = file({

@@ -152,6 +152,9 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
   const at = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
   const game = local ? { api: at("api"), site: at("www") } : file.game;
   if (!game) throw new StartError("No game is configured");
+  // By it the app knows the game's pages: a capital or the page that was copied along would keep it from that.
+  const site = new URL(game.site).origin;
+  const api = withoutSlash(new URL(game.api).href);
   const services = new Map<string, string>();
   if (local) {
     for (const name of playedServices) services.set(name, `${at("services")}/${name}`);
@@ -169,8 +172,8 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       version,
       localGame: local !== null,
       localKey: local?.key ?? "",
-      gameSite: withoutSlash(game.site),
-      gameApi: withoutSlash(game.api),
+      gameSite: site,
+      gameApi: api,
       agentName: file.agentName ?? "ZendraKuvo",
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
@@ -180,7 +183,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
-    game: { api: withoutSlash(game.api), site: withoutSlash(game.site) },
+    game: { api, site },
     localNames: local ? { ...localNames(local.port), ...local.names } : {},
     cloud,
     chat,
