@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { addressFault, typedAddress } from "./secure_address.ts";
+import { addressFault, secureAddress, typedAddress } from "./secure_address.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
@@ -28,4 +28,14 @@ test("the game's pages need no more than their name, and a game on this computer
   const { gameSite } = platform.config;
   const typed = ["gym.php", `${gameSite}/gym.php`.replace("http", "Http")];
   expect(typed.map((text) => addressFault(text) || typedAddress(text))).toEqual(Array(2).fill(`${gameSite}/gym.php`));
+});
+
+test("tabs that were open in the small game lead to the same pages once the player comes to the real one", () => {
+  const { config } = platform;
+  const before = { ...config };
+  onTestFinished(() => void Object.assign(config, before));
+  const kept = `${before.gameSite}/item.php#medical-items`;
+  expect(secureAddress(kept)).toBe(kept);
+  Object.assign(config, { localGame: false, gameSite: "https://www.zendra.test" });
+  expect(secureAddress(kept)).toBe("https://www.zendra.test/item.php#medical-items");
 });

@@ -2,6 +2,8 @@ import { platform } from "../platform/platform.ts";
 import { gameUrl } from "./open_link.ts";
 
 const web = /^https?:\/\//i;
+/** The small game's website, whichever port it had. */
+const smallGame = /^http:\/\/www\.zendra\.localhost(?::\d+)?(?=[/?#]|$)/;
 
 /**
  * Pages open by https. Addresses that the configuration itself gives as http stay so: a local game has no other. "Https:",
@@ -10,7 +12,9 @@ const web = /^https?:\/\//i;
 export function secureAddress(address: string): string {
   const text = address.replace(/^https?:/i, (scheme) => scheme.toLowerCase());
   if (!text.startsWith("http:")) return text;
-  const { gameSite, gameApi, services } = platform().config;
+  const { localGame, gameSite, gameApi, services } = platform().config;
+  // What the player kept of it, such as tabs, leads to the same pages of the real game once they play that.
+  if (!localGame && smallGame.test(text)) return text.replace(smallGame, gameSite);
   const local = [gameSite, gameApi, ...Object.values(services)].flatMap((known) =>
     URL.canParse(known) && known.startsWith("http:") ? [new URL(known).origin] : [],
   );
