@@ -463,13 +463,15 @@ test("a cookie keeps every property when it is written as it was read", async ()
 
 test("the game's session is kept, restored as it was, and ended for good", async () => {
   const site = platform.config.gameSite;
-  const session: Cookie = { name: "PHPSESSID", value: "kept", path: "/", httpOnly: true, secure: false };
-  const inBrowser = async () => (await views.cookies(site)).map(({ name, value, httpOnly }) => [name, value, httpOnly]);
+  const domain = ".game.test";
+  const session: Cookie = { name: "PHPSESSID", value: "kept", domain, path: "/", httpOnly: true, secure: false };
+  const inBrowser = async () =>
+    (await views.cookies(site)).map(({ name, value, httpOnly, ...rest }) => [name, value, httpOnly, rest.domain]);
   await views.setCookie(site, session);
   await views.keepSession();
   await views.setCookie(site, { ...session, value: "later" });
   await views.restoreSession();
-  expect(await inBrowser()).toEqual([["PHPSESSID", "kept", true]]);
+  expect(await inBrowser()).toEqual([["PHPSESSID", "kept", true, domain]]);
   await views.endSession();
   await views.restoreSession();
   expect(await inBrowser()).toEqual([]);

@@ -36,7 +36,9 @@ export async function restoreSession(engine: Engine, inClear = "") {
   const former = await logOut(running, site);
   // Scripts in the page have no business with the session, unless the game itself lets them read it.
   const { secure: isSecure, httpOnly, sameSite } = former ?? { secure: site.startsWith("https:"), httpOnly: true };
-  const cookie = { name, value, domain: new URL(site).hostname, path: "/", secure: isSecure, httpOnly, sameSite };
+  // Under another domain it would stay beside the one of the next login, and the game would go by the older.
+  const domain = former?.domain ?? new URL(site).hostname;
+  const cookie = { name, value, domain, path: "/", secure: isSecure, httpOnly, sameSite };
   await setCookie(running.chromium, site, cookie);
   log("The session cookie was restored");
 }
