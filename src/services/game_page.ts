@@ -41,8 +41,6 @@ const headings: Partial<Record<GamePageName, RegExp>> = {
 /** What may stand in the place of any of them. */
 const elsewhere = /^(?:log ?in|error|please validate.*)$/i;
 
-export const isElsewhere = (heading: string): boolean => elsewhere.test(heading);
-
 export interface GamePage {
   name: GamePageName;
   /** The player or trade that it is about; null: the address names none. */
@@ -57,7 +55,7 @@ export function gamePageOf(url: string, heading = ""): GamePage | null {
   if (!url.startsWith(`${gameSite}/`)) return null;
   const path = url.slice(gameSite.length + 1);
   const name = (Object.keys(addresses) as GamePageName[]).find((one) => addresses[one].test(path));
-  if (!name || isElsewhere(heading) || (heading !== "" && headings[name]?.test(heading) === false)) return null;
+  if (!name || elsewhere.test(heading) || (heading !== "" && headings[name]?.test(heading) === false)) return null;
   const id = Number(idIn.exec(path)?.[1]);
   return { name, id: Number.isSafeInteger(id) && id > 0 ? id : null };
 }

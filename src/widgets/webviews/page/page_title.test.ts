@@ -10,6 +10,7 @@ test.each([
   ["that of another page", { heading: "Raceway", title: "City | Zendra" }, undefined],
   ["none yet, and a title that names no page", { heading: null, title: "Zendra" }, "city"],
   ["none, as on the login page", { heading: null, title: "Log in | Zendra" }, undefined],
+  ["none, as on a server's own page of an error", { heading: null, title: "502 Bad Gateway" }, undefined],
   ["none, as it didn't come", { heading: null, title: "", isMissing: true }, undefined],
 ])("the game's page at an address is known by %s", (_, read, name) => {
   setPlatform({ config: { gameSite: site } } as Platform);

@@ -1,4 +1,3 @@
-import { isElsewhere } from "../../../services/game_page.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 
 /**
@@ -16,6 +15,9 @@ export const readTitleScript = `(() => {
   };
 })()`;
 
+/** A document's title that names no page, only the game. */
+const ofAnyPage = /^zendra\b/i;
+
 interface ReadTitle {
   heading: string | null;
   title: string;
@@ -24,8 +26,8 @@ interface ReadTitle {
 
 /**
  * The title of a page: the game's own heading, else the document's title without the site's name. Headings of error and
- * captcha pages are shown as "Zendra". `heading`: by which the game's pages are told apart. Many a page draws its own late,
- * and the document's title says only that it is none of them; empty: nobody knows.
+ * captcha pages are shown as "Zendra". `heading`: by which the game's pages are told apart. Many a page draws its own
+ * late: until then the document's title tells, also of an error in its place; empty: nobody knows.
  */
 export function pageTitleOf(read: unknown): { title: string; shown: string; heading: string } {
   const { heading: own, title: documentTitle, isMissing } = (read ?? {}) as Partial<ReadTitle>;
@@ -33,6 +35,6 @@ export function pageTitleOf(read: unknown): { title: string; shown: string; head
   if (!own) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const shown = /error|please validate/i.test(title) ? "Zendra" : title;
-  const heading = isMissing ? "Error" : own || isElsewhere(title) ? title : "";
+  const heading = isMissing ? "Error" : own || !ofAnyPage.test(title) ? title : "";
   return { title, shown, heading };
 }
