@@ -73,12 +73,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
           <LifeBar current={life?.current} maximum={life?.maximum} release={target.hospitalSort} />
         </CardRow>
         <CardRow>
-          {/* They may have landed and left again since the last reading: each flight is asked about anew. */}
-          <FFScouterFlightInfo
-            key={status?.description}
-            playerId={playerId}
-            isTraveling={status?.state === "Traveling"}
-          />
+          <FFScouterFlightInfo playerId={playerId} status={status} />
           <PlaceMark status={status} />
           <LastActionMark lastAction={target.lastAction} />
           <FFScouterActivityBadge playerId={playerId} name={name} />

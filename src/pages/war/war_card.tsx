@@ -117,12 +117,7 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
           <CardRow>
             {isStrengthKnown ? <StatsLine known={known} figures={figures} /> : lookUp}
             <span className="pc-end">
-              {/* They may have landed and left again since the last reading: each flight is asked about anew. */}
-              <FFScouterFlightInfo
-                key={status.description}
-                playerId={playerId}
-                isTraveling={status.state === "Traveling"}
-              />
+              <FFScouterFlightInfo playerId={playerId} status={status} />
               <PlaceMark status={status} />
               {news}
             </span>

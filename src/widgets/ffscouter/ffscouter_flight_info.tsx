@@ -10,13 +10,19 @@ import { useAnswer } from "./use_answer.ts";
 
 interface Props {
   playerId: number;
-  /** By the status that the card has just read. */
-  isTraveling: boolean;
+  /** As the card has just read it. */
+  status: { state: string | null; description: string | null } | null;
 }
 
-/** How long somebody is still in the air. Nothing for who isn't, or of whom it isn't known. */
-export const FFScouterFlightInfo = observer(({ playerId, isTraveling }: Props) => {
-  const { loading, answer } = useAnswer(find("FFScouterFlightsController")?.players, playerId, isTraveling);
+/**
+ * How long somebody is still in the air. Nothing for who isn't, or of whom it isn't known. They may have landed and left
+ * again since the last reading: each flight is asked about anew.
+ */
+export const FFScouterFlightInfo = ({ playerId, status }: Props) =>
+  status?.state === "Traveling" && <Flight key={status.description} playerId={playerId} />;
+
+const Flight = observer(({ playerId }: { playerId: number }) => {
+  const { loading, answer } = useAnswer(find("FFScouterFlightsController")?.players, playerId);
   if (loading) {
     return (
       <span style={{ width: 40 }}>

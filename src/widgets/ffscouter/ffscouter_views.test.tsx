@@ -153,7 +153,7 @@ test("what the service failed to tell is asked for again when the player comes b
 test("who never plays has no badge, who isn't in the air causes no request", async () => {
   reply = day([0, 0]);
   render(<FFScouterActivityBadge playerId={5} />);
-  render(<FFScouterFlightInfo playerId={5} isTraveling={false} />);
+  render(<FFScouterFlightInfo playerId={5} status={{ state: "Okay", description: null }} />);
   await vi.waitFor(() => expect(asked).toBe(1));
   await act(async () => undefined);
   expect(text()).toBe("");
@@ -162,7 +162,7 @@ test("who never plays has no badge, who isn't in the air causes no request", asy
 test("a flight counts down to its landing", async () => {
   const lands = midnight / 1000 + 3900;
   reply = { body: { current: { earliest_arrival_time: lands - 10, latest_arrival_time: lands + 9 } } };
-  render(<FFScouterFlightInfo playerId={5} isTraveling />);
+  render(<FFScouterFlightInfo playerId={5} status={{ state: "Traveling", description: null }} />);
   await screen.findByText("1h 5m");
   const seen = [300, 3540, 1, 59].map((seconds) => {
     clock.step(seconds * 1000);

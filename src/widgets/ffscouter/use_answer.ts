@@ -12,11 +12,11 @@ interface Answered<T> {
  * What the battle-score service says about one subject, asked for when the view appears and kept as long as it stays.
  * For observers: nothing is asked, nor shown any more, while the service is switched off.
  */
-export function useAnswer<T>(answers: Answers<T> | undefined, id: number, isWanted = true): Answered<T> {
+export function useAnswer<T>(answers: Answers<T> | undefined, id: number): Answered<T> {
   const [known, setKnown] = useState<{ id: number; answer: T | null }>();
   // Whoever comes back to a tab asks again for what the service didn't tell.
   const isChosen = useContext(IsChosenTab);
-  const asker = isWanted && isChosen && answers !== undefined && askerOfFFScouter();
+  const asker = isChosen && answers !== undefined && askerOfFFScouter();
   useEffect(() => {
     if (!asker) return;
     let isHere = true;

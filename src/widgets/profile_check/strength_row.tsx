@@ -30,7 +30,10 @@ export const StrengthRow = observer(({ reading: { profile, figures } }: { readin
       </span>
       {!isNpc && (
         <>
-          <FFScouterFlightInfo playerId={playerId} isTraveling={profile.statusState === "Traveling"} />
+          <FFScouterFlightInfo
+            playerId={playerId}
+            status={{ state: profile.statusState, description: profile.statusDescription }}
+          />
           <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
           <StatsButton playerId={playerId} playerName={playerName} figures={figures} tone={strength.tone} />
         </>
