@@ -115,7 +115,6 @@ export function touch(tools: Tools): Pick<
     // Some types, such as numbers, are selected as a whole and don't say so.
     const isEmpty = !(isTextField(field) && field.selectionStart === null && field.value !== "");
     held = field ? { field, text: textIn(field), isEmpty } : undefined;
-    tellSelection();
   };
 
   const selectWord = (element: Element, x: number, y: number) => {
