@@ -6,6 +6,7 @@ import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
 import { dayOf, endOf } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -144,7 +145,7 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
           typed.current = event.target.value;
           setValue(event.target.value);
         }}
-        slotProps={{ htmlInput: { autoCorrect: "off", spellCheck: false, autoCapitalize: "none" } }}
+        slotProps={{ htmlInput: asTyped }}
       />
       {children}
     </KuvoDialog>
@@ -192,7 +193,7 @@ export function NewEntry<F extends string>({ fields, first, optional, label, onA
           error={isChecked && isMissing(field)}
           helperText={isChecked && isMissing(field) && "Required"}
           onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
-          slotProps={{ htmlInput: { autoCorrect: "off", spellCheck: false, autoCapitalize: "none" } }}
+          slotProps={{ htmlInput: asTyped }}
         />
       ))}
       {children}

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useRef, useState } from "react";
 import type { VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
+import { asTyped } from "../../widgets/common/as_typed.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { runCode, withPlainQuotes } from "../../widgets/webviews/terminal/run_code.ts";
 import { TerminalLines } from "../../widgets/webviews/terminal/terminal_lines.tsx";
@@ -50,7 +51,7 @@ export const TerminalTab = observer(({ page }: ToolTab) => {
           inputRef={field}
           onChange={(event) => setCode(event.target.value)}
           slotProps={{
-            htmlInput: { "aria-label": "JavaScript", autoCorrect: "off", spellCheck: false, autoCapitalize: "none" },
+            htmlInput: { "aria-label": "JavaScript", ...asTyped },
           }}
         />
         <IconButton path={mdiArrowUp} label="Previous command" onTap={() => recall(history.previous())} />

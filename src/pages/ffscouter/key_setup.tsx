@@ -19,6 +19,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, type ReactNode, useId } from "react";
 import { gameUrl } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
@@ -122,9 +123,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
             "aria-label": "FFScouter API key",
             "data-unsent": state.isUnsent,
             autoComplete: "off",
-            autoCapitalize: "off",
-            autoCorrect: "off",
-            spellCheck: false,
+            ...asTyped,
             style: { fontFamily: "monospace" },
           },
           input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.edit("")} /> },

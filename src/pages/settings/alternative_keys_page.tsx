@@ -6,6 +6,7 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../../widgets/common/as_typed.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -86,9 +87,7 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
                 "aria-label": `${title} key`,
                 maxLength: longest,
                 autoComplete: "off",
-                autoCapitalize: "none",
-                autoCorrect: "off",
-                spellCheck: false,
+                ...asTyped,
               },
             }}
             onChange={(event) => {

@@ -7,6 +7,7 @@ import { platform } from "../../platform/platform.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
@@ -115,9 +116,7 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
         "data-unsent": isUnsent,
         maxLength: 30,
         autoComplete: "off",
-        autoCapitalize: "none",
-        autoCorrect: "off",
-        spellCheck: false,
+        ...asTyped,
       },
     }}
   />

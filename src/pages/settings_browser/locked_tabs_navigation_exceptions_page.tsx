@@ -7,6 +7,7 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { untilSeen } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../../widgets/common/as_typed.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
@@ -64,13 +65,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
               value={typed[place]}
               onChange={(event) => setTyped(typed.with(place, event.target.value))}
               slotProps={{
-                htmlInput: {
-                  inputMode: "url",
-                  autoComplete: "off",
-                  autoCapitalize: "off",
-                  autoCorrect: "off",
-                  spellCheck: false,
-                },
+                htmlInput: { inputMode: "url", autoComplete: "off", ...asTyped },
               }}
             />
           ))}

@@ -1,5 +1,6 @@
 import TextField from "@mui/material/TextField";
 import { mostKeyLetters } from "../../services/backup/backup_format.ts";
+import { asTyped } from "../common/as_typed.ts";
 
 interface Props {
   label: string;
@@ -22,13 +23,7 @@ export const KeyField = ({ label, hint, value, onChange, onEnter, autoFocus }: P
     onKeyDown={(event) => event.key === "Enter" && onEnter()}
     slotProps={{
       inputLabel: { shrink: true },
-      htmlInput: {
-        maxLength: mostKeyLetters,
-        autoCorrect: "off",
-        spellCheck: false,
-        autoCapitalize: "none",
-        autoComplete: "off",
-      },
+      htmlInput: { maxLength: mostKeyLetters, ...asTyped, autoComplete: "off" },
     }}
   />
 );

@@ -4,6 +4,7 @@ import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
 import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "./as_typed.ts";
 import { useOnClock } from "./use_now.ts";
 
 declare module "../../config/registry.ts" {
@@ -85,9 +86,7 @@ function Refused({ link }: { link: PageLink }) {
           aria-label="Address or code"
           placeholder="Address or code"
           autoComplete="off"
-          autoCapitalize="none"
-          autoCorrect="off"
-          spellCheck={false}
+          {...asTyped}
           value={way}
           onChange={({ target }) => setWay(target.value)}
         />

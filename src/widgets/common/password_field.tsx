@@ -2,6 +2,7 @@ import { mdiEyeOffOutline, mdiEyeOutline } from "@mdi/js";
 import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
 import { type InputHTMLAttributes, useState } from "react";
+import { asTyped } from "./as_typed.ts";
 import { IconButton } from "./icon_button.tsx";
 
 interface Props {
@@ -26,7 +27,7 @@ export function PasswordField({ label, value, fault, onChange, input }: Props) {
       helperText={fault}
       onChange={(event) => onChange(event.target.value)}
       slotProps={{
-        htmlInput: { autoCapitalize: "none", autoCorrect: "off", spellCheck: false, ...input },
+        htmlInput: { ...asTyped, ...input },
         input: {
           endAdornment: (
             <InputAdornment position="end">

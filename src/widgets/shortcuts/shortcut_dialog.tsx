@@ -6,6 +6,7 @@ import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { readClipboard } from "../../services/read_clipboard.ts";
 import { addressFault, secureAddress, typedAddress } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../common/as_typed.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
@@ -96,13 +97,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
             helperText={faults.url}
             autoComplete="off"
             slotProps={{
-              htmlInput: {
-                maxLength: 300,
-                autoCapitalize: "none",
-                inputMode: "url",
-                autoCorrect: "off",
-                spellCheck: false,
-              },
+              htmlInput: { maxLength: 300, inputMode: "url", ...asTyped },
             }}
             onChange={(event) => change({ url: event.target.value })}
           />

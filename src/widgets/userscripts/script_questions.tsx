@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { asTyped } from "../common/as_typed.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import type { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
@@ -101,13 +102,7 @@ const KeyDialog = observer(({ state }: Props) => {
         disabled={!understood}
         value={key}
         slotProps={{
-          htmlInput: {
-            "aria-label": "Custom script API key",
-            autoComplete: "off",
-            autoCapitalize: "none",
-            autoCorrect: "off",
-            spellCheck: false,
-          },
+          htmlInput: { "aria-label": "Custom script API key", autoComplete: "off", ...asTyped },
         }}
         onChange={(event) => setKey(event.target.value)}
       />

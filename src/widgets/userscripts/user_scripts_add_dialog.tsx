@@ -9,6 +9,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { asTyped } from "../common/as_typed.ts";
 import { FormRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -113,13 +114,7 @@ const RemoteSide = observer(({ state }: Props) => (
       error={state.faults.url !== undefined}
       helperText={state.faults.url}
       slotProps={{
-        htmlInput: {
-          inputMode: "url",
-          autoCapitalize: "none",
-          autoComplete: "off",
-          autoCorrect: "off",
-          spellCheck: false,
-        },
+        htmlInput: { inputMode: "url", autoComplete: "off", ...asTyped },
       }}
       onChange={(event) => state.type("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}

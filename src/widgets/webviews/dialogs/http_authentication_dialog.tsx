@@ -2,6 +2,7 @@ import { mdiLock } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
+import { asTyped } from "../../common/as_typed.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
 
@@ -38,7 +39,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
           margin="dense"
           autoComplete="off"
           value={user}
-          slotProps={{ htmlInput: { autoCapitalize: "none", autoCorrect: "off", spellCheck: false } }}
+          slotProps={{ htmlInput: asTyped }}
           onChange={(event) => setUser(event.target.value)}
         />
         <TextField

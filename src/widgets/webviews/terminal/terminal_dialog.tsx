@@ -8,6 +8,7 @@ import { the } from "../../../config/registry.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { asTyped } from "../../common/as_typed.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
@@ -56,7 +57,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
           maxRows={5}
           value={code}
           onChange={(event) => setCode(event.target.value)}
-          slotProps={{ htmlInput: { autoCorrect: "off", spellCheck: false, autoCapitalize: "none" } }}
+          slotProps={{ htmlInput: asTyped }}
         />
         <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={send} />
       </div>
