@@ -4,9 +4,17 @@ import { dirname, join, relative } from "node:path";
 import { root } from "./set_up.mjs";
 
 /** From the bottom up: each may import from its own layer and from those before it. */
-const layers = ["utils", "platform", "models", "config", "services", "providers", "widgets", "pages"].map(
-  (name) => `src/${name}/`,
-);
+const layers = [
+  "utils",
+  "platform",
+  "models",
+  "config",
+  "services",
+  "zendra-kuvo-native",
+  "providers",
+  "widgets",
+  "pages",
+].map((name) => `src/${name}/`);
 /** Where files may know each other by their types, and why. */
 const knowEachOther = {
   "sandbox/": "each subject plays on the world, and the world is made of what the subjects hold",
@@ -39,6 +47,11 @@ function importsOf(file) {
 
 const imports = new Map(files.map((file) => [file, importsOf(file)]));
 const faults = [];
+
+for (const folder of new Set(files.flatMap((file) => /^src\/[^/]+\//.exec(file) ?? []))) {
+  if (!layers.includes(folder))
+    faults.push(`${folder} has no layer: give it one in scripts/imports.mjs and docs/architecture.md`);
+}
 
 for (const [file, all] of imports) {
   const layer = layers.findIndex((folder) => file.startsWith(folder));
