@@ -114,3 +114,25 @@ test("an alert set here is the dashboard's, and the other way round", async () =
   expect(screen.queryByRole("button", { name: "Cancel notification" })).toBeNull();
   expect(await app.notifications.pending()).toHaveLength(1);
 });
+
+test("while the game is away, what was set for a landing can be cancelled, also after the page has loaded anew", async () => {
+  told = flight("Japan", 600);
+  render(<TravelPage />);
+  await screen.findByText("Arriving in Japan at:");
+  const { alerts } = the("OwnStatusController");
+  await act(async () => {
+    await alerts.toggle("travel", "alarm");
+    await alerts.toggle("travel", "timer");
+  });
+  told = new ApiError({ errorId: 100 });
+  for (let n = 0; n < 5; n++) await act(async () => fireEvent.click(screen.getByRole("button", { name: "Refresh" })));
+  await screen.findByText("ERROR CONTACTING ZENDRA");
+  screen.getByRole("button", { name: "Set notification" });
+  fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
+  await screen.findByRole("button", { name: "Set alarm" });
+
+  act(() => the("OwnStatusController").forget());
+  expect(screen.queryByRole("button", { name: "Set alarm" })).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: "Cancel timer" }));
+  await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
+});

@@ -142,6 +142,8 @@ const Fault = observer(({ state }: Props) => (
     <p>Error: {state.error?.zendraErrorDetails}</p>
     <p className="k-quiet tr-hint">You can still try to visit the website:</p>
     <AgencyButton />
+    <LandingAlerts travel={state.travel} />
+    <StocksButton state={state} />
   </>
 ));
 
@@ -150,14 +152,12 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
   const destination = travel.destination ?? "";
   const isHomeward = destination === home;
   const country = isHomeward ? flownFrom(statusModel?.status?.description ?? "") : destination;
-  const landing = landingOf(travel);
-  const hasTime = useOnClock((now) => landing - now > approachMs);
   return (
     <>
       <Picture country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{playerTime(landing).formatHour}</b>
+      <b className="tr-landing">{playerTime(landingOf(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">
@@ -166,15 +166,24 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
         <FlightBar flight={travel} />
         <Flag ball={32} country={country} />
       </div>
-      {hasTime && (
-        <div className="tr-alerts">
-          {notificationTypes.map((kind) => (
-            <LandingAlert key={kind} kind={kind} />
-          ))}
-        </div>
-      )}
+      <LandingAlerts travel={travel} />
       <StocksButton state={state} isMain />
     </>
+  );
+});
+
+const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
+  const { alerts } = the("OwnStatusController");
+  const hasTime = useOnClock((now) => travel !== null && landingOf(travel) - now > approachMs);
+  // What was set earlier can be cancelled also before the game has told of the flight.
+  const kinds = notificationTypes.filter((kind) => hasTime || (!travel && alerts.isPending("travel", kind)));
+  if (kinds.length === 0) return null;
+  return (
+    <div className="tr-alerts">
+      {kinds.map((kind) => (
+        <LandingAlert key={kind} kind={kind} />
+      ))}
+    </div>
   );
 });
 
@@ -229,7 +238,7 @@ const AgencyButton = () => (
 function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Abroad there is no travel agency.
-  const canFly = () => state.travel !== null && travelStage(state.travel, clock.now()) === "home";
+  const canFly = () => !state.travel || travelStage(state.travel, clock.now()) === "home";
   return (
     <button
       type="button"
