@@ -44,10 +44,11 @@ test("without a game everything is local, but for what the file gives or switche
   expect(hasRealGame(path)).toBe(false);
   const config = makeConfig(path, local);
   expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
+  expect(config.page.localCloud).toBe(false);
   expect(config.page.services).toMatchObject({ ovik: "https://ovik.test" });
   expect(config.page.services.zendrastats).toContain("localhost:4000");
   expect(config.page.services.loot).toBe(undefined);
   expect(JSON.stringify(config.page)).not.toMatch(/Secret/);
   expect(makeConfig(file({ cloud: "off" }), local).cloud).toBe(null);
-  expect(makeConfig(undefined, local).cloud).toMatchObject({ local: true });
+  expect(makeConfig(undefined, local)).toMatchObject({ cloud: { local: true }, page: { localCloud: true } });
 });

@@ -171,6 +171,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       buildNumber,
       version,
       localGame: local !== null,
+      localCloud: cloud?.local === true,
       localKey: local?.key ?? "",
       gameSite: site,
       gameApi: api,

@@ -41,6 +41,8 @@ export interface PublicConfig {
   version: string;
   /** True while the app plays against the local game. */
   localGame: boolean;
+  /** True while it plays the cloud, too: its alert server knows fewer alerts. */
+  localCloud: boolean;
   /** Key of the local game's first player, offered on the key page; empty with the real game. */
   localKey: string;
   /** Origins without a trailing slash: "https://www.zendra.com". */

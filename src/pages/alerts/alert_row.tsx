@@ -1,7 +1,8 @@
-import { mdiInformationOutline } from "@mdi/js";
+import { mdiAlert, mdiInformationOutline } from "@mdi/js";
 import CircularProgress from "@mui/material/CircularProgress";
 import Switch from "@mui/material/Switch";
 import { type ReactNode, useId } from "react";
+import { platform } from "../../platform/platform.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
@@ -13,6 +14,8 @@ interface LineProps {
   onInfo?(): void;
   /** Of the info button, where it tells a state. */
   infoTone?: "k-green" | "k-orange";
+  /** The local game has nobody who sends it. */
+  needsCloud?: boolean;
   /** What belongs to it. */
   children?: ReactNode;
 }
@@ -32,6 +35,7 @@ export function AlertRow({
   help,
   onInfo,
   infoTone,
+  needsCloud,
   value,
   disabled,
   isSwitching,
@@ -56,7 +60,12 @@ export function AlertRow({
               />
             )}
           </span>
-          {help && <small id={`${id}-help`}>{typeof help === "string" ? <LongText text={help} /> : help}</small>}
+          {help && (
+            <small id={`${id}-help`}>
+              {typeof help === "string" ? <LongText text={help} /> : help}
+              {needsCloud && <NeverSent />}
+            </small>
+          )}
         </span>
         <Switch
           id={`${id}-switch`}
@@ -77,3 +86,10 @@ export function AlertRow({
     </div>
   );
 }
+
+export const NeverSent = () =>
+  platform().config.localCloud && (
+    <span className="al-never k-orange">
+      <Icon path={mdiAlert} size="s" /> The local game never sends this alert.
+    </span>
+  );

@@ -42,7 +42,7 @@ import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.t
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
-import { AlertRow } from "./alert_row.tsx";
+import { AlertRow, NeverSent } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
@@ -222,6 +222,7 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               icon={mdiForum}
               title="Forums subscribed threads"
               help="Get notifications for new posts in threads you are subscribed to. NOTE: checks will be performed every 15 minutes to avoid excessive API load"
+              needsCloud
               field="forumsSubscriptionsNotification"
               change={alerts.subscribeToForumsSubcriptionsNotification}
             />
@@ -306,6 +307,7 @@ const TravelAlerts = observer(() => {
         icon={mdiMapClock}
         title="Abroad stay reminders"
         help="Get reminded at the intervals you choose after landing in a foreign country, so you don't forget you are sitting abroad. Reminders restart on every new trip and stop automatically once you return to Zendra"
+        needsCloud
         field="abroadStayNotification"
         change={alerts.subscribeToAbroadStayNotification}
       >
@@ -371,6 +373,7 @@ const LootAlerts = observer(() => {
         icon={mdiKnifeMilitary}
         title="Loot"
         help="Get notified when an NPC is about to reach level 4 or 5"
+        needsCloud
         value={lootAlerts.length > 0}
         onChange={choose}
       >
@@ -387,6 +390,7 @@ const LootAlerts = observer(() => {
         icon={mdiAccountGroup}
         title="Loot Rangers attack"
         help="Get notified shortly before a Loot Ranger attack is about to take place , including attack order"
+        needsCloud
         onInfo={() => ask("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
         change={alerts.subscribeToLootRangersNotification}
@@ -435,6 +439,7 @@ const EventAlerts = observer(() => {
         icon={mdiCached}
         title="Refills"
         help="Get notified if you still have unused refills"
+        needsCloud
         field="refillsNotification"
         change={alerts.subscribeToRefillsNotification}
       >
@@ -452,7 +457,10 @@ const EventAlerts = observer(() => {
             <Icon path={mdiChartLine} />
             <span>
               Stock market gain/loss
-              <small>Configure price gain/loss alerts for any traded company</small>
+              <small>
+                Configure price gain/loss alerts for any traded company
+                <NeverSent />
+              </small>
             </span>
             <IconButton
               path={mdiArrowRight}
@@ -485,6 +493,7 @@ const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
       icon={mdiSwordCross}
       title="Retaliation"
       help="Get notified whenever it is possible to initiate a retaliation attack."
+      needsCloud
       infoTone={access === "granted" ? "k-green" : "k-orange"}
       onInfo={() => ask("RetalsGeneralExplanation", { access })}
       value={isOn}
