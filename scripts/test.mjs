@@ -44,6 +44,7 @@ const steps = {
   types: checkTypes,
   lint: () => node(tool("@biomejs", "biome", "bin", "biome"), "check"),
   imports: () => node(join(root, "scripts", "imports.mjs")),
+  "page scripts": () => node(join(root, "scripts", "page_scripts.mjs")),
   "unit tests": () => vitest("unit"),
   build,
   "browser tests": () => vitest("browser", "--config", "vitest.e2e.ts"),

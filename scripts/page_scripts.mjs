@@ -1,0 +1,203 @@
+// Some functions run in web pages: the app takes their text, and there they find nothing of what stands around them here.
+// This follows whatever becomes text back to the functions behind it, and names all in them that no page has. Part of
+// `npm run check`.
+import { globSync, readFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { SyntaxKind as Kind, NodeFlags } from "typescript/ast";
+import { isTypeNode } from "typescript/ast/is";
+import { API, SymbolFlags, TypeFlags } from "typescript/sync";
+import { root } from "./set_up.mjs";
+
+const api = new API({ cwd: root });
+const page = api.parseConfigFile(join(root, "tsconfig.page.json"));
+/** The engine loads these by name, and takes the text of all that they export. */
+const enginesOwn = globSync("host/**/in_page/*.ts", { cwd: root })
+  .filter((name) => !name.endsWith(".test.ts"))
+  .map((name) => join(root, name));
+const program = api.createProgram([...page.fileNames, ...enginesOwn], page.options);
+const { checker, languageService } = program.getProject();
+
+const faults = new Set();
+function fault(node, text) {
+  const file = node.getSourceFile();
+  const line = file.text.slice(0, node.getStart()).split("\n").length;
+  faults.add(`${relative(root, file.fileName)}:${line}: ${text}`);
+}
+
+function each(node, look) {
+  if (look(node) !== false) node.forEachChild((child) => each(child, look));
+}
+
+const isBrowsers = (declaration) => /\/lib\.[^/]*\.d\.ts$/.test(declaration.path);
+function isFunction(type) {
+  if (type.flags & TypeFlags.Primitive) return false;
+  const known = type.getNonNullableType().getApparentType();
+  return known.getCallSignatures().length > 0 || known.getSymbol()?.name === "Function";
+}
+
+const usesOf = (name) =>
+  languageService
+    .getReferencedSymbolsForNode(name, name.getStart())
+    .flatMap(({ references }) => references.map((one) => one.resolve()));
+
+const scripts = new Set();
+const followed = new Set();
+
+/** Finds the functions that an expression may stand for. */
+function follow(node) {
+  if (followed.has(node)) return;
+  followed.add(node);
+  switch (node.kind) {
+    case Kind.ArrowFunction:
+    case Kind.FunctionExpression:
+    case Kind.FunctionDeclaration:
+      scripts.add(node);
+      break;
+    case Kind.ParenthesizedExpression:
+    case Kind.AsExpression:
+    case Kind.SatisfiesExpression:
+    case Kind.NonNullExpression:
+      follow(node.expression);
+      break;
+    case Kind.ConditionalExpression:
+      follow(node.whenTrue);
+      follow(node.whenFalse);
+      break;
+    case Kind.Identifier:
+      followSymbol(checker.getSymbolAtLocation(node));
+      break;
+    case Kind.PropertyAccessExpression:
+      followSymbol(checker.getSymbolAtLocation(node.name));
+      break;
+    default:
+      // What says its own text is seen where it makes that.
+      if (checker.getTypeAtLocation(node).getProperty("toString")?.declarations.every(isBrowsers) !== false) {
+        fault(node, "a function whose text is taken, and nobody can tell which one: name it here");
+      }
+  }
+}
+
+function followSymbol(found) {
+  const symbol = found && found.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(found) : found;
+  for (const declaration of symbol?.declarations ?? []) {
+    if (!isBrowsers(declaration)) followDeclaration(declaration.resolve());
+  }
+}
+
+function followDeclaration(node) {
+  if (followed.has(node)) return;
+  switch (node.kind) {
+    case Kind.FunctionDeclaration:
+      follow(node);
+      break;
+    case Kind.VariableDeclaration:
+      if (node.initializer) follow(node.initializer);
+      break;
+    case Kind.BindingElement:
+      followSymbol(checker.getTypeAtLocation(node.parent).getProperty((node.propertyName ?? node.name).text));
+      break;
+    case Kind.Parameter:
+      followed.add(node);
+      followArguments(node);
+      break;
+    case Kind.MethodDeclaration:
+      fault(node, "the text of a method is no function: write it as `name: function`");
+      break;
+    default:
+      followed.add(node);
+      for (const use of usesOf(node.name)) followProperty(use.parent);
+  }
+}
+
+function followProperty(node) {
+  if (node.kind === Kind.PropertyAssignment) follow(node.initializer);
+  if (node.kind === Kind.ShorthandPropertyAssignment) followSymbol(checker.getShorthandAssignmentValueSymbol(node));
+  if (node.kind === Kind.MethodDeclaration) followDeclaration(node);
+}
+
+/** Finds the functions that a parameter is given, wherever its own function is used. */
+function followArguments(parameter) {
+  const { parent: owner } = parameter;
+  const place = owner.parameters.indexOf(parameter);
+  const name = owner.name ?? (owner.parent.kind === Kind.VariableDeclaration ? owner.parent.name : undefined);
+  for (const use of name ? usesOf(name) : [owner]) {
+    const { kind, expression: called, arguments: given } = use.parent;
+    if (kind !== Kind.CallExpression) continue;
+    if (called === use) {
+      for (const one of given.slice(place, parameter.dotDotDotToken ? undefined : place + 1)) {
+        if (isFunction(checker.getTypeAtLocation(one))) follow(one);
+      }
+    } else if (called.kind === Kind.PropertyAccessExpression) {
+      // Handed on, as in `list.map(it)`, it gets what is in the list.
+      follow(called.expression);
+    }
+  }
+}
+
+/** In a script's text a function is called, given or named; most other texts are sentences. */
+const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
+const becomeText = [];
+for (const name of page.fileNames.filter(mayHoldScripts)) {
+  each(program.getSourceFile(name), (node) => {
+    if (node.kind === Kind.TemplateSpan) becomeText.push(node.expression);
+    if (node.kind !== Kind.CallExpression) return;
+    const { expression: called, arguments: given } = node;
+    if (called.text === "String") becomeText.push(...given);
+    if (called.kind === Kind.PropertyAccessExpression && called.name.text === "toString") {
+      becomeText.push(called.expression);
+    }
+  });
+}
+for (const [place, type] of checker.getTypeAtLocation(becomeText).entries()) {
+  if (isFunction(type)) follow(becomeText[place]);
+}
+for (const name of enginesOwn) {
+  const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
+  for (const symbol of exported) if (symbol.flags & SymbolFlags.Value) followSymbol(symbol);
+}
+
+const whyNot = "whose text alone runs in web pages";
+const needsHelper = ({ kind, flags }) =>
+  (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
+  [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
+
+/** The names that a function uses, without those of types, properties and what it declares. */
+function namesIn(script) {
+  const names = [];
+  each(script, (node) => {
+    if (isTypeNode(node)) return false;
+    if (needsHelper(node)) fault(node, `the build puts a helper for this outside the function, ${whyNot}`);
+    if (node.kind !== Kind.Identifier) return;
+    const { parent } = node;
+    const isUse =
+      parent.kind === Kind.ShorthandPropertyAssignment || (parent.name !== node && parent.propertyName !== node);
+    if (isUse) names.push(node);
+  });
+  return names;
+}
+
+for (const script of scripts) {
+  const file = script.getSourceFile();
+  const names = namesIn(script);
+  const symbols = checker.getSymbolAtLocation(names);
+  for (const [place, name] of names.entries()) {
+    const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;
+    const symbol = isShort ? checker.getShorthandAssignmentValueSymbol(name.parent) : symbols[place];
+    const isThere = (declaration) => {
+      if (isBrowsers(declaration)) return true;
+      const node = declaration.resolve();
+      return node.getSourceFile() === file && node.pos >= script.pos && node.end <= script.end;
+    };
+    // What the language itself brings, such as `undefined`, is declared nowhere.
+    if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
+      fault(
+        name,
+        `"${name.text}" stands outside the function, ${whyNot}: move it inside, or hand it over as an argument`,
+      );
+    }
+  }
+}
+
+for (const text of faults) process.stderr.write(`${text}\n`);
+process.exitCode = faults.size > 0 ? 1 : 0;
+api.close();
