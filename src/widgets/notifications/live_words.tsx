@@ -7,7 +7,7 @@ import { Icon } from "../common/icon.tsx";
 import { useOnClock } from "../common/use_now.ts";
 import { Flag } from "../travel/flag.tsx";
 import { PlainFlightBar } from "../travel/flight_bar.tsx";
-import { TravelReturnWidget } from "../travel/travel_return.tsx";
+import { FlightReturn } from "../travel/travel_return.tsx";
 
 interface Props {
   body: string;
@@ -27,7 +27,7 @@ export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) 
         <PlainFlightBar flight={flight} />
         <Flag ball={32} country={flight.abroad} />
       </span>
-      <TravelReturnWidget flight={flight} />
+      <FlightReturn flight={flight} />
     </>
   );
 });

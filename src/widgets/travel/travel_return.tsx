@@ -3,16 +3,30 @@ import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import { home } from "../../services/places.ts";
-import { earliestTrip, type Flight } from "../../services/travel/flights.ts";
+import { earliestTrip, type Flight, landingOf } from "../../services/travel/flights.ts";
 import { useOnClock } from "../common/use_now.ts";
 
+interface Props {
+  flight: Flight;
+}
+
 /** When the player could be home again at the earliest, from where they are or are flying to. */
-export const TravelReturnWidget = observer(({ flight }: { flight: Flight }) => {
+export const TravelReturnWidget = observer(({ flight }: Props) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
   const text = useOnClock((now) => {
     const { back } = earliestTrip(country, flight, travelTicket, now);
     return playerTime(back).formatHour;
   });
-  return flight.destination === home ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;
+  return <Return flight={flight} text={text} />;
 });
+
+/** The same while that flight is under way, whatever ticket the player has set: the way back takes as long. */
+export const FlightReturn = observer(({ flight }: Props) => {
+  const landing = landingOf(flight);
+  const lasts = landing - (flight.departed ?? 0) * 1000;
+  return <Return flight={flight} text={playerTime(landing + lasts).formatHour} />;
+});
+
+const Return = ({ flight, text }: Props & { text: string }) =>
+  flight.destination === home ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;

@@ -1,0 +1,33 @@
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { the } from "../../config/registry.ts";
+import { playerTime } from "../../providers/player_time.ts";
+import { type TestApp, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { LiveWords } from "./live_words.tsx";
+
+const now = 1_700_000_000;
+let app: TestApp;
+beforeEach(async () => {
+  app = await testApp();
+  clock.stopAt(now * 1000);
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+  clock.reset();
+});
+
+test("a flight tells the earliest return by its own length, not by the ticket in the options", () => {
+  the("SettingsProvider").changeTravelTicket("standard");
+  const times = { timestamp: now + 4500, departed: now - 900 };
+  const draw = (destination: string) =>
+    render(
+      <LiveWords body="" live={{ to: times.timestamp * 1000, flight: { ...times, destination, abroad: "Japan" } }} />,
+    );
+  draw("Japan");
+  screen.getByText(`(earliest return ~${playerTime((now + 9900) * 1000).formatHour})`);
+  cleanup();
+  draw("Zendra");
+  expect(screen.queryByText(/earliest return/)).toBeNull();
+});
