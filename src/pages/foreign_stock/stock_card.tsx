@@ -52,7 +52,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
     { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.blacklist(stock.id, true) },
   ];
   const times = useOnClock((now) => [...timesOf(stock, flight, now), ...ageOf(now - lastUpdated * 1000)].join("|"));
-  const [there, back, tone, age = "", ageTone] = times.split("|");
+  const [there, back, at, tone, age = "", ageTone] = times.split("|");
   const leave = (shortTap: boolean) => {
     if (cash) tellCash(cash);
     onFlag(shortTap);
@@ -87,7 +87,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
                         onTap={() => tellWhy(stock, flight)}
                       />
                     )}{" "}
-                    back <b>{back}</b>
+                    {back} <b>{at}</b>
                   </p>
                 )}
                 <button
@@ -117,10 +117,12 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
 
 /** When the player can be there, and back. */
 function timesOf({ country }: PricedStock, flight: Flight | null, now: number): string[] {
-  if (!flight) return ["", "", ""];
+  if (!flight) return ["", "", "", ""];
   const { from, isFlying, arrival, back } = journeyTo(country, flight, now);
   const tone = from === "here" ? "k-green" : from === "elsewhere" || isFlying ? "k-orange" : "";
-  return [from === "here" && !isFlying ? "LANDED" : hourText(arrival), hourText(back), tone];
+  // For who is there already, the card's details mean by their return that they come to this country once more.
+  const word = from === "here" ? "home" : "back";
+  return [from === "here" && !isFlying ? "LANDED" : hourText(arrival), word, hourText(back), tone];
 }
 const tellWhy = (stock: PricedStock, flight: Flight) =>
   showToast({ text: explain(journeyTo(stock.country, flight, clock.now()), stock, flight.destination), seconds: 6 });

@@ -1,0 +1,31 @@
+import { cleanup, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import { standIn, testApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
+import { StockCard } from "./stock_card.tsx";
+
+const stock = { id: 5, key: "jap-5", name: "Tea", country: "JAPAN", countryFullName: "Japan", quantity: 1, cost: 9 };
+
+test.each([
+  ["Japan", /home \d/],
+  ["Mexico", /back \d/],
+  ["Zendra", /back \d/],
+])("from %s a card doesn't call two different returns the same", async (destination, told) => {
+  const app = await testApp();
+  onTestFinished(async () => {
+    cleanup();
+    await app.end();
+  });
+  const travel = { destination, timestamp: clock.seconds() - 60, time_left: 0 };
+  const json = readJsonObject(JSON.stringify({ cooldowns: {}, travel }));
+  standIn("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
+  standIn("FirestoreHelper", { user: null });
+  const state = new ForeignStockPageState();
+  state.data = { source: "ovik", timestamp: 0, stocks: [] };
+  render(<StockCard state={state} stock={stock as PricedStock} onFlag={() => undefined} />);
+  expect(screen.getByText("there", { exact: false }).textContent).toMatch(told);
+});
