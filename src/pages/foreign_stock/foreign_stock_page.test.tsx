@@ -1,6 +1,7 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
+import type { SeenStock } from "../../models/travel/foreign_stock_in.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { setToaster } from "../../utils/toasts.ts";
@@ -44,6 +45,17 @@ test("a market that nobody told of comes by itself once somebody does; until the
   await wait();
   await screen.findByText(/^Last server update/);
   expect(said).toEqual(["ALL SOURCES UNAVAILABLE"]);
+
+  const choices = the("ForeignStockChoices");
+  act(() => {
+    choices.showCountry("MEXICO", false);
+    choices.showKind("Drugs", false);
+    choices.hide({ id: 5, name: "Tea", countryCode: "jap" } as SeenStock);
+  });
+  // It brings back items only.
+  expect(screen.getByRole("button", { name: "Show all" }).parentElement?.textContent).toMatch(/^Items: /);
+  fireEvent.click(screen.getByRole("button", { name: "Hidden stocks" }));
+  expect(screen.getByRole("dialog").textContent).toContain("TeaJPN");
 });
 
 test("where no site is configured the player reads that, instead of being asked to try again later", async () => {

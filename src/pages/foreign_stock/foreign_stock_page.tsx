@@ -10,7 +10,6 @@ import {
   mdiRefresh,
   mdiSortVariant,
 } from "@mdi/js";
-import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -240,21 +239,29 @@ const Foot = observer(({ state: { destination } }: Props) => {
     blacklisted.length > 0 && counted(blacklisted.length, "blacklisted item"),
   ].filter(Boolean);
   const shown = (
-    <div className="k-line">
-      <div className="k-grow">
-        <p>
-          {destination ? "Travel destination: " : "Countries: "}
-          <b>{destination ? `${destination.name} only` : countriesText}</b>
-        </p>
-        <p>
-          Items: <b>{kindsText}</b>
-        </p>
-        {aside.length > 0 && <p className="k-orange">{aside.join(", ")}</p>}
-      </div>
-      {kindsOff.length > 0 && <Button onClick={showAllKinds}>Show all</Button>}
-    </div>
+    <>
+      <p>
+        {destination ? "Travel destination: " : "Countries: "}
+        <b>{destination ? `${destination.name} only` : countriesText}</b>
+      </p>
+      <p>
+        Items: <b>{kindsText}</b>{" "}
+        {kindsOff.length > 0 && (
+          <button type="button" className="k-tap k-hit k-orange fs-all" onClick={showAllKinds}>
+            Show all
+          </button>
+        )}
+      </p>
+      {aside.length > 0 && <p className="k-orange">{aside.join(", ")}</p>}
+    </>
   );
-  if (destination) return <div className="ls-bar">{shown}</div>;
+  if (destination) {
+    return (
+      <div className="ls-bar">
+        <div>{shown}</div>
+      </div>
+    );
+  }
   return (
     <FilterBar label="Countries and items" isFiltering={countriesOff.length + kindsOff.length > 0} shown={shown}>
       <StockFilters />

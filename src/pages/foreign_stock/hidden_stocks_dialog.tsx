@@ -3,7 +3,8 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { countries } from "../../models/travel/country_name.ts";
+import { CountryHelper, countries } from "../../models/travel/country_name.ts";
+import { shortNameOf } from "../../providers/foreign_stocks/stock_choices.ts";
 import type { Items } from "../../providers/items/item_catalogue.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -27,7 +28,12 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
       {/* The same thing from another country may come under the finger: by its name a second tap is told from the first. */}
       <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
       <span className="k-grow">{name}</span>
-      {country && <Flag country={country} width={24} />}
+      {country && (
+        <span className="fs-from">
+          <Flag country={country} width={24} />
+          <small>{shortNameOf(CountryHelper.fromName(country))}</small>
+        </span>
+      )}
     </li>
   );
   return (
