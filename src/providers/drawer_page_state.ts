@@ -51,6 +51,11 @@ const longestWaitMs = 3000;
 
 const dayMs = 86_400_000;
 
+function isCloudDue() {
+  const { lastAppUse } = the("SettingsProvider");
+  return lastAppUse === 0 || clock.since(lastAppUse) >= 3 * dayMs;
+}
+
 /** Pushes reach this device elsewhere than when the cloud was told of it last. */
 async function hasNewAddress(): Promise<boolean> {
   const token = await platform()
@@ -250,18 +255,19 @@ export class DrawerPageState {
   private async _tellCloudNow() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
-    const { basic, isApiKeyValid } = the("UserController");
+    const { basic, isApiKeyValid, apiKey } = the("UserController");
     const now = clock.now();
     if (!cloud || !basic || !isApiKeyValid) return;
     // Until it knows the new address, its alerts go nowhere.
     if (await hasNewAddress()) settings.updateLastUsed(0);
-    if (clock.since(settings.lastAppUse) < 3 * dayMs) return;
+    if (!isCloudDue()) return;
     // A document without the alerts would take the place of what this device remembers of them.
     if (await prefs.getAlertsToRecover()) return;
     await cloud.uploadUsersProfileDetail(basic);
     if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
     await cloud.setVibrationPattern(await prefs.getVibrationPattern());
-    settings.updateLastUsed(now);
+    // Of another player, who has signed in meanwhile, it hasn't heard yet.
+    if (the("UserController").apiKey === apiKey) settings.updateLastUsed(now);
   }
 
   /** The page is hidden. */

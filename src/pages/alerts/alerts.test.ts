@@ -82,6 +82,16 @@ test("that alerts can't arrive is said when there is no address for them, not wh
   expect(state.canArrive).toBe(false);
 });
 
+test("an address for pushes that wasn't there when the cloud heard of the player follows with a look at the alerts", async () => {
+  const token = vi.spyOn(device.push, "token").mockRejectedValue(new PlatformError("network", "down"));
+  await the("DrawerPageState").tellCloud();
+  const stored = async () => device.cloud.readDocument("players", await the("FirestoreHelper").ownId());
+  expect(await stored()).toMatchObject({ token: "error", active: true });
+  token.mockRestore();
+  await new AlertsSettingsState().open();
+  await vi.waitFor(async () => expect(await stored()).toMatchObject({ token: await device.push.token() }));
+});
+
 test("whoever has lost their cloud user has their alerts back when they look at them", async () => {
   vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.empty());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);

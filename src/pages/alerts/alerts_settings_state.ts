@@ -35,6 +35,8 @@ export class AlertsSettingsState {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const checked = this.access === "granted" ? undefined : this.checkAccess();
     await Promise.all([the("FirestoreHelper").refresh(), checked, this._findToken()]);
+    // It may have missed who plays or how to reach this device: nothing would arrive.
+    unawaited(() => find("DrawerPageState")?.tellCloud(), "cloud profile");
     await this._shareNewRights();
   }
 

@@ -212,14 +212,9 @@ export class SettingsPageState {
     // Removing a key ends the pushes to this device.
     unawaited(platform().push.token(), "push registration");
     try {
-      const cloud = find("FirestoreHelper");
       await the("AuthRecovery").signIn();
       // Meanwhile the player may have removed the key, or loaded another one.
-      if (the("UserController").apiKey !== profile.userApiKey) return;
-      await cloud?.uploadUsersProfileDetail(profile);
-      const now = clock.now();
-      if (await cloud?.uploadLastActiveTimeAndTokensToFirebase(now)) settings.updateLastUsed(now);
-      unawaited(async () => cloud?.setVibrationPattern(await prefs.getVibrationPattern()), "vibration pattern");
+      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.tellCloud();
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);
     }

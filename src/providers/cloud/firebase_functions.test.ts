@@ -51,6 +51,7 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     const userApiKey = `KuvoLocalPlayer${n}`;
     standIn("UserController", { apiKey: userApiKey });
     standIn("AuthRecovery", { userReady: async () => undefined });
+    standIn("SettingsProvider", { lastAppUse: 1 });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
       ...OwnProfileBasic.empty(),

@@ -190,6 +190,27 @@ test("where there is no document yet, the first switches make it, in their order
   expect(await stored()).toMatchObject({ ...now, apiKey: key, active: true });
 });
 
+test("what is switched on arrives, though the cloud failed when it first heard of the player", async () => {
+  // All that a new user begins with.
+  await hold({ apiKey: key, platform: "android" });
+  const write = device.cloud.writeDocument;
+  device.cloud.writeDocument = () => Promise.reject(new Error("503"));
+  await the("DrawerPageState").tellCloud();
+  expect(await alerts.subscribeToEnergyNotification(true)).toBe(false);
+  device.cloud.writeDocument = write;
+  const taps = [true, false, true].map(alerts.subscribeToEnergyNotification);
+  expect(await Promise.all(taps)).toEqual([true, true, true]);
+  const token = await device.push.token();
+  expect(await stored()).toMatchObject({
+    uid,
+    name: "Otter",
+    playerId: 7,
+    token,
+    active: true,
+    energyNotification: true,
+  });
+});
+
 test("switches wait, in their order, until the cloud knows who has just entered their key", async () => {
   await device.cloud.signOut();
   const known = Promise.withResolvers<void>();

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
@@ -95,17 +95,17 @@ function changed(user: FirebaseUserModel, { fields, how }: Change): FirebaseUser
 
 const timesNow = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, clock.now()]));
 
+/** The alert server has heard who plays here and how this device is reached. */
+const isKnownThere = () => the("SettingsProvider").lastAppUse > 0;
+
 async function pushToken(): Promise<string> {
-  try {
-    const token = await platform().push.token();
-    if (!token) return "error";
-    log("Push token obtained");
-    unawaited(prefs.setFCMToken(token), "push token");
-    return token;
-  } catch (error) {
-    log(`TOKEN ERROR! ${errorText(error)}`);
-    return "error";
-  }
+  const token = await platform()
+    .push.token()
+    .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
+  if (token) log("Push token obtained");
+  // What the document holds from now on: an address that comes later is a new one.
+  unawaited(prefs.setFCMToken(token ?? ""), "push token");
+  return token || "error";
 }
 
 /**
@@ -123,21 +123,22 @@ export class FirestoreHelper {
   /** On their way, in the order of the taps: the host keeps it. */
   private _changes: readonly Change[] = [];
   private _uid = "";
-  private _making: Promise<unknown> | undefined;
+  /** The alert server is hearing who plays here: changes wait together, and leave in their order. */
+  private _telling: Promise<unknown> | undefined;
   /** For changes that need what the cloud holds, or a user: later ones wait with them, or they would be overtaken. */
   private _reading: Promise<unknown> | undefined;
   /** Another one for each player: what is still under way for a former one changes nothing here. */
   private _session = {};
 
   constructor() {
-    makeAutoObservable<this, "_readAt" | "_known" | "_changes" | "_uid" | "_making" | "_reading" | "_session">(
+    makeAutoObservable<this, "_readAt" | "_known" | "_changes" | "_uid" | "_telling" | "_reading" | "_session">(
       this,
       {
         _readAt: false,
         _known: observableRef,
         _changes: observableRef,
         _uid: false,
-        _making: false,
+        _telling: false,
         _reading: false,
         _session: false,
       },
@@ -182,6 +183,7 @@ export class FirestoreHelper {
   forget() {
     this._session = {};
     this._reading = undefined;
+    this._telling = undefined;
     this._known = null;
     this._changes = [];
     this.isRead = false;
@@ -383,7 +385,7 @@ export class FirestoreHelper {
   /** What still waits for the cloud's lists goes by those that are known. A page that stays corrects it with the answer. */
   private _hurry() {
     let user = this._known;
-    if (!this._reading || !user) return;
+    if (!(this._reading || this._telling) || !user) return;
     for (const change of this._changes) {
       const fields = change.fields(user);
       if (this._hasAlerts) unawaited(platform().cloud.writeDocument(players, this._uid, fields, change.how), "alerts");
@@ -396,28 +398,36 @@ export class FirestoreHelper {
 
   private async _write(fields: CloudFields, how: Change["how"]) {
     const session = this._session;
-    const send = async () => platform().cloud.writeDocument(players, this._uid || (await this.ownId()), fields, how);
-    if (this._making) await this._making;
+    // A part of the document isn't enough: what is switched on there would never arrive.
+    if (this._telling || !isKnownThere()) await this._tell();
+    if (session !== this._session) throw new Error("Another player has signed in");
     try {
-      await send();
+      await this._send(fields, how);
     } catch (error) {
       if (!isFailure(error, "missing") || session !== this._session) throw error;
-      // Whoever taps meanwhile waits too, or their newer choice would come first.
-      this._making ??= this._make().finally(() => {
-        this._making = undefined;
-      });
-      await this._making;
+      the("SettingsProvider").updateLastUsed(0);
+      await this._tell();
       if (session !== this._session) throw error;
-      await send();
+      await this._send(fields, how);
     }
   }
 
-  /** The first document of a player whom the cloud didn't know when they signed in. */
-  private async _make() {
-    const { basic, isApiKeyValid } = the("UserController");
-    if (!basic || !isApiKeyValid) throw new Error("Nobody plays");
-    await this.uploadUsersProfileDetail(basic);
-    await this.uploadLastActiveTimeAndTokensToFirebase(clock.now());
+  private async _send(fields: CloudFields, how: Change["how"]) {
+    await platform().cloud.writeDocument(players, this._uid || (await this.ownId()), fields, how);
+  }
+
+  private _tell(): Promise<unknown> {
+    if (this._telling) return this._telling;
+    const telling = this._tellNow().finally(() => {
+      if (this._telling === telling) this._telling = undefined;
+    });
+    this._telling = telling;
+    return telling;
+  }
+  private async _tellNow() {
+    await the("AuthRecovery").userReady();
+    await find("DrawerPageState")?.tellCloud();
+    if (!isKnownThere()) throw new Error("The alert server doesn't know yet who plays");
   }
 
   // What the player switches. Fields that no member of the record is named after are the server's notes.
@@ -425,7 +435,7 @@ export class FirestoreHelper {
   toggleDiscreet = (on: boolean) => this._change({ discrete: on });
   /** Follows a choice that the device keeps, so a failure is no news for the player. */
   async setVibrationPattern(name: string) {
-    await this._write({ vibration: name }, "update");
+    await this._send({ vibration: name }, "update");
     runInAction(() => {
       if (this._known) this._known = { ...this._known, vibration: name };
     });

@@ -188,6 +188,21 @@ test("whoever looks at alerts right after entering their key sees them once the 
   expect([alerts.isRead, faults]).toEqual([true, [null]]);
 });
 
+test("whoever takes another player's place sees none of their alerts while a slow cloud still deletes these", async () => {
+  const { deleteDocument, signOut } = app.cloud;
+  const slow = Promise.withResolvers<void>();
+  app.cloud.deleteDocument = (...which) => slow.promise.then(() => deleteDocument(...which));
+  app.cloud.signOut = () => slow.promise.then(signOut);
+  the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
+  const alerts = the("FirestoreHelper");
+  const shown = alerts.refresh();
+  await new Promise((done) => setTimeout(done, 100));
+  expect(alerts.user).toBeNull();
+  slow.resolve();
+  await shown;
+  expect(alerts.user?.energyNotification).toBe(false);
+});
+
 test("without a way to the cloud the player is told, and the next return to the app brings the alerts back", async () => {
   await loseUser();
   cloud.before = (_, response) => !!response.destroy();

@@ -83,6 +83,8 @@ export class AuthRecoveryWidgetState {
    * the key was entered, that takes a while.
    */
   async userReady() {
+    // Until then the cloud's user is still the last player's.
+    await the("UserController").left;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
     if (!user || isRecovering) await this.resumed();
   }
