@@ -10,7 +10,7 @@ import { messagingBackgroundHandler } from "../services/background_push.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
-import { clock } from "../utils/clock.ts";
+import { clock, ticker } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { browserTab } from "../utils/testing.ts";
 import { notifications } from "../widgets/notifications/register.ts";
@@ -223,6 +223,34 @@ test("the cloud hears of a new user's player at once, then again after three day
   settings.updateLastUsed(clock.now() - 3 * day);
   await shell.resumed();
   expect(upload).toHaveBeenCalledTimes(2);
+});
+
+test("the cloud hears every three days of a player whose app stays in sight, and of none who is away", async () => {
+  standIn("FirestoreHelper", {
+    uploadUsersProfileDetail: async () => ({}),
+    uploadLastActiveTimeAndTokensToFirebase: async () => true,
+    setVibrationPattern: async () => undefined,
+  });
+  const page = { hidden: false };
+  vi.stubGlobal("document", page);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  clock.stopAt(1_700_000_000_000);
+  const settings = the("SettingsProvider");
+  settings.updateLastUsed(clock.now());
+  const every = vi.spyOn(ticker, "every");
+  await shell.start();
+  await vi.waitFor(() => expect(every).toHaveBeenCalled());
+  const asksCloud = vi.spyOn(the("AuthRecovery"), "resumed");
+  const told: number[] = [];
+  for (let hour = 1; hour < 250; hour++) {
+    page.hidden = hour > 150;
+    clock.step(3_600_000);
+    ticker.beat();
+    if (asksCloud.mock.calls.length === told.length) continue;
+    told.push(hour);
+    await vi.waitFor(() => expect(settings.lastAppUse).toBe(clock.now()));
+  }
+  expect(told).toEqual([72, 144]);
 });
 
 test("a page that is loaded anew before the cloud knew a new user's player tells it of them", async () => {

@@ -7,7 +7,7 @@ import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import type { Place } from "../services/load_anew.ts";
 import { prefs } from "../services/prefs.ts";
-import { clock } from "../utils/clock.ts";
+import { clock, ticker } from "../utils/clock.ts";
 import { inTime } from "../utils/in_time.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
@@ -155,6 +155,10 @@ export class DrawerPageState {
     // By then the game has told who the player is now.
     await the("UserController").refreshed;
     await this.tellCloud();
+    // At the desk the app may stay in sight for days: nobody comes back to it.
+    ticker.every(3600, () => {
+      if (!globalThis.document?.hidden && isCloudDue()) unawaited(this._meetCloud(), "cloud profile");
+    });
     // A browser that may show notifications from now on has an address for pushes.
     find("DeviceNotices")?.state.listen(() => unawaited(this.tellCloud(), "cloud profile"));
   }
@@ -236,14 +240,15 @@ export class DrawerPageState {
     const told = tellFeatures("resumed");
     await this._step("usage", () => the("StatsController").logCheckIn());
     await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await Promise.all([
-      told,
-      this._step("cloud profile", async () => {
-        // Without a network at the start there may be no cloud user yet.
-        await the("AuthRecovery").resumed();
-        await this.tellCloud();
-      }),
-    ]);
+    await Promise.all([told, this._meetCloud()]);
+  }
+
+  private _meetCloud() {
+    return this._step("cloud profile", async () => {
+      // Without a network at the start there may be no cloud user yet.
+      await the("AuthRecovery").resumed();
+      await this.tellCloud();
+    });
   }
 
   /** One after the other: the next one finds it done. */
