@@ -30,6 +30,10 @@ interface Props<P extends Noted> {
   backupKey: BackupKey;
   /** Fetches them into the list, in the place of everybody else there if they are to replace it. */
   importAll(newcomers: Newcomer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+  /** "2 targets failed": how it reads when only some came in. */
+  tellFailed(count: number): string;
+  /** The text leaves its field also when some of its ids are wrong. */
+  dropsWrongIds?: boolean;
 }
 
 /** Gives the list to whoever takes it, unless there is none. */
@@ -63,13 +67,14 @@ const incorrectId = 6;
 interface Outcome {
   /** How it went. */
   says: string;
+  tone: "green" | "red" | "";
   /** The text has done its work. */
   isDone: boolean;
 }
 
 /** It goes on when the page is left. */
 async function load<P extends Noted>(
-  { list, importAll }: Props<P>,
+  { list, importAll, tellFailed, dropsWrongIds = false }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
 ): Promise<Outcome> {
@@ -78,29 +83,31 @@ async function load<P extends Noted>(
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
   const run = await importAll(newcomers, replacesAll);
-  const undone = (says: string) => ({ says, isDone: false });
+  const failedBy = (error: ApiError | null, says: string): Outcome => ({
+    says,
+    tone: "red",
+    isDone: error === null && dropsWrongIds,
+  });
   const nothing = (error: ApiError) =>
-    undone(`Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
+    failedBy(error, `Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
   if (run instanceof ApiError) return nothing(run);
   const { updated, isStopped, failure } = run;
   if (isStopped) {
     const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
-    return undone(`Stopped after ${updated} of ${total} ${list.name}.${kept}`);
+    return { says: `Stopped after ${updated} of ${total} ${list.name}.${kept}`, tone: "", isDone: false };
   }
   // Without a connection the ids may well be right.
   const reason = failure?.errorId === incorrectId ? null : failure;
-  if (updated === 0)
-    return reason
-      ? nothing(reason)
-      : undone(
-          `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`,
-        );
+  if (updated === 0) {
+    const says = `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
+    return reason ? nothing(reason) : failedBy(null, says);
+  }
   const suffix = replacesAll ? "" : " to the existing list";
   const failed = total - updated;
   const imported = `Imported ${updated} new ${list.name}${suffix}`;
+  if (failed === 0) return { says: `${imported}!`, tone: "green", isDone: true };
   const why = reason ? `: ${reason.zendraErrorDetails}` : "! Probably repeated or incorrect IDs?";
-  const says = failed === 0 ? `${imported}!` : `${imported}, but ${failed} ${list.name} failed${why}`;
-  return { says, isDone: failed === 0 };
+  return failedBy(reason, `${imported}, but ${tellFailed(failed)}${why}`);
 }
 
 /** A list of players as a text to keep, and back from it. */
@@ -109,7 +116,7 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
   const { importing, name } = list;
   const [text, setText] = useState("");
   const [fault, setFault] = useState("");
-  const [outcome, setOutcome] = useState("");
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [found, setFound] = useState<PlayerBackup[]>([]);
   /** Also while the game hasn't answered yet: another text would wait for this one's import and take it for its own. */
   const [isBusy, setIsBusy] = useState(false);
@@ -131,14 +138,15 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
   };
   const begin = (replacesAll: boolean) => () => {
     setFound([]);
-    setOutcome("");
+    setOutcome(null);
     setIsBusy(true);
     unawaited(async () => {
-      const { says, isDone } = await load(props, found, replacesAll).finally(() => setIsBusy(false));
-      setOutcome(says);
+      const ended = await load(props, found, replacesAll).finally(() => setIsBusy(false));
+      const { says, tone, isDone } = ended;
+      setOutcome(ended);
       // What the player has typed meanwhile stays.
       if (isDone) setText((now) => (now === text ? "" : now));
-      if (!isHere.current) showToast({ text: says, seconds: 5 });
+      if (!isHere.current) showToast({ text: says, color: toastColors[tone || "grey"], seconds: 5 });
     }, `import ${name}`);
   };
   return (
@@ -195,7 +203,7 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
           )}
           {outcome && (
             <p role="status">
-              <b>{outcome}</b>
+              <b className={outcome.tone && `k-${outcome.tone}`}>{outcome.says}</b>
             </p>
           )}
           <div className="pc-two">
