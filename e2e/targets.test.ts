@@ -21,6 +21,8 @@ test("targets come from the game's list, one is swept away and brought back, and
   await page.getByRole("link", { name: "Chaining" }).click();
   await tap("Sync targets");
   await tap("Import from Zendra");
+  await page.getByText("Added 110 targets from Zendra.").waitFor();
+  await tap("Done");
   await shows("1/110");
 
   const card = page.getByRole("article").nth(1);

@@ -22,6 +22,7 @@ import {
   type SyncRow,
   sendToOvik,
 } from "../../providers/targets/ovik_targets.ts";
+import { errorText } from "../../utils/log.ts";
 import { counted } from "../../utils/numbers.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -32,12 +33,19 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { CardProblem, Loading } from "../../widgets/common/states.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
 
+/** What came of the game's own list. */
+interface Imported {
+  count: number;
+  /** Why nothing did; else empty. */
+  problem: string;
+}
 /** Undefined: not asked yet. */
 type Compared = SyncRow[] | { problem: string } | "asking" | undefined;
 
 /** Brings the list together with the game's own and with that of the Ovik site. */
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const [compared, setCompared] = useState<Compared>();
+  const [imported, setImported] = useState<Imported>();
   const compare = async () => {
     const fresh = await compareWithOvik(the("TargetsProvider").targets);
     // The player may have gone back meanwhile.
@@ -46,6 +54,15 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const begin = () => {
     setCompared("asking");
     unawaited(compare, "Ovik targets");
+  };
+  const showImport = (result: Imported) => {
+    setCompared(undefined);
+    setImported(result);
+  };
+  const endImport = () => {
+    onClose();
+    if (imported?.problem) showToast({ text: "Zendra import failed.", color: toastColors.red });
+    else showToast({ text: "Targets imported from Zendra.", color: toastColors.green });
   };
   return (
     <KuvoDialog
@@ -58,17 +75,27 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       dismissible={false}
       onClose={onClose}
       actions={
-        <>
-          {compared && compared !== "asking" && !the("TargetsProvider").list.importing && (
-            <Button onClick={() => setCompared(undefined)}>Back</Button>
-          )}
-          <Button onClick={onClose}>Close</Button>
-        </>
+        imported ? (
+          <Button onClick={endImport}>{imported.problem ? "Close" : "Done"}</Button>
+        ) : (
+          <>
+            {compared && compared !== "asking" && !the("TargetsProvider").list.importing && (
+              <Button onClick={() => setCompared(undefined)}>Back</Button>
+            )}
+            <Button onClick={onClose}>Close</Button>
+          </>
+        )
       }
     >
-      {compared === undefined && (
+      {imported && (
+        <section className="t-sync" role="status">
+          <b>{imported.problem ? "Import failed" : "Import complete"}</b>
+          <p>{imported.problem || `Added ${imported.count} targets from Zendra.`}</p>
+        </section>
+      )}
+      {!imported && compared === undefined && (
         <>
-          <GameList onDone={onClose} />
+          <GameList onDone={showImport} />
           {hasOvik() && (
             <section className="t-sync">
               <b>OVIK</b>
@@ -88,7 +115,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
 });
 
 /** It is read while the player looks; closing the dialog ends that. */
-function GameList({ onDone }: { onDone(): void }) {
+function GameList({ onDone }: { onDone(imported: Imported): void }) {
   const [count, setCount] = useState(0);
   const [list, setList] = useState<UserList[] | null>();
   useEffect(() => {
@@ -103,9 +130,8 @@ function GameList({ onDone }: { onDone(): void }) {
     };
   }, []);
   const importAll = async () => {
-    onDone();
-    await the("TargetsProvider").replaceAll((targets) => mergeGameList(list!, targets));
-    showToast({ text: "Targets imported from Zendra.", color: toastColors.green });
+    const work = the("TargetsProvider").replaceAll((targets) => mergeGameList(list!, targets));
+    onDone({ count: list!.length, problem: await work.then(() => "", errorText) });
   };
   const text =
     list === undefined
