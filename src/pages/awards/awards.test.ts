@@ -52,6 +52,20 @@ test("a player who left and came back while the app still looked up their choice
   expect(state.isAllowed).toBe(true);
 });
 
+test("an order that isn't known leaves the awards as the site has them", async () => {
+  const idsIn = async (sort: string) => {
+    await prefs.setAwardsSort(sort);
+    const state = new AwardsState();
+    await state.open();
+    await state.allow();
+    return state.shown.map(({ id }) => id);
+  };
+  const [byName, bySite, standard] = [await idsIn("nameAsc"), await idsIn("bySize"), await idsIn("")];
+  expect(standard).toEqual(byName);
+  expect(bySite).not.toEqual(byName);
+  expect(bySite.slice(0, 3)).toEqual(["100", "101", "102"]);
+});
+
 test("where the site isn't configured the section says so at once, without asking for the key", async () => {
   await app.end();
   app = await testApp({ config: (config) => ({ ...config, page: { ...config.page, services: {} } }) });

@@ -83,7 +83,8 @@ export class AwardsState {
   isAllowed: boolean | null = null;
   /** "user": the site doesn't know the player; "off": it isn't configured here. */
   fault: "user" | "site" | "off" | null = null;
-  sort: AwardsSortType = "nameAsc";
+  /** Null: as the site has them. */
+  sort: AwardsSortType | null = "nameAsc";
   hidden: readonly string[] = [];
   showsAchieved = true;
   private _told: Told | null = null;
@@ -126,7 +127,7 @@ export class AwardsState {
       prefs.getShowAchievedAwards(),
     ]);
     runInAction(() => {
-      this.sort = awardsSortTypes.find((type) => type === sort) ?? "nameAsc";
+      if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
       // Where there is no such site, there is nothing to agree to.
       Object.assign(this, { isAllowed: isAllowed || !hasOvik(), hidden, showsAchieved });
     });
@@ -174,7 +175,8 @@ export class AwardsState {
   }
 
   private get _sorted(): readonly Award[] {
-    return sortAwards(this._told?.awards ?? [], this.sort);
+    const awards = this._told?.awards ?? [];
+    return this.sort ? sortAwards(awards, this.sort) : awards;
   }
   get shown(): readonly Award[] {
     return this._sorted.filter(
