@@ -121,7 +121,12 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       </div>
       <Row icon={mdiHome} text="Zendra Home" run={then(() => page.load(gameUrl("")))} />
       <Row icon={mdiContentCopy} text="Copy URL" run={copy} />
-      <Row icon={mdiHeart} text="Browse shortcuts" run={open("WebviewShortcutsDialog", { page })} />
+      <Row
+        icon={mdiHeart}
+        text="Browse shortcuts"
+        isOff={the("ShortcutsProvider").activeShortcuts.length === 0}
+        run={open("WebviewShortcutsDialog", { page })}
+      />
       <Row
         icon={mdiHeartPlus}
         text="Save as shortcut"
@@ -166,9 +171,23 @@ function zoomed(scale: number, larger: boolean): number {
 
 export default WebviewUrlDialog;
 
-function Row({ icon, text, run }: { icon: string; text: string; run(): void }) {
+interface RowProps {
+  icon: string;
+  text: string;
+  /** There is nothing behind it yet. */
+  isOff?: boolean;
+  run(): void;
+}
+
+function Row({ icon, text, isOff, run }: RowProps) {
   return (
-    <button type="button" className="k-tap k-line" style={{ minHeight: 44, width: "100%", gap: 16 }} onClick={run}>
+    <button
+      type="button"
+      className="k-tap k-line"
+      style={{ minHeight: 44, width: "100%", gap: 16 }}
+      disabled={isOff}
+      onClick={run}
+    >
       <Icon path={icon} className="k-quiet" />
       {text}
     </button>
