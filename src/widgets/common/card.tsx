@@ -1,5 +1,5 @@
 import { mdiChevronDown, mdiChevronUp } from "@mdi/js";
-import type { CSSProperties, ReactNode } from "react";
+import type { CSSProperties, MouseEvent, ReactNode } from "react";
 import { IconButton } from "./icon_button.tsx";
 
 interface Props {
@@ -18,14 +18,28 @@ interface Props {
   children?: ReactNode;
 }
 
+/** Above the column of a card's alert buttons. */
+export const AlertCaption = () => (
+  <span className="k-caption" aria-hidden="true">
+    ALERT
+  </span>
+);
+
 /** A dashboard card under its title. */
 export function Card({ title, actions, single, state, runs, open = true, onToggle, children }: Props) {
+  const tapHead = ({ target }: MouseEvent) => {
+    const isForHead = !(target as Element).closest("button, a");
+    // Whoever marks text ends with a click, too.
+    if (isForHead && getSelection()?.isCollapsed !== false) onToggle?.();
+  };
   return (
     <section
       className={["k-card", single && "k-single", state && "k-lit", runs && "k-runs"].filter(Boolean).join(" ")}
       style={state ? ({ "--state": state } as CSSProperties) : undefined}
     >
-      <div className="k-head">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow does the same */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the arrow does the same */}
+      <div className={onToggle ? "k-head k-opens" : "k-head"} onClick={tapHead}>
         <h2 className="k-plate">{title}</h2>
         {actions}
         {onToggle && (

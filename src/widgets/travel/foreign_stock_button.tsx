@@ -29,12 +29,19 @@ export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
   return (
     <button
       type="button"
-      className="k-tap k-round"
+      className="k-tap k-raised"
       aria-label="Open Foreign Stocks page"
       title="Foreign stocks"
       onClick={() => unawaited(open(), "foreign stocks")}
     >
-      <Icon path={mdiPackageVariantClosed} />
+      <span className="k-disc">
+        <Icon path={mdiPackageVariantClosed} size="s" />
+      </span>
+      <span>
+        Foreign
+        <br />
+        stocks
+      </span>
     </button>
   );
 }

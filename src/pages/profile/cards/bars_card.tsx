@@ -5,7 +5,7 @@ import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { AlertCaption, Card } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -44,7 +44,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
   };
 
   return (
-    <Card title="Bars">
+    <Card title="Bars" actions={<AlertCaption />}>
       {isChaining && (
         <p className="k-blue k-t12">
           <b>

@@ -5,7 +5,7 @@ import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { partsOf } from "../../../services/time_formatter.ts";
 import { two } from "../../../utils/numbers.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { AlertCaption, Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useOnClock } from "../../../widgets/common/use_now.ts";
 import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
@@ -33,10 +33,12 @@ export function timeLeft(end: Date, serverTime: Date): string {
   return `in ${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
 }
 
+/** From then on the day counts, not the hours. */
+const isFar = (end: Date, serverTime: Date) => end.getTime() - serverTime.getTime() >= 24 * hour * 1000;
+
 /** The clock time of an end, from a day on with its weekday: "14:05 LT in 3 days (Friday)". */
 function clockTime(end: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
-  const isFar = end.getTime() - serverTime.getTime() >= 24 * hour * 1000;
-  return isFar && !text.includes("tomorrow") ? `${text} (${partsOf(end, zone).weekday})` : text;
+  return isFar(end, serverTime) && !text.includes("tomorrow") ? `${text} (${partsOf(end, zone).weekday})` : text;
 }
 
 /** What the player has to wait for. */
@@ -92,7 +94,11 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   } else if (keepsVirus) lines.push(<LatePlace key="virus" className="p-wait" />);
   const isAllKnown = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.virusKnown);
   const none = isAllKnown ? "Nothing to report, well done!" : "Nothing to report so far";
-  return <Card title="Cooldowns">{lines.length > 0 ? lines : none}</Card>;
+  return (
+    <Card title="Cooldowns" actions={<AlertCaption />}>
+      {lines.length > 0 ? lines : none}
+    </Card>
+  );
 });
 
 interface LineProps extends CardProps {
@@ -107,7 +113,7 @@ const Line = observer(({ page, event, name, end, icon }: LineProps) => {
   const time = new Date(end);
   const { serverTime } = page;
   return (
-    <div className="p-wait" data-line={event}>
+    <div className={isFar(time, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>
       {icon}
       <span>
         {name}{" "}

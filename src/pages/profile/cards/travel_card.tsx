@@ -46,10 +46,11 @@ const Foot = observer(({ page }: CardProps) => {
   return (
     <div className="k-row p-keys">
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
-      <span className="k-grow" />
-      {notificationTypes.map((type) => (
-        <AlertButton key={type} event="travel" type={type} />
-      ))}
+      <span className="k-line">
+        {notificationTypes.map((type) => (
+          <AlertButton key={type} event="travel" type={type} />
+        ))}
+      </span>
     </div>
   );
 });

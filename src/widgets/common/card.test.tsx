@@ -1,0 +1,23 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { Card } from "./card.tsx";
+
+afterEach(() => {
+  getSelection()?.removeAllRanges();
+  cleanup();
+});
+
+test("a tap on a card's title opens it; one on a button beside it, or one that ends a selection, doesn't", () => {
+  const onToggle = vi.fn();
+  render(<Card title="Events" open={false} onToggle={onToggle} actions={<button type="button">All</button>} />);
+  const title = screen.getByRole("heading", { name: "Events" });
+  fireEvent.click(title);
+  expect(onToggle).toHaveBeenCalledTimes(1);
+  fireEvent.click(screen.getByRole("button", { name: "All" }));
+  getSelection()?.selectAllChildren(title);
+  fireEvent.click(title);
+  expect(onToggle).toHaveBeenCalledTimes(1);
+  // The arrow is a button of its own.
+  fireEvent.click(screen.getByRole("button", { name: "Open Events" }));
+  expect(onToggle).toHaveBeenCalledTimes(2);
+});
