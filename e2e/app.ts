@@ -62,7 +62,8 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     new Promise((done, fail) => {
       const child = startHost(
         ["--no-open", "--port", port, "--data", folder, ...args, ...more],
-        ["ignore", "pipe", "pipe"],
+        ["pipe", "pipe", "pipe"],
+        ["--import", new URL("ends_with_run.mjs", import.meta.url).href],
       );
       host = child;
       let said = "";
@@ -120,7 +121,7 @@ export async function startApp({ browser, size = phone, folder: given, args = []
       if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
-  // No host outlives its test, however that ends.
+  // No host outlives its test, however that ends. With the whole run it ends by itself.
   const leave = () => void host?.kill("SIGKILL");
   process.on("exit", leave);
   await page.goto(first).catch(async (error) => {

@@ -31,6 +31,8 @@ export function run(command, args, options = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
     child.on("error", (error) => {
+      // Ended by its signal, it still has to be gone.
+      if (error.name === "AbortError") return;
       process.stderr.write(`${command} can't be started (${error.code})\n`);
       done(127);
     });
@@ -46,10 +48,20 @@ const hostCache = inRoot("node_modules", ".cache", "host");
  *
  * @param {string[]} args
  * @param {import("node:child_process").StdioOptions} stdio
+ * @param {string[]} forNode
  */
-export function startHost(args, stdio) {
+export function startHost(args, stdio, forNode = []) {
   const env = { ...process.env, NODE_COMPILE_CACHE: hostCache };
-  return spawn(ownNode, ["--max-semi-space-size=2", inRoot("host", "main.ts"), ...args], { stdio, env });
+  return spawn(ownNode, ["--max-semi-space-size=2", ...forNode, inRoot("host", "main.ts"), ...args], { stdio, env });
+}
+
+const parent = process.ppid;
+
+/** Who stops this script means also what it waits for. */
+export function whenStopped(act) {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => act(signal));
+  // npm runs this through a shell, which a SIGTERM ends without reaching us.
+  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && act("SIGTERM"), 300).unref();
 }
 
 function readLock(path) {

@@ -1,7 +1,5 @@
 // npm start: installs and builds what is missing, then runs the host until it ends.
-import { build, codeOf, install, startHost, translateHost } from "./set_up.mjs";
-
-const parent = process.ppid;
+import { build, codeOf, install, startHost, translateHost, whenStopped } from "./set_up.mjs";
 
 async function main() {
   const code = (await install()) || (await build());
@@ -9,9 +7,7 @@ async function main() {
   await translateHost();
   const host = startHost(process.argv.slice(2), "inherit");
   // This script only waits for the host, which ends in good order.
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.kill(signal));
-  // npm runs this through a shell, which a SIGTERM ends without reaching us.
-  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && host.kill(), 300).unref();
+  whenStopped((signal) => host.kill(signal));
   return new Promise((done) => host.on("exit", (code, signal) => done(codeOf(code, signal))));
 }
 

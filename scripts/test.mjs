@@ -3,10 +3,12 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build, install, ownNode, root, run } from "./set_up.mjs";
+import { build, install, ownNode, root, run, whenStopped } from "./set_up.mjs";
 
 const tool = (...path) => join(root, "node_modules", ...path);
-const node = (...args) => run(ownNode, args);
+const stop = new AbortController();
+whenStopped(() => stop.abort());
+const node = (...args) => run(ownNode, args, { signal: stop.signal });
 const secondTries = join(root, "scripts", "second_tries.mjs");
 /** All that the run leaves behind goes with it: what a test writes late would come after its own cleaning. */
 const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
@@ -23,6 +25,7 @@ async function vitest(name, ...args) {
     `--outputFile.json=${report}`,
   ];
   const code = await node(tool("vitest", "vitest.mjs"), "run", ...args, ...output);
+  if (stop.signal.aborted) return code;
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, "utf8"));
   tests.passed += numPassedTests;
   tests.failed += numFailedTests;
@@ -62,8 +65,10 @@ for (const [name, step] of Object.entries(steps)) {
   times.push(`${name} ${((performance.now() - started) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
   first ||= code;
   // Nothing works without the packages.
-  if (name === "install" && code !== 0) break;
+  if ((name === "install" && code !== 0) || stop.signal.aborted) break;
 }
+// The Chromiums of a run that was stopped still write for a moment.
+if (stop.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
 rmSync(temporary, { recursive: true, force: true, maxRetries: 20 });
 process.stdout.write(`\n${times.join("\n")}\n\n`);
 process.stdout.write(`${tests.passed} passed, ${tests.failed} failed, ${tests.skipped} skipped\n`);
