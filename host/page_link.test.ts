@@ -1,4 +1,6 @@
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
 import type { Hand } from "../src/platform/hand.ts";
@@ -428,4 +430,40 @@ test("only what a service declares can be called; failures keep their kind and v
   expect(await cloud!.echo!(...values)).toEqual(values);
   expect(await cloud!.echo!(new Uint8Array([1, 2]))).toEqual([expect.objectContaining({ 0: 1, 1: 2, length: 2 })]);
   clock.reset();
+});
+
+test("services that repeat in their refusals what they were sent tell the page no secret", async () => {
+  const outsider = createServer(async (request, response) => {
+    const told = JSON.stringify(request.headers) + (await text(request));
+    const user = { localId: "1", refreshToken: "RefreshToken1", idToken: "IdToken1", expiresIn: "3600" };
+    const signsUp = /accounts:signUp|api\/v1\/auth/.test(request.url!);
+    // The cloud and the chat say by the status that they refuse, others only by what they answer.
+    response.writeHead(/^(cloud|chat)/.test(request.headers.host!) && !signsUp ? 400 : 200, {
+      "set-cookie": "sid=Cookie1",
+    });
+    response.end(JSON.stringify(signsUp ? user : { success: false, message: told, error: { message: told } }));
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void outsider.close());
+  await new Promise((done) => outsider.once("listening", done));
+  const { port } = outsider.address() as AddressInfo;
+  const names = { "chat.zendra.localhost": `127.0.0.1:${port}` };
+  const others = await testPlatform({ game: { port, names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" } });
+  onTestFinished(() => others.end());
+  const { cloud, chat, gameLogin, awards } = others;
+  startHost({ cloud, chat, gameLogin, awards });
+  const page = await newPage().connect();
+  await page.cloud.signInAnonymously();
+  const heard = await Promise.all(
+    [
+      page.cloud.call("any", null),
+      page.chat.connect(7),
+      page.gameLogin.logIn(7, "me@example.test", "Password1"),
+      page.awards.list("KuvoLocalPlayer1"),
+    ].map((call) => call.then(JSON.stringify, String)),
+  );
+  const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];
+  for (const [place, said] of heard.entries()) {
+    expect(said).toContain("***");
+    expect(said).not.toContain(secrets[place]);
+  }
 });

@@ -16,13 +16,13 @@ import {
   type ToHost,
   type Told,
   type ToPage,
-  toSent,
   unpack,
 } from "../src/platform/wire.ts";
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { HostConfig } from "./config.ts";
 import type { Browser } from "./context.ts";
+import { answerForPage, errorForPage } from "./refusals.ts";
 
 /** One load of the page. It outlives its sockets, and has the lease as long as it is the active one. */
 interface Session {
@@ -342,9 +342,9 @@ export class HostPageLink {
         : undefined;
       const work = target && methodOf(target, method);
       if (!work || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
-      return pack(["reply", number, true, await work.apply(target, args)]);
+      return pack(["reply", number, true, answerForPage(service, await work.apply(target, args))]);
     } catch (error) {
-      return pack(["reply", number, false, toSent(error)]);
+      return pack(["reply", number, false, errorForPage(error)]);
     }
   }
 

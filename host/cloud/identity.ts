@@ -86,7 +86,9 @@ export class Identity {
       .then((text) => {
         if (text === null) return null;
         const stored = readJsonObject(text);
-        return { uid: stored.text("uid"), refreshToken: stored.text("refreshToken") };
+        const refreshToken = stored.text("refreshToken");
+        keepOutOfLogs(refreshToken);
+        return { uid: stored.text("uid"), refreshToken };
       });
     this._user.catch(() => {
       this._user = undefined;

@@ -37,7 +37,7 @@ export function createAwards(context: HostContext): Awards {
   async function signIn(key: string): Promise<Session> {
     if (!site || !own) throw new PlatformError("notConfigured", "The awards are switched off");
     const basic = Buffer.from(`${own.user}:${own.password}`).toString("base64");
-    keepOutOfLogs(basic);
+    for (const secret of [basic, own.password, key]) keepOutOfLogs(secret);
     const headers = { authorization: `Basic ${basic}`, referer: site, "api-key": key };
     const { status, cookies } = await http.request({ url: `${site}/api/v1/auth/`, headers, openMs: 15_000 });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");

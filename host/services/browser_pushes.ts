@@ -51,7 +51,9 @@ export class BrowserPushes implements Push {
     const known = [...(await this._browsers.read())].filter(([id]) => this._context.isLetIn(id)).map(([, one]) => one);
     // A phone hears of it with its browser closed, too; among several, the one that was used last.
     known.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
-    return known[0]?.token ?? null;
+    const token = known[0]?.token ?? null;
+    if (token) keepOutOfLogs(token);
+    return token;
   }
 
   async register(token: string, key: string) {

@@ -114,9 +114,9 @@ export function createGameLogin(context: HostContext): GameLogin {
     logIn: (playerId, email, password) =>
       logIn(async () => {
         const since = forgotten;
-        const passwordHash = base64(password);
-        keepOutOfLogs(passwordHash);
-        return take(await step("getNewDataForLogin", { email, passwordHash }), playerId, "password", email, since);
+        keepOutOfLogs(password);
+        const sent = { email, passwordHash: base64(password) };
+        return take(await step("getNewDataForLogin", sent), playerId, "password", email, since);
       }),
 
     logInWithGoogle: (playerId) =>

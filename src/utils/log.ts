@@ -1,3 +1,5 @@
+import { toBase64 } from "./base64.ts";
+
 /** The developer log. Secrets never enter it: known ones are replaced, and so is whatever an address carries as a key. */
 
 export interface LogLine {
@@ -6,23 +8,37 @@ export interface LogLine {
   text: string;
 }
 
-const secrets = new Set<string>();
+/** Each with the other forms in which somebody may repeat it. */
+const secrets = new Map<string, readonly string[]>();
 const listeners = new Set<(line: LogLine) => void>();
 
 /** From now on this text appears in no log line, whoever writes it. */
 export function keepOutOfLogs(secret: string) {
-  if (secret.length >= 4) secrets.add(secret);
+  if (secret.length < 4 || secrets.has(secret)) return;
+  const encoded = toBase64(new TextEncoder().encode(secret));
+  // Where more follows, it has another end.
+  const begun = encoded.replace(/.?=+$/, "");
+  const forms = [encoded, begun].flatMap((text) => [text, text.replaceAll("+", "-").replaceAll("/", "_")]);
+  const all = new Set([secret, ...forms].flatMap((text) => [text, encodeURIComponent(text)]));
+  all.delete(secret);
+  secrets.set(secret, [...all]);
 }
+
+/**
+ * A password may be a word or a number that any sentence has. It stays there: whoever knows the sentence would read it off
+ * the gap.
+ */
+const isOrdinary = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu}?\p{Ll}+|\p{Lu}+)$/u.test(secret);
 
 /** The text without known secrets, and without the values of query fields, headers and members that hold one. */
 export function withoutSecrets(text: string): string {
-  let clean = text;
-  for (const secret of secrets) {
-    clean = clean.replaceAll(secret, "***").replaceAll(encodeURIComponent(secret), "***");
-  }
-  return clean
+  const plain = [...secrets.keys()].filter((secret) => !isOrdinary(secret));
+  // One may be part of another.
+  const all = [...plain, ...[...secrets.values()].flat()].sort((one, other) => other.length - one.length);
+  return all
+    .reduce((clean, form) => clean.replaceAll(form, "***"), text)
     .replace(/([?&](?:api_?key|key|token|auth|password|sid|hashutp)=)[^&\s"']+/gi, "$1***")
-    .replace(/(ApiKey|Bearer|Basic) [\w.~+/=-]+/g, "$1 ***");
+    .replace(/(ApiKey|Bearer|Basic) (?=\S*(?:[\d=]|[a-z][A-Z]))[\w.~+/=-]+/g, "$1 ***");
 }
 
 export const errorText = (error: unknown): string =>

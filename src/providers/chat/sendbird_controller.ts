@@ -11,7 +11,7 @@ import {
 } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { errorText, log } from "../../utils/log.ts";
+import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { two } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -226,6 +226,7 @@ export class SendbirdController {
   async sendbirdRegisterFCMTokenAndChannel() {
     const token = await platform().push.token();
     if (!token) throw new Error("could not get FCM token");
+    keepOutOfLogs(token);
     await this._ask((chat) => chat.registerPush(token));
     this._token = token;
     unawaited(createSendBirdNotificationsChannel(), "chat channel");

@@ -10,7 +10,7 @@ import { PrefsDatabase } from "../../services/prefs_database.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlain, writeJson } from "../../utils/exact_json.ts";
 import { isMap } from "../../utils/is_map.ts";
-import { errorText, log } from "../../utils/log.ts";
+import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { whenLeaving } from "../../utils/when_leaving.ts";
@@ -102,7 +102,10 @@ async function pushToken(): Promise<string> {
   const token = await platform()
     .push.token()
     .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
-  if (token) log("Push token obtained");
+  if (token) {
+    keepOutOfLogs(token);
+    log("Push token obtained");
+  }
   // What the document holds from now on: an address that comes later is a new one.
   unawaited(prefs.setFCMToken(token ?? ""), "push token");
   return token || "error";
