@@ -1,6 +1,16 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -165,6 +175,44 @@ test("old values don't pile up in the file", async () => {
   for (let i = 0; i < 100; i++) await settings.put("sessionCookie", `secret ${i}`);
   expect(readFileSync(path, "utf8").split("\n").length).toBeLessThan(12);
 });
+
+const details = (key: string) => ["kuvo_ownDetails", JSON.stringify({ userApiKey: key })] as const;
+const others = Array.from({ length: 99 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]);
+
+test("a secret that was replaced, emptied or removed is gone from the disk at once", async () => {
+  const settings = start();
+  await settings.putAll([...others, [...details("SecretOne")], ["kuvo_webViewSessionCookie", "SecretCookie"]]);
+  const changes = [
+    () => settings.put(...details("SecretTwo")),
+    () => settings.put("kuvo_webViewSessionCookie", ""),
+    () => settings.remove("kuvo_ownDetails"),
+  ];
+  for (const [place, secret] of ["SecretOne", "SecretCookie", "SecretTwo"].entries()) {
+    expect(readFileSync(path, "utf8")).toContain(secret);
+    await changes[place]!();
+    await settings.all();
+    expect(readFileSync(path, "utf8")).not.toContain(secret);
+  }
+  expect(await start().all()).toEqual([...others, ["kuvo_webViewSessionCookie", ""]]);
+});
+
+test.skipIf(!existsSync("/dev/full"))(
+  "without room for a new file, a removed secret is gone for the app, and from the disk with the next write, also after a restart",
+  async () => {
+    const settings = start();
+    await settings.putAll([...others, [...details("SecretOne")]]);
+    symlinkSync("/dev/full", `${path}.being-written`);
+    await settings.remove("kuvo_ownDetails");
+    await settings.all();
+    expect(readFileSync(path, "utf8")).toContain("SecretOne");
+    const next = start();
+    expect(await next.all()).toEqual(others);
+    await next.put("a", 1);
+    await next.all();
+    expect(readFileSync(path, "utf8")).not.toContain("SecretOne");
+    expect(await start().all()).toEqual([...others, ["a", 1]]);
+  },
+);
 
 test("a long list that is stored often doesn't fill the disk, however many other settings there are", async () => {
   const settings = start();

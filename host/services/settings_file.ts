@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
+import { secretSettings } from "../../src/services/prefs_table.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { addToFile, makePrivateFolder, readIfThere, replaceFile, rewriteFile } from "../files/atomic.ts";
@@ -35,12 +36,17 @@ const canBeStored = (value: unknown): value is SettingValue =>
   (typeof value === "number" && Number.isFinite(value)) ||
   (Array.isArray(value) && value.every((text) => typeof text === "string"));
 
-function apply(values: Values, changes: Iterable<readonly [string, unknown]>): Values {
+/** True: a former value is a secret, or the player wants it gone. It must not stay in the file. */
+function apply(values: Values, changes: Iterable<readonly [string, unknown]>): boolean {
+  let leavesSecret = false;
   for (const [key, value] of changes) {
+    const former = values.get(key);
+    const isSecret = value === undefined || (secretSettings.has(key) && value !== former);
+    leavesSecret ||= isSecret && (typeof former === "string" || Array.isArray(former)) && former.length > 0;
     if (value === undefined) values.delete(key);
     else values.set(key, value);
   }
-  return values;
+  return leavesSecret;
 }
 
 /** The change in one line, or nothing for the header. Integers above 2^53 keep all their digits. */
@@ -71,6 +77,8 @@ class SettingsFile implements SettingsStore {
   private _growth = 0;
   /** The file's end can't be trusted: the next write makes it anew. */
   private _broken = false;
+  /** Among its lines that are out of date is one that nobody should read any more. */
+  private _hasOldSecret = false;
   private _queue: Work[] = [];
   private _working = false;
 
@@ -140,7 +148,7 @@ class SettingsFile implements SettingsStore {
           const read = line && readLine(line);
           if (!read) return false;
           together.push(read.change);
-          if (!read.more) apply(values, together.splice(0));
+          if (!read.more && apply(values, together.splice(0))) this._hasOldSecret = true;
           return false;
         } catch {
           return true;
@@ -167,9 +175,14 @@ class SettingsFile implements SettingsStore {
 
   private async _write(values: Values, works: Work[]) {
     const changes = works.flatMap((work) => work.changes);
-    if (this._broken || !(await this._add(works))) {
-      await this._rewrite(apply(new Map(values), changes), replaceFile);
+    // Added first: that needs hardly any room, and what was deleted is so from then on.
+    if (!this._broken && (await this._add(works))) {
+      if (apply(values, changes)) this._hasOldSecret = true;
+      return;
     }
+    const next = new Map(values);
+    apply(next, changes);
+    await this._rewrite(next, replaceFile);
     apply(values, changes);
   }
 
@@ -188,11 +201,12 @@ class SettingsFile implements SettingsStore {
     }
   }
 
-  /** Makes the file anew when too much of it is out of date. A full disk leaves it as it is. */
+  /** Makes the file anew when too much of it is out of date, or a secret. A full disk leaves it as it is until the next write. */
   private async _tidy(values: Values) {
     const obsolete = this._lines - 1 - values.size;
     const isLong = obsolete > 0 && this._growth > mostGrowth;
-    if (!this._broken && !isLong && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
+    const isDue = this._broken || this._hasOldSecret || isLong;
+    if (!isDue && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
     try {
       await this._rewrite(values, rewriteFile);
     } catch (error) {
@@ -205,6 +219,7 @@ class SettingsFile implements SettingsStore {
     this._lines = values.size + 1;
     this._growth = 0;
     this._broken = false;
+    this._hasOldSecret = false;
   }
 }
 

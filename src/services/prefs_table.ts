@@ -452,5 +452,17 @@ export const settings = {
   kuvo_stockTypeFilter: Array<string>(5).fill("1") as readonly string[],
 };
 
+/** What gives access to something, or holds what does: a former value of these doesn't stay on the disk. */
+export const secretSettings: ReadonlySet<string> = new Set<SettingKey>([
+  "kuvo_alternativeFFScouterKey",
+  "kuvo_alternativeOvikKey",
+  "kuvo_alternativeZendraStatsKey",
+  "kuvo_fcmToken",
+  "kuvo_ownDetails",
+  "kuvo_sendbirdSessionToken",
+  "kuvo_userScriptsList",
+  "kuvo_webViewSessionCookie",
+]);
+
 export type SettingKey = keyof typeof settings;
 export type SettingType<K extends SettingKey> = (typeof settings)[K];
