@@ -1,3 +1,4 @@
+import { X509Certificate } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, get } from "node:https";
 import type { AddressInfo } from "node:net";
@@ -63,4 +64,8 @@ test("whoever steals the authority can pose as no website, only as a computer at
   const others = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
   const answers = await Promise.all(others.map(async (name) => visit((await forge(name)).pair, "127.0.0.1")));
   expect(answers).toEqual(others.map(() => "permitted subtree violation"));
+  // Nor can they sign e-mail, programs or a person's certificate.
+  const server = "1.3.6.1.5.5.7.3.1";
+  for (const one of [authority.root, authority.signer.cert])
+    expect(new X509Certificate(one).keyUsage).toEqual([server]);
 });

@@ -67,6 +67,9 @@ const sign = async (by: Signer, subject: Name, publicKey: CryptoKey, days: numbe
     ],
   });
 
+/** On an authority it also keeps whatever that signs from being good for e-mail, programs or people. */
+const onlyForServers = new ExtendedKeyUsageExtension([ExtendedKeyUsage.serverAuth]);
+
 /** Nothing signed below is good for other names and addresses than these. */
 function onlyFor(permitted: string[]): Extension {
   const bases = permitted.map((one) => new GeneralName(/\/\d+$/.test(one) ? { iPAddress: one } : { dNSName: one }));
@@ -83,6 +86,7 @@ async function newAuthority(computer: string, permitted: string[]): Promise<Auth
   const mayHave = (length?: number) => [
     new BasicConstraintsExtension(true, length, true),
     new KeyUsagesExtension(KeyUsageFlags.keyCertSign, true),
+    onlyForServers,
     onlyFor(permitted),
   ];
   const rootKeys = await newKeys();
@@ -107,7 +111,7 @@ async function newPair({ signer }: Authority, names: string[]): Promise<Pair> {
   const made = await sign(by, named("Zendra Kuvo"), keys.publicKey, serverDays, [
     new BasicConstraintsExtension(false, undefined, true),
     new KeyUsagesExtension(KeyUsageFlags.digitalSignature, true),
-    new ExtendedKeyUsageExtension([ExtendedKeyUsage.serverAuth]),
+    onlyForServers,
     new SubjectAlternativeNameExtension(
       names.map((value): JsonGeneralName => ({ type: isIP(value) ? "ip" : "dns", value })),
     ),
