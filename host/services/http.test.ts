@@ -1,9 +1,11 @@
 import { createServer, type IncomingMessage, type RequestListener, type Server } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { replyText } from "../../src/platform/http.ts";
+import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
 import { OwnCertificate } from "../certificate.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
@@ -157,6 +159,35 @@ test("a stranger's script reaches no local address, also not by a redirect, but 
   for (const host of refused) await expect(ask(host), host).rejects.toMatchObject({ kind: "refused" });
   expect(replyText(await ask("game.localhost"))).toBe("inside");
   expect(asked.filter(({ path }) => path === "/")).toHaveLength(3);
+});
+
+test("no script nor its update is taken from an https address that leads over http, wherever that leads", async () => {
+  const own = new OwnCertificate(platform.folder);
+  const pair = await own.pairFor(["localhost"]);
+  const known = getCACertificates();
+  onTestFinished(() => setDefaultCACertificates(known));
+  setDefaultCACertificates([...known, own.root!]);
+  const source = "// ==UserScript==\n// @name Soup\n// @version 2\n// ==/UserScript==";
+  const open = await serve((_, response) =>
+    response.writeHead(302, { location: `https://localhost:${secure}/` }).end(),
+  );
+  const secure = await serve((request, response) => {
+    const to = { "/moved": "/", "/open": `http://localhost:${open}/` }[request.url!];
+    if (to) response.writeHead(302, { location: to });
+    response.end(source);
+  }, pair);
+  await platform.end();
+  const page = (services: Record<string, string>) => ({ ...platform.config, services });
+  const services = { ovik: `https://localhost:${secure}`, loot: `http://localhost:${open}` };
+  platform = await testPlatform({ config: (config) => ({ ...config, page: page(services) }) });
+
+  const { script } = await UserScriptModel.fromURL(`https://localhost:${secure}/moved`);
+  expect(script?.name).toBe("Soup");
+  const { message } = await UserScriptModel.fromURL(`https://localhost:${secure}/open`);
+  expect(message).toBe("Error: The address leads on to one without https");
+  script!.update({ ...script!, url: `https://localhost:${secure}/open` });
+  expect(await script!.checkUpdateStatus()).toBe("error");
+  expect(asked.filter(({ headers }) => headers.host === `localhost:${open}`)).toEqual([]);
 });
 
 test("after a sleep of the machine nothing is asked on a connection from before", async () => {

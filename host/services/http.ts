@@ -166,6 +166,8 @@ export function createHttp(context: HostContext): Http {
           if (hops === mostRedirects) throw new PlatformError("network", "Too many redirects");
           const next = new URL(reply.headers.location, url);
           reply.resume();
+          if (request.staysSecure && url.protocol === "https:" && next.protocol !== "https:")
+            throw new PlatformError("refused", "The address leads on to one without https");
           now = redirected(now, status, url, next);
           url = next;
           reply = await send(now, url, stop.signal);

@@ -14,6 +14,8 @@ export interface HttpRequest {
   id?: string;
   /** Called by a page's script: local addresses are refused, also after redirects. */
   untrusted?: boolean;
+  /** From an https address no redirect leads to http, where anybody on the way could change the answer. */
+  staysSecure?: boolean;
 }
 
 export interface HttpReply {

@@ -75,7 +75,7 @@ export function isScriptAddress(url: string): boolean {
 
 async function fetchText(url: string) {
   if (!isScriptAddress(url)) throw new Error("Scripts are loaded from https addresses only");
-  const reply = await platform().http.request({ url, totalMs: fetchLimitMs, untrusted: true });
+  const reply = await platform().http.request({ url, totalMs: fetchLimitMs, untrusted: true, staysSecure: true });
   return { status: reply.status, text: replyText(reply) };
 }
 
