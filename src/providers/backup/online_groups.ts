@@ -49,6 +49,10 @@ const gather: Record<BackupPrefs, () => Promise<Record<string, Writable>>> = {
   },
 };
 
+/** So many entries on this device can't be read: what goes online is without them. */
+export const unreadableOf = (group: BackupPrefs): number =>
+  group === "targets" ? the("TargetsProvider").list.unreadable : 0;
+
 /** These groups as they go online: no game key is in them. */
 export async function gatherGroups(groups: readonly BackupPrefs[]): Promise<Record<string, Writable>> {
   const all = await Promise.all(backupGroups.filter((group) => groups.includes(group)).map((group) => gather[group]()));

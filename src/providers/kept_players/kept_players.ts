@@ -82,6 +82,8 @@ export class KeptPlayers<P extends { name: string | null }> {
   /** A change gives another record and another list. */
   players: readonly P[] = [];
   isLoaded = false;
+  /** So many of those that were stored can't be read: they lie in a file of their own, and the list is without them. */
+  unreadable = 0;
   /** While all are refreshed. */
   updatingAll: RefreshRun | null = null;
   /** While many are added. */
@@ -258,11 +260,14 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   /** Stored records. What can't be read, or belongs to nobody, is kept in a file of this name. */
   async read(texts: readonly string[], unreadable: string): Promise<P[]> {
+    return this._eachOnce(await this._readable(texts, unreadable));
+  }
+  private _readable(texts: readonly string[], unreadable: string): Promise<P[]> {
     const read = (text: string) => {
       const player = this._kind.read(text);
       return isPlayerId(String(this._kind.idOf(player))) ? player : undefined;
     };
-    return this._eachOnce(await readableOf(unreadable, texts, read));
+    return readableOf(unreadable, texts, read);
   }
 
   private async _importAll(
@@ -332,12 +337,15 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   private async _load() {
     const { name, stored, first } = this._kind;
-    const read = await this.read(await stored(), `${name}_unreadable`);
+    const texts = await stored();
+    const readable = await this._readable(texts, `${name}_unreadable`);
+    const read = this._eachOnce(readable);
     // They may still have to be taken out of these very records.
     await find("PlayerNotesController")?.loaded;
     const players = first ? await first(read) : read;
     runInAction(() => {
       this.players = players;
+      this.unreadable = texts.length - readable.length;
       this.isLoaded = true;
     });
     log(`${players.length} ${name}`);

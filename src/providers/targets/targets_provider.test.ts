@@ -88,6 +88,7 @@ test("what comes before the stored list is there joins it; an entry that can't b
   const targets = new TargetsProvider();
   await targets.addTarget(noAttacks, "6", { notes: "Easy", notesColor: "green" });
   expect(await keptIds()).toEqual([6, 5]);
+  expect(targets.list.unreadable).toBe(2);
   expect(notes.getNoteForPlayer("6")).toMatchObject({ note: "Easy", color: "green", playerName: "P6" });
   const aside = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
   expect(aside).toContain("{damaged");

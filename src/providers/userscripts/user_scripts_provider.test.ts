@@ -170,6 +170,13 @@ test("without any readable copy nothing is overwritten until the player decides"
   expect(await textOf("backup/userscripts_unreadable_backup.txt")).toBe("[broken too");
 });
 
+test("a list that can't be decoded is no first start, also where the scripts' page was never opened", async () => {
+  await prefs.setUserScriptsList("KUVO_B64:%");
+  const scripts = await loaded();
+  expect(scripts).toMatchObject({ scriptsFirstTime: true, scriptsLoadedCorrectly: false, userScriptList: [] });
+  expect(await prefs.getUserScriptsList()).toBe("KUVO_B64:%");
+});
+
 test("a check for updates that the end of the app has cut short isn't shown as under way for ever", async () => {
   const first = await loaded();
   first.addUserScriptByModel(Object.assign(script("A"), { updateStatus: "updating" }));

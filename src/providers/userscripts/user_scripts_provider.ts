@@ -162,6 +162,7 @@ export class UserScriptsProvider {
     }
 
     if (fault) throw fault;
+    if (unreadable !== null) throw new Error("The stored scripts can't be read");
     // The first start may have been cut short before the examples were there.
     if (runFlags.firstRunThisInstall || this.scriptsFirstTime) {
       note("📜 No scripts were ever stored, loading default scripts");

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { ChosenGroups } from "../../providers/backup/online_backup.ts";
-import { assessIncoming, backupGroups } from "../../providers/backup/online_groups.ts";
+import { assessIncoming, backupGroups, unreadableOf } from "../../providers/backup/online_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import { GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
@@ -36,6 +36,11 @@ const BackupSaveDialog = observer(() => {
           <GroupRow group={group} chosen={chosen.groups} onChange={chosen.choose}>
             {assessIncoming(backup.copy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
           </GroupRow>
+          {unreadableOf(group) > 0 && (
+            <p className="k-help k-red">
+              {unreadableOf(group)} of yours can't be read on this device: the online list will be without them
+            </p>
+          )}
         </div>
       ))}
     </OnlineDialog>
