@@ -137,6 +137,11 @@ test("a backup is put in place of the player's shortcuts, or joined to them", as
   await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: false });
   expect(named(provider.activeShortcuts)).toEqual(["Mine", "Gym", "Mine"]);
   expect([provider.shortcutMenu, provider.shortcutTile]).toEqual(["grid", "both"]);
+  vi.spyOn(platform.settings, "put").mockRejectedValue(new Error("away"));
+  await expect(provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: false })).rejects.toThrow(
+    "away",
+  );
+  vi.restoreAllMocks();
 
   await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: true });
   await vi.waitFor(() => expect(named(provider.activeShortcuts)).toEqual(["Renamed", "Mine", "Mine"]));

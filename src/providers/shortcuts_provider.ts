@@ -107,6 +107,12 @@ export class ShortcutsProvider {
       this.changeShortcutMenu(shortcutMenu ?? this.shortcutMenu);
       this.changeShortcutTile(shortcutTile ?? this.shortcutTile);
       readable.forEach(this._merge);
+      // Each of these is on its way already. Once more, to hear that it is stored.
+      await Promise.all([
+        prefs.setShortcutMenu(this.shortcutMenu),
+        prefs.setShortcutTile(this.shortcutTile),
+        prefs.setActiveShortcutsList(this._texts),
+      ]);
       return;
     }
     if (shortcutTile !== null) await prefs.setShortcutTile(shortcutTile);
@@ -118,6 +124,10 @@ export class ShortcutsProvider {
     });
     this._loading = this._initializeStockShortcuts();
     unawaited(this._loading, "shortcuts");
+  }
+
+  private get _texts(): string[] {
+    return this._active.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
   }
 
   private _merge(stored: Shortcut) {
@@ -150,7 +160,7 @@ export class ShortcutsProvider {
   private _saveListAfterChanges() {
     // The end of the load saves; before it, the stored list would lose what is not read yet.
     if (!this._loaded) return;
-    const texts = this._active.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
+    const texts = this._texts;
     if (texts.join("\n") === this._stored) return;
     this._stored = texts.join("\n");
     unawaited(prefs.setActiveShortcutsList(texts), "shortcuts");
