@@ -53,7 +53,7 @@ export async function sendAlert(
   });
 }
 
-/** A backup function: one JSON text in, one out. The key alone says who the player is, whatever id was sent. */
+/** A backup function: one JSON text in, one out. The key says who the player is; a known id has to be the same one's. */
 function forPlayer(
   answer: (player: string, backup: Backup | undefined, sent: Sent, caller: Caller) => Promise<object>,
 ) {
@@ -61,6 +61,9 @@ function forPlayer(
     const sent: Sent = JSON.parse(String(data));
     const player = caller.state.options.playerOf(String(sent.key))?.id;
     if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
+    if (sent.id && sent.id !== player) {
+      return JSON.stringify({ success: false, message: "Your API key belongs to another player" });
+    }
     const backup = (await caller.state.backups.read()).get(String(player));
     return JSON.stringify(await answer(String(player), backup, sent, caller));
   };

@@ -1,13 +1,13 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
+import { noFights } from "../../models/chaining/fights.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { JsonObject, writeJson } from "../../utils/exact_json.ts";
 import { setToaster } from "../../utils/toasts.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { noFights } from "../targets/fights.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
 import { ChosenGroups, OnlineBackup } from "./online_backup.ts";
 import { restoreGroups } from "./online_groups.ts";
@@ -118,6 +118,12 @@ test("what can't be read doesn't take the good copy's place, and a failed restor
   expect((await fetched()).problem).toBe("Could not connect to server");
   call.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
   expect(await fetched()).toMatchObject({ isFetched: true, problem: "Could not connect to server" });
+});
+
+test("the cloud gives nobody what is stored under another one's id", async () => {
+  await (await fetched()).upload(["targets"]);
+  the("UserController").playerId = 2;
+  expect(await fetched()).toMatchObject({ problem: "Your API key belongs to another player", copy: new JsonObject() });
 });
 
 test("whoever closes the dialog while the cloud is slow gets nothing restored", async () => {
