@@ -1,11 +1,11 @@
 import { mdiTimerSand } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
+import { noFights } from "../../models/chaining/fights.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { attackInTurn } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { fairFightOf } from "../../providers/strength/strength.ts";
-import { noFights } from "../../providers/targets/fights.ts";
 import { releaseOf } from "../../providers/war/releases.ts";
 import { clock } from "../../utils/clock.ts";
 import { two } from "../../utils/numbers.ts";

@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
+import type { Fights } from "../../models/chaining/fights.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -8,7 +9,7 @@ import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { type Pace, PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { type PublicFigures, publicFiguresOf } from "../strength/training.ts";
-import { type Fights, judgeFights } from "../targets/fights.ts";
+import { judgeFights } from "../targets/fights.ts";
 import { type OpenRetal, openRetals } from "./open_retals.ts";
 
 /** What the game tells of somebody beyond their attack. */

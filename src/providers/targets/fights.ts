@@ -1,16 +1,6 @@
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-
-/** What the player's own fights with somebody say about the next one. */
-export interface Fights {
-  /** Both -1 until known. */
-  respectGain: number;
-  fairFight: number;
-  userWonOrDefended: boolean;
-}
-
-/** Nobody has fought them yet. */
-export const noFights: Fights = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
+import { type Fights, noFights } from "../../models/chaining/fights.ts";
 
 interface Opponent {
   playerId: number | null;

@@ -1,6 +1,7 @@
 import { makeAutoObservable, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
+import { noFights } from "../../models/chaining/fights.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { writtenOnce } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -21,7 +22,7 @@ import {
 import { noColor } from "../notes/player_note.ts";
 import { hospitalEndOf, isHospitalSort } from "../player_order.ts";
 import type { RefreshRun } from "../refresh/paced_refresh.ts";
-import { bountyIn, judgeFights, noFights } from "./fights.ts";
+import { bountyIn, judgeFights } from "./fights.ts";
 import { TargetChoices } from "./target_choices.ts";
 import { passes } from "./target_filters.ts";
 import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";

@@ -1,5 +1,6 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
+import { noFights } from "../../models/chaining/fights.ts";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { writtenOnce } from "../../models/record.ts";
@@ -15,7 +16,6 @@ import { ApiError } from "../api/api_error.ts";
 import { onceLoaded } from "../once_loaded.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { beholder } from "../strength/strength.ts";
-import { noFights } from "../targets/fights.ts";
 import { isOut, releaseReminders } from "./releases.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";

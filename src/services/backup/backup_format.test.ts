@@ -1,6 +1,16 @@
 import { expect, test } from "vitest";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { FactionModel } from "../../models/faction/faction_model.ts";
+import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ofThePlayer, settings } from "../prefs_table.ts";
-import { backupName, hasKnownSettings, inspectBackup, readBackup, writeBackup } from "./backup_format.ts";
+import {
+  backupName,
+  hasKnownSettings,
+  inspectBackup,
+  readBackup,
+  startedScripts,
+  writeBackup,
+} from "./backup_format.ts";
 
 const script = (name: string) => ({
   name,
@@ -92,7 +102,7 @@ test.each([
       kuvo_theme: "dark",
       kuvo_highlightColor: 0xff009628,
       kuvo_statsFirstLoginTimestamp: 1,
-      kuvo_targetsList: ['{"playerId":7}', "ü"],
+      kuvo_targetsList: [expect.stringContaining('"playerId":7'), "ü"],
       fromAnotherVersion: true,
       kuvo_userScriptsGlobalDisableState: "",
     });
@@ -106,6 +116,46 @@ test.each([
     }
   },
 );
+
+test("lists of opponents say nothing of whoever made a shared file, neither as it leaves nor as an older one comes in", () => {
+  const fights = { respectGain: 5.5, fairFight: 3.5, userWonOrDefended: false };
+  const target = { ...TargetModel.empty(), playerId: 7, ...fights };
+  const faction = FactionModel.fromJson(readJsonObject('{"members":{"8":{"last_action":{},"status":{}}}}'));
+  const member = faction.members.get("8")!;
+  Object.assign(member, { ...fights, statsComparisonSuccess: true, myXanax: 987 });
+  const lists = {
+    kuvo_targetsList: [writeJson(TargetModel.toJson(target))],
+    kuvo_warFactions: [writeJson(FactionModel.toJson(faction))],
+  };
+  expect(writeBackup(new Map(Object.entries(lists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
+  const { settings: taken } = readBackup(JSON.stringify(lists), "");
+  const read = (key: string) => readJsonObject((taken.get(key) as string[])[0]!);
+  const none = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
+  expect(TargetModel.fromJson(read("kuvo_targetsList"))).toEqual({ ...target, ...none });
+  expect(FactionModel.fromJson(read("kuvo_warFactions")).members.get("8")).toEqual({
+    ...member,
+    ...none,
+    statsComparisonSuccess: false,
+    myXanax: 0,
+  });
+});
+
+test("what the app doesn't know comes in, but for entries above 1 MB, which are counted", () => {
+  const [long, tooLong] = ["x".repeat(999_000), ["x".repeat(600_000), "x".repeat(600_000)]];
+  const file = JSON.stringify({ kuvo_targetsList: tooLong, long, tooLong });
+  const { settings: taken, tooLong: count } = readBackup(file, "");
+  expect([[...taken.keys()], count]).toEqual([["kuvo_targetsList", "long"], 1]);
+});
+
+test.each([
+  ["private", {}, 2],
+  ["private", { kuvo_userScriptsEnabled: false }, 0],
+  ["shareable", {}, 0],
+] as const)("so many scripts run at once after a %s file with %j: %i", (mode, more, count) => {
+  const list = encoded([script("One"), script("Two"), { ...script("Off"), enabled: false }]);
+  const file = writeBackup(new Map(Object.entries({ kuvo_userScriptsList: list, ...more })), "key", mode, 5);
+  expect(startedScripts(readBackup(file, "key"))).toBe(count);
+});
 
 test("other programs' files are told apart", () => {
   expect(hasKnownSettings(readBackup('{"name":"x","toString":"y"}', ""))).toBe(false);

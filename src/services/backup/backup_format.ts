@@ -1,6 +1,15 @@
+import { noFights } from "../../models/chaining/fights.ts";
 import type { SettingValue } from "../../platform/stores.ts";
 import { fromBase64, toBase64 } from "../../utils/base64.ts";
-import { JsonObject, type JsonValue, readJson, readJsonObject, toPlain, writeJson } from "../../utils/exact_json.ts";
+import {
+  JsonObject,
+  type JsonValue,
+  Real,
+  readJson,
+  readJsonObject,
+  toPlain,
+  writeJson,
+} from "../../utils/exact_json.ts";
 import { fromUtf8 } from "../../utils/utf8.ts";
 import { decodeScripts, encodeScripts, isEncoded } from "../encoded_scripts.ts";
 import { ofThePlayer, type SettingKey, settings } from "../prefs_table.ts";
@@ -17,6 +26,8 @@ export interface BackupInspection {
 export const mostKeyLetters = 20;
 /** Ten times what a player with thousands of targets has; much more would break the line to the host. */
 export const mostFileBytes = 30_000_000;
+/** What another version stored comes in, too, unless it is longer: each start would read it for nothing. */
+const mostUnknownBytes = 1_000_000;
 
 const currentVersion = "kuvo-2";
 const metadata = ["_backup_version", "_backup_timestamp", "_backup_protection", "_backup_scope"];
@@ -86,6 +97,57 @@ function replaceScripts<V>(all: Map<string, V>, off?: "off") {
   else all.set(scripts, clean as V);
 }
 
+/** So many scripts run as soon as the file is restored. */
+export function startedScripts({ settings: taken }: BackupContent): number {
+  const list = taken.get(scripts);
+  if (typeof list !== "string" || list === "" || taken.get("kuvo_userScriptsEnabled") === false) return 0;
+  try {
+    const all = readJson(isEncoded(list) ? decodeScripts(list) : list);
+    return (all as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
+  } catch {
+    return 0;
+  }
+}
+
+// Fights
+
+/** How the maker's own fights went, and how they compare. */
+const ofTheMaker: readonly (readonly [string, JsonValue])[] = [
+  ["respectGain", new Real(noFights.respectGain)],
+  ["fairFight", new Real(noFights.fairFight)],
+  ["userWonOrDefended", noFights.userWonOrDefended],
+];
+const comparedWithMaker = ["myXanax", "myRefill", "myEnhancement", "myCans"];
+
+function forgetFights(player: JsonValue) {
+  if (!(player instanceof JsonObject)) return;
+  for (const [name, value] of ofTheMaker) player.set(name, value);
+  if (!player.has("statsComparisonSuccess")) return;
+  player.set("statsComparisonSuccess", false);
+  for (const name of comparedWithMaker) player.set(name, 0);
+}
+
+/** The lists of opponents say nothing about whoever made the file. */
+function replaceOpponents<V>(all: Map<string, V>) {
+  const change = (key: SettingKey, playersIn: (record: JsonObject) => Iterable<JsonValue>) => {
+    const list = all.get(key);
+    if (!Array.isArray(list)) return;
+    const clean = list.map((text) => {
+      try {
+        const record = readJsonObject(text);
+        for (const player of playersIn(record)) forgetFights(player);
+        return writeJson(record);
+      } catch {
+        // The list's own reader puts it aside.
+        return text;
+      }
+    });
+    all.set(key, clean as V);
+  };
+  change("kuvo_targetsList", (target) => [target]);
+  change("kuvo_warFactions", (faction) => faction.object("members", new JsonObject()).entries.values());
+}
+
 // Writing
 
 /** Also reads: the same bytes give back what they were. */
@@ -111,6 +173,7 @@ export function writeBackup(
   } else {
     for (const one of personal) all.delete(one);
     replaceScripts(all);
+    replaceOpponents(all);
   }
   all.set("_backup_version", currentVersion);
   all.set("_backup_timestamp", now);
@@ -155,11 +218,16 @@ function settingOf(key: string, value: JsonValue): SettingValue | undefined {
   return fits ? (plain as SettingValue) : undefined;
 }
 
+const isTooLong = (key: string, value: JsonValue) =>
+  !Object.hasOwn(settings, key) && new TextEncoder().encode(writeJson(value)).length > mostUnknownBytes;
+
 export interface BackupContent {
   /** What a restore puts into the settings. */
   settings: Map<string, SettingValue>;
   /** So many entries the file has, whatever is taken of them. */
   count: number;
+  /** So many of them are unknown here and too long to be taken. */
+  tooLong: number;
   /** Nobody needed a key for it: it may come from anybody, whatever it says of itself. */
   isFromElsewhere: boolean;
 }
@@ -170,18 +238,21 @@ export function readBackup(text: string, key: string): BackupContent {
   const isFromElsewhere = plain !== null;
   const { entries } = plain ?? protectedDocument(text, key);
   const taken = new Map<string, SettingValue>();
+  let tooLong = 0;
   for (const [name, value] of entries) {
     const setting = settingOf(name, value);
-    if (setting !== undefined) taken.set(name, setting);
+    if (setting !== undefined && isTooLong(name, value)) tooLong++;
+    else if (setting !== undefined) taken.set(name, setting);
   }
   for (const name of [...metadata, ...ofTheInstallation]) taken.delete(name);
   if (isFromElsewhere) {
     for (const name of personal) taken.delete(name);
     replaceScripts(taken, "off");
+    replaceOpponents(taken);
     // Which of the player's own scripts were on says nothing of these, even where the names are the same.
     if (taken.has(scripts)) taken.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: taken, count: entries.size, isFromElsewhere };
+  return { settings: taken, count: entries.size, tooLong, isFromElsewhere };
 }
 
 /** They take the place of the player's own, switched off. */

@@ -4,14 +4,31 @@ import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 import type { OpenedBackup } from "./local_backup.ts";
 
-export const OthersScripts = () => (
-  <p className="k-orange">
-    Any user scripts in it take the place of yours. They come in switched off and without API keys: review them before
-    you switch them on.
-  </p>
+/** What the player may not expect of the file. */
+export const BackupCautions = ({ hasOthersScripts, startedScripts: started, tooLong }: OpenedBackup) => (
+  <>
+    {hasOthersScripts && (
+      <p className="k-orange">
+        Any user scripts in it take the place of yours. They come in switched off and without API keys: review them
+        before you switch them on.
+      </p>
+    )}
+    {started > 0 && (
+      <p className="k-orange">
+        {started === 1 ? "1 user script" : `${started} user scripts`} in it will run, in place of yours. Restore only
+        what you or somebody you trust has saved.
+      </p>
+    )}
+    {tooLong > 0 && (
+      <p className="k-orange">
+        {tooLong === 1 ? "1 entry is" : `${tooLong} entries are`} unknown to this app and larger than 1 MB:{" "}
+        {tooLong === 1 ? "it stays" : "they stay"} out.
+      </p>
+    )}
+  </>
 );
 
-export default function ConfirmRestoreDialog({ count, isShareable, hasOthersScripts }: OpenedBackup) {
+export default function ConfirmRestoreDialog(opened: OpenedBackup) {
   const { close } = useOpenPage<"ConfirmRestoreDialog">();
   return (
     <KuvoDialog
@@ -25,14 +42,14 @@ export default function ConfirmRestoreDialog({ count, isShareable, hasOthersScri
       }
     >
       <div className="bk-content">
-        <p>Identified {count} saved preferences in this file.</p>
+        <p>Identified {opened.count} saved preferences in this file.</p>
         <p>Restore them now?</p>
-        {isShareable && (
+        {opened.isShareable && (
           <p className="k-t12 k-quiet">
             <i>This is a shareable backup. API keys, auth-related data and browser session state were excluded.</i>
           </p>
         )}
-        {hasOthersScripts && <OthersScripts />}
+        <BackupCautions {...opened} />
         <b className="k-red">Note: the app restarts to apply changes</b>
       </div>
     </KuvoDialog>

@@ -1,6 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import {
+  type BackupContent,
   type BackupExportMode,
   backupName,
   hasKnownSettings,
@@ -8,6 +9,7 @@ import {
   inspectBackup,
   mostFileBytes,
   readBackup,
+  startedScripts,
 } from "../../services/backup/backup_format.ts";
 import { tellFailedImport } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
@@ -82,7 +84,20 @@ export interface OpenedBackup {
   count: number;
   isShareable: boolean;
   hasOthersScripts: boolean;
+  /** So many of its scripts run from then on. */
+  startedScripts: number;
+  /** So many entries are too long to be taken. */
+  tooLong: number;
 }
+
+/** What the player is to know of a file before they take it. */
+export const summaryOf = (text: string, content: BackupContent): OpenedBackup => ({
+  count: content.count,
+  isShareable: inspectBackup(text).mode === "shareable",
+  hasOthersScripts: hasOthersScripts(content),
+  startedScripts: startedScripts(content),
+  tooLong: content.tooLong,
+});
 
 /** Null: there is nothing to restore, and the player knows why. */
 export function openBackup(text: string, key: string, fault: string): OpenedBackup | null {
@@ -92,11 +107,7 @@ export function openBackup(text: string, key: string, fault: string): OpenedBack
       tellError("No matching preferences found in backup!");
       return null;
     }
-    return {
-      count: content.count,
-      isShareable: inspectBackup(text).mode === "shareable",
-      hasOthersScripts: hasOthersScripts(content),
-    };
+    return summaryOf(text, content);
   } catch {
     tellError(fault);
     return null;

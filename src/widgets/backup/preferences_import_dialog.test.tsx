@@ -1,7 +1,11 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { testPlatform } from "../../../host/testing.ts";
+import { writeBackup } from "../../services/backup/backup_format.ts";
+import { standIn } from "../../testing.ts";
 import { OpenPageContext } from "../common/open_page.ts";
+import ConfirmRestoreDialog from "./confirm_restore_dialog.tsx";
+import type { OpenedBackup } from "./local_backup.ts";
 import PreferencesImportDialog from "./preferences_import_dialog.tsx";
 
 afterEach(cleanup);
@@ -18,6 +22,25 @@ test.each([
   render(<PreferencesImportDialog bytes={new TextEncoder().encode(text)} />);
   expect(screen.queryByRole("button", { name: "Import" }) !== null).toBe(isBackup);
   expect(screen.queryByText(/take the place of yours/) !== null).toBe(warns);
+});
+
+test("with the key to a file that brings scripts, the player hears of them before anything is restored", async () => {
+  const platform = await testPlatform();
+  const ask = vi.fn(async () => false);
+  standIn("Navigation", { ask: ask as never });
+  const set = vi.spyOn(platform.keyValue, "set");
+  const stored = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
+  const bytes = new TextEncoder().encode(writeBackup(stored, "key", "private", 5));
+  render(<PreferencesImportDialog bytes={bytes} />);
+  fireEvent.change(screen.getByLabelText("Decryption key"), { target: { value: "key" } });
+  fireEvent.click(screen.getByRole("button", { name: "Import" }));
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
+  const [, opened] = ask.mock.calls[0] as unknown as [string, OpenedBackup];
+  cleanup();
+  render(<ConfirmRestoreDialog {...opened} />);
+  expect(screen.getByText(/^1 user script in it will run/)).toBeTruthy();
+  expect(set).not.toHaveBeenCalled();
+  await platform.end();
 });
 
 test("an import that is on its way to the host is neither sent twice nor seemingly cancelled", async () => {

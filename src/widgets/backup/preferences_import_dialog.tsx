@@ -1,31 +1,26 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
-import {
-  hasOthersScripts,
-  inspectBackup,
-  mayBeBackup,
-  mostFileBytes,
-  readBackup,
-} from "../../services/backup/backup_format.ts";
+import { the } from "../../config/registry.ts";
+import { inspectBackup, mayBeBackup, mostFileBytes, readBackup } from "../../services/backup/backup_format.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import { OthersScripts } from "./confirm_restore_dialog.tsx";
+import { BackupCautions } from "./confirm_restore_dialog.tsx";
 import { KeyField } from "./key_field.tsx";
-import { openBackup, restoreBackup, tellError, textOf } from "./local_backup.ts";
+import { type OpenedBackup, openBackup, restoreBackup, summaryOf, tellError, textOf } from "./local_backup.ts";
 
 /** What a file tells without a key. Null: it is no backup. */
 function lookInto(bytes: Uint8Array) {
   const text = textOf(bytes);
   if (text === null || !mayBeBackup(text)) return null;
-  let bringsScripts = false;
+  let summary: OpenedBackup | null = null;
   try {
-    bringsScripts = hasOthersScripts(readBackup(text, ""));
+    summary = summaryOf(text, readBackup(text, ""));
   } catch {
-    // It has a key, so it is the player's own.
+    // It has a key.
   }
-  return { text, bringsScripts, ...inspectBackup(text) };
+  return { text, summary, ...inspectBackup(text) };
 }
 
 /** A file that the player opened with the app. It may be anything. */
@@ -44,20 +39,22 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
       </KuvoDialog>
     );
   }
-  const { text, isProtected, mode, bringsScripts } = file;
-  const restore = () => {
+  const { text, isProtected, mode, summary } = file;
+  const restore = async () => {
     if (isBusy) return;
     if (isProtected && key.trim() === "") {
       tellError("No key entered");
       return;
     }
-    if (!openBackup(text, key, "Invalid key or corrupt backup")) return;
+    const opened = openBackup(text, key, "Invalid key or corrupt backup");
+    if (!opened) return;
+    // Only the key has told what is in it.
+    const isNews = !summary && (opened.startedScripts > 0 || opened.tooLong > 0);
+    if (isNews && !(await the("Navigation").ask("ConfirmRestoreDialog", { ...opened }))) return;
     setIsBusy(true);
-    unawaited(
-      restoreBackup(text, key).finally(() => setIsBusy(false)),
-      "import",
-    );
+    await restoreBackup(text, key).finally(() => setIsBusy(false));
   };
+  const onRestore = () => unawaited(restore, "import");
   return (
     <KuvoDialog
       title="Import preferences"
@@ -69,7 +66,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
           <Button disabled={isBusy} onClick={() => close()}>
             Cancel
           </Button>
-          <Button loading={isBusy} onClick={restore}>
+          <Button loading={isBusy} onClick={onRestore}>
             Import
           </Button>
         </>
@@ -82,8 +79,8 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
             <i>This is a shareable backup, so no password is needed. Sensitive auth-related data was excluded.</i>
           </p>
         )}
-        {bringsScripts && <OthersScripts />}
-        {isProtected && <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={restore} autoFocus />}
+        {summary && <BackupCautions {...summary} />}
+        {isProtected && <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={onRestore} autoFocus />}
         <b>The app restarts to apply changes</b>
       </div>
     </KuvoDialog>

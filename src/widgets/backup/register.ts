@@ -1,5 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import type { BackupExportMode } from "../../services/backup/backup_format.ts";
+import type { OpenedBackup } from "./local_backup.ts";
 import { remindOfBackup } from "./reminder.ts";
 
 declare module "../../config/pages.ts" {
@@ -13,7 +14,7 @@ declare module "../../config/pages.ts" {
     BackupRestoreDialog: object;
     BackupSaveDialog: object;
     BackupShareDialog: object;
-    ConfirmRestoreDialog: { count: number; isShareable: boolean; hasOthersScripts: boolean };
+    ConfirmRestoreDialog: OpenedBackup;
     CreateBackupDialog: object;
     PreferencesImportDialog: { bytes: Uint8Array };
     PrefsLocalAfterImportDialog: object;
