@@ -35,12 +35,10 @@ const BackupSaveDialog = observer(() => {
         <div key={group} className="bk-part">
           <GroupRow group={group} chosen={chosen.groups} onChange={chosen.choose}>
             {assessIncoming(backup.copy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
+            {unreadableOf(group) > 0 && (
+              <small className="k-red">{unreadableOf(group)} can't be read on this device and will be missing</small>
+            )}
           </GroupRow>
-          {unreadableOf(group) > 0 && (
-            <p className="k-help k-red">
-              {unreadableOf(group)} of yours can't be read on this device: the online list will be without them
-            </p>
-          )}
         </div>
       ))}
     </OnlineDialog>
