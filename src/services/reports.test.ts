@@ -5,7 +5,7 @@ import { PlatformError } from "../platform/platform_error.ts";
 import { keepOutOfLogs, onLog } from "../utils/log.ts";
 import { logToUser } from "../utils/log_to_user.ts";
 import { runFlags } from "../utils/run_flags.ts";
-import { setToaster, type ToastRequest } from "../utils/toasts.ts";
+import { hearToasts } from "../utils/testing.ts";
 import { MemoryInfo } from "./memory_info.ts";
 
 let platform: TestPlatform;
@@ -18,18 +18,13 @@ beforeEach(async () => {
   stop = onLog(({ text }) => lines.push(text));
 });
 afterEach(async () => {
-  setToaster(undefined);
   Object.assign(runFlags, { debugMessagesEnabled: false, cloudServicesReady: false });
   await platform.end();
   stop();
 });
 
 test("a debug message is always logged, and shown only to players who switched them on", () => {
-  const shown: ToastRequest[] = [];
-  setToaster((toast) => {
-    shown.push(toast);
-    return () => undefined;
-  });
+  const shown = hearToasts((toast) => toast);
   keepOutOfLogs("hidden-key");
   logToUser("First");
   runFlags.debugMessagesEnabled = true;

@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { awardFromJson } from "../../models/awards/award.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -7,7 +7,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { AwardProgress } from "./award_progress.tsx";
 import AwardsPage from "./awards_page.tsx";
 import { PinButton } from "./pin_button.tsx";
@@ -77,12 +77,7 @@ test("a pinned award has two buttons, but its pin is taken off once, also when t
 });
 
 test("who taps on one pin too many in a row reads that there is no room, not that they should try again", async () => {
-  const said: string[] = [];
-  setToaster(({ text }) => {
-    said.push(text);
-    return () => undefined;
-  });
-  onTestFinished(() => setToaster(undefined));
+  const said = hearToasts(({ text }) => text);
   const taken: string[] = [];
   vi.spyOn(app.awards, "togglePin").mockImplementation(async (_, id) => {
     if (taken.length < 3) taken.push(id);

@@ -6,7 +6,7 @@ import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 
 const mainKey = "MainKey123456789";
@@ -24,7 +24,6 @@ const close = vi.fn();
 beforeEach(async () => {
   platform = await testPlatform();
   asked = [];
-  toasts = [];
   answers = { "check-key": () => ({ is_registered: true }), register: () => ({ message: "Welcome!" }) };
   const request = async ({ url }: { url: string }) => {
     const what = /([\w-]+)(\?|$)/.exec(new URL(url).pathname)![1]!;
@@ -33,17 +32,13 @@ beforeEach(async () => {
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   close.mockClear();
   settings = register("SettingsProvider", new SettingsProvider());
   user = register("UserController", new UserController());
   user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: mainKey } as never);
 });
 afterEach(async () => {
-  setToaster(undefined);
   await platform.end();
 });
 

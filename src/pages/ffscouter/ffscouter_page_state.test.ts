@@ -7,7 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 
 let platform: TestPlatform;
@@ -24,17 +24,13 @@ const become = (playerId: number) =>
 beforeEach(async () => {
   platform = await testPlatform();
   answer = { body: { targets: [1, 2, 3, 4, 5].map((id) => ({ player_id: id, name: `Otter ${id}`, fair_fight: 2 })) } };
-  toasts = [];
   const request = async ({ url }: { url: string }) => {
     asked = new URL(url).searchParams;
     const { status = 200, body } = answer;
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   const settings = register("SettingsProvider", new SettingsProvider());
   user = register("UserController", new UserController());
   become(7);
@@ -46,7 +42,6 @@ beforeEach(async () => {
   getTarget.mockReset();
 });
 afterEach(async () => {
-  setToaster(undefined);
   await platform.end();
 });
 

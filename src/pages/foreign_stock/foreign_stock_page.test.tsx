@@ -4,19 +4,14 @@ import { the } from "../../config/registry.ts";
 import type { SeenStock } from "../../models/travel/foreign_stock_in.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
 test("a market that nobody told of comes by itself once somebody does; until then this is said once", async () => {
   const app = await testApp();
-  const said: string[] = [];
-  setToaster(({ title = "" }) => {
-    said.push(title.trim());
-    return () => undefined;
-  });
+  const said = hearToasts(({ title = "" }) => title.trim());
   onTestFinished(async () => {
     cleanup();
-    setToaster(undefined);
     clock.reset();
     await app.end();
   });
@@ -60,14 +55,9 @@ test("a market that nobody told of comes by itself once somebody does; until the
 
 test("where no site is configured the player reads that, instead of being asked to try again later", async () => {
   const app = await testApp();
-  const said: string[] = [];
-  setToaster(({ text }) => {
-    said.push(text);
-    return () => undefined;
-  });
+  const said = hearToasts(({ text }) => text);
   onTestFinished(async () => {
     cleanup();
-    setToaster(undefined);
     await app.end();
   });
   standIn("ItemCatalogue", { get: async () => new Map() });

@@ -16,7 +16,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { notifications } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
 import { ownCrime } from "./organized_crimes.ts";
@@ -64,7 +64,6 @@ beforeEach(async () => {
   clock.stopAt(start);
   asked = [];
   underWay = 0;
-  toasts = [];
   instead = undefined;
   const { http } = platform;
   const request: typeof http.request = (sent) => {
@@ -73,10 +72,7 @@ beforeEach(async () => {
     return (instead?.(sent.url) ?? http.request(sent)).finally(() => underWay--);
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   register("UserController", new UserController()).apiKey = game.key;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ApiCallerController", new ApiCallerController());

@@ -6,7 +6,7 @@ import { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { RankedWarCard } from "./ranked_war_card.tsx";
 
 let app: TestApp;
@@ -16,20 +16,18 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   vi.restoreAllMocks();
-  setToaster(undefined);
   await app.end();
 });
 
 test("a second tap doesn't take out again the enemy whom the first has just put into the war roster", async () => {
-  const told = vi.fn(() => () => undefined);
-  setToaster(told);
+  const told = hearToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(
     FactionModel.fromJson(readJsonObject('{"ID":5,"name":"Fox","members":{}}')),
   );
   const war = RankedWar.fromJson(readJsonObject('{"factions":{"5":{"name":"Fox"}},"war":{"start":1}}'));
   render(<RankedWarCard war={["1", war]} status="active" />);
   fireEvent.click(screen.getByRole("button", { name: "Add Fox to War page" }));
-  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  await vi.waitFor(() => expect(told).not.toEqual([]));
   await act(async () => undefined);
   const remove = await screen.findByRole<HTMLButtonElement>("button", { name: "Remove Fox from War page" });
   fireEvent.click(remove);

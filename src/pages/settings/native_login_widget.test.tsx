@@ -5,7 +5,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { NativeLoginWidget } from "./native_login_widget.tsx";
 import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
@@ -16,11 +16,7 @@ const endSession = vi.fn(async () => undefined);
 
 beforeEach(async () => {
   app = await testApp({ plays: true });
-  told = [];
-  setToaster(({ text }) => {
-    told.push(text);
-    return () => undefined;
-  });
+  told = hearToasts(({ text }) => text);
   Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);

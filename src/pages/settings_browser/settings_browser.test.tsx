@@ -6,7 +6,7 @@ import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { standIn } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { addFriendlyFaction } from "../../widgets/player_lists/add_friendly_faction.ts";
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
@@ -22,15 +22,10 @@ beforeEach(async () => {
   settings = register("SettingsProvider", new SettingsProvider());
   await settings.loaded;
   standIn("UserController", { factionId: 5 });
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
 });
 afterEach(async () => {
   cleanup();
-  setToaster(undefined);
   vi.restoreAllMocks();
   await device.end();
 });

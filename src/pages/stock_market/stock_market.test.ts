@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { standIn, testApp } from "../../testing.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { alertEntry, readAlertEntry } from "./alert_entry.ts";
 import { PriceField } from "./price_field.ts";
 import { saveShare } from "./save_share.ts";
@@ -69,12 +69,7 @@ test("the player's shares come first, with what they have come to, and each aler
 test("who sets an alert with all of them switched off is told so, and can switch them on there", async () => {
   const app = await testApp();
   onTestFinished(() => app.end());
-  const toasts: ToastRequest[] = [];
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => {};
-  });
-  onTestFinished(() => setToaster(undefined));
+  const toasts = hearToasts((toast) => toast);
   const user = { stockMarketNotification: false };
   standIn("FirestoreHelper", {
     user,

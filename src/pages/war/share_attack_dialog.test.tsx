@@ -5,7 +5,6 @@ import { register } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { clock } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
 import ShareAttackDialog from "./share_attack_dialog.tsx";
 
 const now = 1_900_000_000;
@@ -20,12 +19,10 @@ beforeEach(async () => {
   platform.http.request = request;
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
-  setToaster(() => () => undefined);
 });
 afterEach(async () => {
   cleanup();
   clock.reset();
-  setToaster(undefined);
   await platform.end();
 });
 

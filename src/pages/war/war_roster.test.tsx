@@ -15,7 +15,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { QuickFilters } from "./quick_filters.tsx";
 import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
@@ -50,18 +50,13 @@ beforeEach(async () => {
   await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
   war = register("WarController", new WarController());
   await war.loaded;
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   openBrowserPreference.mockReset();
 });
 afterEach(async () => {
   cleanup();
   clock.reset();
   vi.restoreAllMocks();
-  setToaster(undefined);
   await platform.end();
 });
 

@@ -7,7 +7,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiCallsV1 } from "./api_calls_v1.ts";
 import { ApiCallsV2 } from "./api_calls_v2.ts";
@@ -28,7 +28,6 @@ beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(start);
   sent = [];
-  told = [];
   answer = () => ({ body: '{"name":"Otter"}' });
   Object.defineProperty(platform, "http", {
     value: {
@@ -47,10 +46,7 @@ beforeEach(async () => {
     value: { event: tell("event"), crashLine: tell("crash line"), crashReport: tell("crash report") },
   });
   stopLog = onLog(({ text }) => told.push(`log ${text}`));
-  setToaster(({ text }) => {
-    told.push(`toast ${text}`);
-    return () => undefined;
-  });
+  told = hearToasts(({ text }) => `toast ${text}`);
   runFlags.cloudServicesReady = true;
   register("UserController", { apiKey: key } as never);
   controller = register("ApiCallerController", new ApiCallerController());
@@ -61,7 +57,6 @@ beforeEach(async () => {
 afterEach(async () => {
   controller.onClose();
   await prefs.getDelayApiCalls();
-  setToaster(undefined);
   runFlags.cloudServicesReady = false;
   runFlags.apiV2LegacyRequests = "";
   clock.reset();

@@ -5,7 +5,7 @@ import { noFights } from "../../models/chaining/fights.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { JsonObject, writeJson } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
@@ -17,11 +17,7 @@ let app: TestApp;
 let told: string[] = [];
 beforeEach(async () => {
   app = await testApp({ plays: true });
-  told = [];
-  setToaster(({ text }) => {
-    told.push(text);
-    return () => undefined;
-  });
+  told = hearToasts(({ text }) => text);
   const userApiKey = app.game.key;
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
@@ -35,10 +31,7 @@ beforeEach(async () => {
   await the("TargetsProvider").putBack({ ...TargetModel.empty(), playerId: 7, name: "Bob" });
   await the("PlayerNotesController").setPlayerNote("7", "Slow", "red");
 });
-afterEach(() => {
-  setToaster(undefined);
-  return app.end();
-});
+afterEach(() => app.end());
 
 const script = (name: string, customApiKey = "") =>
   UserScriptModel.fromMetaMap({ name, source: "" }, { name, customApiKey });

@@ -6,7 +6,7 @@ import type { Alarm, Channel, ShownNotification } from "../../platform/notificat
 import type { LinkState } from "../../platform/page_link.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
 import { signal } from "./alert_signals.ts";
@@ -36,7 +36,6 @@ beforeEach(async () => {
   provide("RingingAlarms", () => new RingingAlarms());
 });
 afterEach(async () => {
-  setToaster(undefined);
   await platform.end();
   clock.reset();
 });
@@ -154,25 +153,19 @@ test.each([
 });
 
 test("a browser that refuses sound is pointed out once", () => {
-  const toasts: string[] = [];
-  setToaster(({ action }) => {
-    if (action) toasts.push(action.text);
+  const toasts = hearToasts(({ action }) => {
     action?.run();
-    return () => undefined;
+    return action?.text;
   });
   platform.hand.soundAllowed = () => false;
   signal(shown());
   signal(shown());
-  expect(toasts).toEqual(["Tap for sound"]);
+  expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
 });
 
 test("what the device doesn't show comes up over the app, and leads to its place from there", async () => {
-  const toasts: ToastRequest[] = [];
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => undefined;
-  });
+  const toasts = hearToasts((toast) => toast);
   listenForAlerts(device as unknown as DeviceNotices);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));

@@ -7,7 +7,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { stakeoutKinds } from "./stakeout_kinds.ts";
@@ -44,21 +44,16 @@ const stored = (id: string, more: Partial<Stakeout> = {}) =>
 let app: TestApp;
 const ask = vi.spyOn(ApiCallsV1, "getOtherProfileBasic");
 const told: string[] = [];
-const toasts: string[] = [];
+let toasts: string[];
 beforeEach(async () => {
   app = await testApp();
   clock.stopAt(start);
   standIn("UserController", { apiKey: "key" });
   ask.mockReset().mockImplementation(async (id) => profileOf(id));
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
 });
 afterEach(async () => {
   told.length = 0;
-  toasts.length = 0;
-  setToaster(undefined);
   clock.reset();
   await app.end();
 });

@@ -11,7 +11,7 @@ import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import type { UserController } from "../user_controller.ts";
 import { exportText } from "./script_files.ts";
 import { ScriptUpdateNotice } from "./script_update_notice.ts";
@@ -31,16 +31,11 @@ let stopLog: () => void;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
   platform = await testPlatform({ folder });
-  toasts = [];
   lines = [];
   stopLog = onLog(({ text }) => lines.push(text));
-  setToaster(({ title = "", text }) => {
-    toasts.push(title + text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ title = "", text }) => title + text);
 });
 afterEach(async () => {
-  setToaster(undefined);
   stopLog();
   runFlags.firstRunThisInstall = false;
   await platform.end();

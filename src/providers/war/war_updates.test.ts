@@ -11,8 +11,7 @@ import { war as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { browserTab } from "../../utils/testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
@@ -42,7 +41,6 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   vi.restoreAllMocks();
-  setToaster(undefined);
   await platform.end();
   await game.close();
   rmSync(folder, { recursive: true, force: true });
@@ -254,11 +252,7 @@ test("whom the player has hit is read anew although the page loads anew meanwhil
 });
 
 test("a full update of a hundred goes on slowly once the game has had enough, and says so once", async () => {
-  const toasts: string[] = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  const toasts = hearToasts(({ text }) => text);
   const asked: number[] = [];
   const [answer, enough] = [
     await ApiCallsV2.getOtherUserProfile_v2({ id: String(war.members[0]!.memberId) }),

@@ -8,7 +8,8 @@ import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
+import type { ToastRequest } from "../../utils/toasts.ts";
 import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { WebViewProvider } from "./web_view_provider.ts";
@@ -76,11 +77,7 @@ async function launch(folder?: string) {
   platform = await testPlatform(folder === undefined ? {} : { folder });
   clock.stopAt(start);
   pages = [];
-  toasts = [];
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => undefined;
-  });
+  toasts = hearToasts((toast) => toast);
   engine = fakeEngine();
   Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
@@ -124,7 +121,6 @@ const later = () => new Promise((done) => setTimeout(done));
 
 beforeEach(() => launch());
 afterEach(async () => {
-  setToaster(undefined);
   clock.reset();
   await platform.end();
 });

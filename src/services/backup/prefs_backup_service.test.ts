@@ -1,16 +1,13 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
 import { outcomeKey, tellImport } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
 let device: TestPlatform;
-afterEach(() => {
-  setToaster(undefined);
-  return device.end();
-});
+afterEach(() => device.end());
 
 const before = {
   kuvo_theme: "light",
@@ -48,11 +45,7 @@ test("a file is taken in once, before the next page; what background work reads 
   expect(await device.keyValue.get("kuvo_defaultTimeZone")).toBe("zendra");
   expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  const told: string[] = [];
-  setToaster(({ text }) => {
-    told.push(text);
-    return () => undefined;
-  });
+  const told = hearToasts(({ text }) => text);
   // The page loads anew before the player could read it.
   expect([await tellImport(), await tellImport()]).toEqual([true, true]);
   const text = expect.stringContaining("User scripts of the file are switched off");

@@ -1,13 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { restoreFromFile } from "./local_backup.ts";
 
 let app: TestApp;
-afterEach(() => {
-  setToaster(undefined);
-  return app.end();
-});
+afterEach(() => app.end());
 
 test.each([
   ["settings.KUVO", true],
@@ -16,11 +13,10 @@ test.each([
   ["letter.txt", false],
 ])("a backup is known by its name, whatever a browser makes of that: %s", async (name, isKnown) => {
   app = await testApp();
-  const told = vi.fn(() => () => undefined);
-  setToaster(told);
+  const told = hearToasts(({ text }) => text);
   const ask = vi.fn(async () => undefined);
   standIn("Navigation", { ask: ask as never });
   vi.spyOn(app.hand, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
   await restoreFromFile();
-  expect([ask.mock.calls.length, told.mock.calls.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
+  expect([ask.mock.calls.length, told.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
 });

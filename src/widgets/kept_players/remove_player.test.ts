@@ -3,16 +3,12 @@ import { the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { testApp } from "../../testing.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { removePlayer } from "./remove_player.ts";
 
 test("who is brought back before their removal is written has their note, also afterwards", async () => {
   const app = await testApp();
-  const toasts: ToastRequest[] = [];
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => undefined;
-  });
+  const toasts = hearToasts((toast) => toast);
   try {
     const store = vi.spyOn(prefs, "setTargetsList");
     const { list } = the("TargetsProvider");
@@ -32,7 +28,6 @@ test("who is brought back before their removal is written has their note, also a
     expect(notes.getNoteForPlayer("7")).toMatchObject({ note: "Hits hard", color: "red" });
   } finally {
     vi.restoreAllMocks();
-    setToaster(undefined);
     await app.end();
   }
 });

@@ -12,12 +12,13 @@ import { StakeoutsController } from "../../providers/stakeouts/stakeouts_control
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
+import type { ToastRequest } from "../../utils/toasts.ts";
 import { ProfileCheckAddButton } from "./profile_check_add_button.tsx";
 import ProfileCheckAddDialog from "./profile_check_add_dialog.tsx";
 
 let platform: TestPlatform;
-const toasts: ToastRequest[] = [];
+let toasts: ToastRequest[];
 const otter = { playerId: 7, playerName: "Otter" };
 beforeEach(async () => {
   platform = await testPlatform();
@@ -35,16 +36,11 @@ beforeEach(async () => {
     lastAction: LastAction.empty(),
     life: Life.empty(),
   });
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => undefined;
-  });
+  toasts = hearToasts((toast) => toast);
 });
 afterEach(async () => {
   cleanup();
-  toasts.length = 0;
   vi.restoreAllMocks();
-  setToaster(undefined);
   await platform.end();
 });
 

@@ -7,8 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { takeUnreadToasts } from "../../services/load_anew.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { browserTab } from "../../utils/testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
 import { requestRevive } from "./revive_requests.ts";
 
 const player = (state: string, color: string) =>
@@ -27,15 +26,10 @@ beforeEach(async () => {
   platform.http.request = http;
   http.mockReset();
   fetched = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
 });
 afterEach(async () => {
   fetched.mockRestore();
-  setToaster(undefined);
   await platform.end();
 });
 

@@ -12,27 +12,22 @@ import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
 import type { PublicFigures } from "../../providers/strength/training.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import StatsDialog from "./stats_dialog.tsx";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
-const toasts: string[] = [];
+let toasts: string[];
 beforeEach(async () => {
   platform = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
   register("ProfileReadings", new ProfileReadings());
-  toasts.length = 0;
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
 });
 afterEach(async () => {
   cleanup();
   vi.restoreAllMocks();
-  setToaster(undefined);
   await platform.end();
 });
 

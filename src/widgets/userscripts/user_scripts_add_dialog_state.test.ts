@@ -4,8 +4,7 @@ import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../utils/clock.ts";
-import { browserTab } from "../../utils/testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 let platform: TestPlatform;
@@ -16,15 +15,10 @@ beforeEach(async () => {
   platform = await testPlatform();
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   await the("UserScriptsProvider").loadPreferencesAndScripts();
-  toasts = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   close.mockClear();
 });
 afterEach(async () => {
-  setToaster(undefined);
   clock.reset();
   // Saves run in order: once this one is through, so are the test's own.
   await the("UserScriptsProvider").importScriptsFromList(false, []);

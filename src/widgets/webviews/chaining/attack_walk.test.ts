@@ -10,7 +10,7 @@ import { attackUrl, gameUrl } from "../../../services/open_link.ts";
 import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 import { AttackWalk } from "./attack_walk.ts";
 
 const hour = 3600;
@@ -28,12 +28,8 @@ beforeEach(async () => {
   clearRegistry();
   platform = await testPlatform();
   clock.stopAt(now * 1000);
-  toasts = [];
   updated = [];
-  setToaster(({ title, text }) => {
-    toasts.push(title ? `${title.trim()}: ${text}` : text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ title, text }) => (title ? `${title.trim()}: ${text}` : text));
   standIn("UserController", { playerId: 1 });
   standIn("TargetsProvider", {
     targetOf: (playerId) => (playerId === 13 ? undefined : { playerId }),

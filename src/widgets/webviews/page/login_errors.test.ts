@@ -2,7 +2,8 @@ import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { NativeAuthProvider, Renewal } from "../../../providers/native_login/native_auth_provider.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
-import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
+import type { ToastRequest } from "../../../utils/toasts.ts";
 import { LoginErrors, loginModule } from "./login_errors.ts";
 import type { ToolPage } from "./page_module.ts";
 
@@ -27,11 +28,7 @@ const request = vi.fn(async () => granted);
 beforeEach(async () => {
   app = await testApp();
   request.mockReset().mockResolvedValue(granted);
-  told = [];
-  setToaster((toast) => {
-    told.push(toast);
-    return () => undefined;
-  });
+  told = hearToasts((toast) => toast);
   page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", shown: form, loads: [] };
   standIn("NativeUserProvider", { isLoggedIn: true });
   auth = standIn("NativeAuthProvider", {

@@ -6,7 +6,7 @@ import { UserScriptModel } from "../../../providers/userscripts/user_script_mode
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
-import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 import { PageNavigation } from "./navigation.ts";
 import { Visits } from "./visits.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
@@ -53,11 +53,7 @@ test("a script file leads to where scripts are added, with the script that came 
 });
 
 test("a page leads to a script for a tap, one at a time; else the player is asked first", async () => {
-  const asked: ToastRequest[] = [];
-  setToaster((toast) => {
-    asked.push(toast);
-    return () => undefined;
-  });
+  const asked = hearToasts((toast) => toast);
   standIn("WebViewProvider", { getTabByUid: () => undefined });
   page.load = vi.fn((url: string) => void navigation.isUserScript(url));
   const lead = (name: string, byTap: boolean) =>
@@ -74,7 +70,6 @@ test("a page leads to a script for a tap, one at a time; else the player is aske
   ]);
   for (const name of ["3", "4"]) await lead(name, true);
   expect(the("Navigation").dialogs.map(({ props }) => props)).toEqual([{ url: "https://a.test/3.user.js" }]);
-  setToaster(undefined);
 });
 
 test("pages open by https; an address within an address stays as it is", async () => {
@@ -85,11 +80,7 @@ test("pages open by https; an address within an address stays as it is", async (
 });
 
 test("another app opens for a tap on the page; else the player is asked first", async () => {
-  const asked: ToastRequest[] = [];
-  setToaster((toast) => {
-    asked.push(toast);
-    return () => undefined;
-  });
+  const asked = hearToasts((toast) => toast);
   const mail = (url: string, byTap: boolean) =>
     navigation.answers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
   expect(await mail("mailto:a@b.test", true)).toBe(false);
@@ -100,7 +91,6 @@ test("another app opens for a tap on the page; else the player is asked first", 
   expect(asked.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
   asked[0]!.action!.run();
   await expect.poll(() => platform.did.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
-  setToaster(undefined);
 });
 
 test("a fully locked tab keeps to its page while it is on screen", () => {
@@ -119,11 +109,7 @@ test("a fully locked tab keeps to its page while it is on screen", () => {
 
 test("a fully locked tab warns at once, and again after 3 seconds, whatever the game's clock does", () => {
   vi.useFakeTimers({ toFake: ["performance"] });
-  const toasts: string[] = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  const toasts = hearToasts(({ text }) => text);
   standIn("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true });
   const tab = { isLocked: true, isLockFull: true };
   standIn("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true });
@@ -134,7 +120,6 @@ test("a fully locked tab warns at once, and again after 3 seconds, whatever the 
     navigation.isLockedAgainst(gym);
     return toasts.length;
   });
-  setToaster(undefined);
   vi.useRealTimers();
   expect(warnings).toEqual([1, 1, 1, 2]);
 });

@@ -3,7 +3,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { standIn } from "../../../testing.ts";
-import { setToaster } from "../../../utils/toasts.ts";
 import { keepKeyboardAway } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
@@ -19,7 +18,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   document.body.replaceChildren();
-  setToaster(undefined);
   return platform.end();
 });
 

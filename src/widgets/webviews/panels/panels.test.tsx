@@ -13,7 +13,7 @@ import { standIn } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { pageScript } from "../../../utils/page_script.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 import { runHere, testPage } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
@@ -54,12 +54,7 @@ test("a second tap on the bin doesn't take the first one's way back, and a crime
   const stored = [unknown, ...crimes.slice(0, 2).map((crime) => writeJson({ ...crime }))];
   await platform.settings.put("kuvo_activeCrimesList", stored);
   await the("SettingsProvider").loaded;
-  const undos: (() => void)[] = [];
-  setToaster(({ action }) => {
-    undos.push(action!.run);
-    return () => undefined;
-  });
-  onTestFinished(() => setToaster(undefined));
+  const undos = hearToasts(({ action }) => action!.run);
   const { unmount } = render(<CrimesOptions />);
   const bin = screen.getByRole("button", { name: "Deactivate all crimes" });
   for (const _ of [1, 2]) fireEvent.click(bin);

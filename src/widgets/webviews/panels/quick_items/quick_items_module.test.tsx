@@ -8,7 +8,7 @@ import type { ItemCatalogue } from "../../../../providers/items/item_catalogue.t
 import { QuickItemsProvider } from "../../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { onLog } from "../../../../utils/log.ts";
-import { setToaster } from "../../../../utils/toasts.ts";
+import { hearToasts } from "../../../../utils/testing.ts";
 import { runHere, testPage } from "../../page/testing.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
@@ -28,12 +28,8 @@ beforeEach(async () => {
   platform = await testPlatform();
   ends = [onLog(() => undefined)];
   asked = [];
-  toasts = [];
   answers = {};
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => undefined;
-  });
+  toasts = hearToasts(({ text }) => text);
   provide("SettingsProvider", () => new SettingsProvider());
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
@@ -54,7 +50,6 @@ afterEach(async () => {
   Reflect.get(window, "__zendrakuvo")?.itemPicker?.abort();
   for (const end of ends) end();
   vi.unstubAllGlobals();
-  setToaster(undefined);
   document.body.innerHTML = "";
   await platform.end();
 });
