@@ -30,7 +30,7 @@ import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { askForNotices, turnAlert } from "../../providers/notifications/alert_places.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -130,12 +130,12 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
             <div className="al-device">
               <DeviceNoticesRow onlyUnlessOn />
             </div>
-            <Alert
+            <AlertRow
               icon={mdiIncognito}
               title="Discreet alerts"
               onInfo={() => ask("DiscreetInfo", {})}
-              field="discrete"
-              change={alerts.toggleDiscreet}
+              value={alerts.user?.discrete === true}
+              onChange={(on) => unawaited(alerts.toggleDiscreet(on), "discreet alerts")}
             />
           </FormSection>
           <FormSection title="BARS">
@@ -245,14 +245,11 @@ interface AlertProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "on
 }
 
 const Alert = observer(({ field, change, children, ...row }: AlertProps) => {
-  const isOn = the("FirestoreHelper").user?.[field] === true;
-  const turn = (on: boolean) => {
-    if (on) askForNotices();
-    unawaited(change(on), row.title);
-  };
+  const isOn = () => the("FirestoreHelper").user?.[field] === true;
+  const turn = (on: boolean) => unawaited(turnAlert({ ...row, name: row.title, isOn, change }, on), row.title);
   return (
-    <AlertRow {...row} value={isOn} onChange={turn}>
-      {isOn && children}
+    <AlertRow {...row} value={isOn()} onChange={turn}>
+      {isOn() && children}
     </AlertRow>
   );
 });
@@ -479,10 +476,15 @@ const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
   const settings = the("SettingsProvider");
   const options = useRef<HTMLDivElement>(null);
   const { access } = state;
-  const isOn = alerts.user?.retalsNotification === true;
+  const retaliation = {
+    name: "Retaliation",
+    needsCloud: true,
+    isOn: () => alerts.user?.retalsNotification === true,
+    change: state.turnRetaliation,
+  };
+  const isOn = retaliation.isOn();
   const turn = async (on: boolean) => {
-    if (on) askForNotices();
-    if (await state.turnRetaliation(on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+    if (await turnAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const turnDonor = (on: boolean) => {
     if (on) warnOfDonorship();

@@ -1,7 +1,7 @@
 import { mdiChatOutline, mdiClockOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { turnAlert } from "../../providers/notifications/alert_places.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
@@ -18,10 +18,12 @@ const exclusions = [
 export const ChatAlerts = observer(() => {
   const chat = the("SendbirdController");
   const { isConfigured, sendBirdPushAndroidRemoteConfigEnabled: canPush, sendBirdNotificationsEnabled: isOn } = chat;
-  const turn = (on: boolean) => {
-    if (on) askForNotices();
-    unawaited(chat.sendBirdNotificationsToggle(on), title);
+  const messages = {
+    name: title,
+    isOn: () => chat.sendBirdNotificationsEnabled,
+    change: chat.sendBirdNotificationsToggle,
   };
+  const turn = (on: boolean) => unawaited(turnAlert(messages, on), title);
   const why = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";

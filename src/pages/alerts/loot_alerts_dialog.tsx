@@ -3,6 +3,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { turnAlert } from "../../providers/notifications/alert_places.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
@@ -54,15 +55,21 @@ export default function LootAlertsDialog() {
 
 const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
   const alerts = the("FirestoreHelper");
+  const alertFor = (level: number) => ({
+    name: `${name}, level ${level}`,
+    needsCloud: true,
+    isOn: () => alerts.user?.lootAlerts.includes(`${id}:${level}`) === true,
+    change: (on: boolean) => alerts.toggleNpcAlert(on, id, level),
+  });
   return (
     <tr>
       <th scope="row">{name}</th>
-      {levels.map((level) => (
-        <td key={level}>
+      {levels.map(alertFor).map((alert) => (
+        <td key={alert.name}>
           <Switch
-            checked={alerts.user?.lootAlerts.includes(`${id}:${level}`) === true}
-            onChange={(_, on) => unawaited(alerts.toggleNpcAlert(on, id, level), "loot alerts")}
-            slotProps={{ input: { "aria-label": `${name}, level ${level}` } }}
+            checked={alert.isOn()}
+            onChange={(_, on) => unawaited(turnAlert(alert, on), "loot alerts")}
+            slotProps={{ input: { "aria-label": alert.name } }}
           />
         </td>
       ))}

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import { type PricedStock, stockName } from "../../models/travel/foreign_stock_in.ts";
-import { askForNotices, tellAlertSet } from "../../providers/notifications/alert_places.ts";
+import { askForNotices, tellAlertSet, turnAlert } from "../../providers/notifications/alert_places.ts";
 import { boardingCall } from "../../services/travel/boarding.ts";
 import { timeLeft } from "../../services/travel/flights.ts";
 import { depletionRate, nextRestock, type StockHistory } from "../../services/travel/restocks.ts";
@@ -189,6 +189,11 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       tellAlertSet("notification", toast, async () => isWatched(stock));
       return;
     }
+    const restocks = {
+      name: "Foreign stocks",
+      isOn: () => alerts.user?.foreignRestockNotification === true,
+      change: alerts.subscribeToForeignRestockNotification,
+    };
     showToast({
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
       about: "restock alerts",
@@ -196,7 +201,7 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       seconds: 8,
       action: {
         text: "Activate",
-        run: () => unawaited(alerts.subscribeToForeignRestockNotification(true), "restock alerts"),
+        run: () => unawaited(turnAlert(restocks, true), "restock alerts"),
       },
     });
   };

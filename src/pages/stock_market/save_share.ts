@@ -1,7 +1,20 @@
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { tellAlertSet, turnAlert } from "../../providers/notifications/alert_places.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type AlertPrices, alertEntry } from "./alert_entry.ts";
+
+/** The main switch of all price alerts. */
+export function priceAlerts() {
+  const alerts = the("FirestoreHelper");
+  return {
+    name: "Stock Market",
+    needsCloud: true,
+    isOn: () => alerts.user?.stockMarketNotification === true,
+    change: alerts.subscribeToStockMarketNotification,
+  };
+}
 
 /** Says what became of it, also that no alert will come while the page's main switch is off. */
 export async function saveShare(acronym: string, prices: AlertPrices) {
@@ -12,7 +25,10 @@ export async function saveShare(acronym: string, prices: AlertPrices) {
     const text = `There was an error saving ${acronym}, please try again later!`;
     showToast({ text, color: toastColors.red, seconds: 3, about });
   } else if (entry === null || alerts.user?.stockMarketNotification) {
-    showToast({ text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, about });
+    const toast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, about };
+    // The local game has nobody who sends it.
+    if (entry === null || platform().config.localCloud) showToast(toast);
+    else tellAlertSet("notification", toast);
   } else {
     showToast({
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
@@ -21,7 +37,7 @@ export async function saveShare(acronym: string, prices: AlertPrices) {
       about,
       action: {
         text: "Activate",
-        run: () => unawaited(alerts.subscribeToStockMarketNotification(true), "stock alerts"),
+        run: () => unawaited(turnAlert(priceAlerts(), true), "stock alerts"),
       },
     });
   }

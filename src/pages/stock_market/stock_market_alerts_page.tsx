@@ -3,7 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { turnAlert } from "../../providers/notifications/alert_places.ts";
 import { analytics } from "../../services/analytics.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
@@ -17,6 +17,7 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
+import { priceAlerts } from "./save_share.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -103,10 +104,7 @@ const Stocks = observer(({ state, scroller }: { state: StockMarketState; scrolle
 const MainSwitch = observer(() => {
   const alerts = the("FirestoreHelper");
   const isOff = alerts.fault === "off";
-  const turn = (on: boolean) => {
-    if (on) askForNotices();
-    unawaited(alerts.subscribeToStockMarketNotification(on), "stock alerts");
-  };
+  const prices = priceAlerts();
   return (
     <div className="sm-top">
       <SwitchRow
@@ -117,8 +115,8 @@ const MainSwitch = observer(() => {
             : "Main toggle for the custom price alerts you set up below"
         }
         disabled={isOff}
-        value={alerts.user?.stockMarketNotification === true}
-        onChange={turn}
+        value={prices.isOn()}
+        onChange={(on) => unawaited(turnAlert(prices, on), "stock alerts")}
       />
     </div>
   );

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { turnAlert } from "../../providers/notifications/alert_places.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
@@ -10,9 +10,10 @@ export const AssistMessages = observer(() => {
   const alerts = the("FirestoreHelper");
   useEffect(() => unawaited(alerts.refresh(), "assist messages"), [alerts]);
   if (!alerts.user || alerts.fault === "off") return null;
-  const turn = (on: boolean) => {
-    if (on) askForNotices();
-    unawaited(alerts.toggleFactionAssistMessage(on), "assist messages");
+  const messages = {
+    name: "Faction assist messages",
+    isOn: () => alerts.user?.factionAssistMessage === true,
+    change: alerts.toggleFactionAssistMessage,
   };
   return (
     <>
@@ -21,8 +22,8 @@ export const AssistMessages = observer(() => {
         <SwitchRow
           label="Faction assist messages"
           help="Receive attack assist messages manually triggered by your faction mates"
-          value={alerts.user.factionAssistMessage}
-          onChange={turn}
+          value={messages.isOn()}
+          onChange={(on) => unawaited(turnAlert(messages, on), "assist messages")}
         />
       </FormSection>
     </>

@@ -3,9 +3,9 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
 import type { DeviceNotices, NoticesState } from "../../platform/device_notices.ts";
 import { hearToasts } from "../../utils/testing.ts";
-import type { ToastRequest } from "../../utils/toasts.ts";
+import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { askForNotices, tellAlertSet } from "./alert_places.ts";
+import { askForNotices, tellAlertSet, turnAlert } from "./alert_places.ts";
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
@@ -71,4 +71,35 @@ test("with the first alert the player is asked to allow them, and then learns wh
   state.set({ is: "on" });
   question.resolve();
   await vi.waitFor(() => expect(toasts[0]?.text).toBe("Energy set\nArrives on this device"));
+});
+
+test("a switched alert says where it arrives as long as it is on, and only if somebody sends it", async () => {
+  holds({ is: "on" });
+  reaches("key", false);
+  const closed: string[] = [];
+  const shown: string[] = [];
+  setToaster(({ text }) => {
+    shown.push(text);
+    return () => closed.push(text);
+  });
+  const alert = (name: string, more: object = {}) => {
+    let isOn = false;
+    const change = async (on: boolean) => {
+      isOn = on;
+    };
+    return { name, isOn: () => isOn, change, ...more };
+  };
+  const energy = alert("Energy full");
+  await turnAlert(energy, true);
+  await vi.waitFor(() => expect(shown).toEqual(["Alert set: Energy full\nArrives on this device"]));
+  await turnAlert(energy, false);
+  expect(closed).toEqual(shown);
+
+  // Off again before it is known where it would arrive.
+  await turnAlert(energy, true);
+  await turnAlert(energy, false);
+  await turnAlert(alert("Refused", { change: async () => false }), true);
+  await turnAlert(alert("Refills", { needsCloud: true }), true);
+  await new Promise((done) => setTimeout(done, 50));
+  expect(shown).toHaveLength(1);
 });

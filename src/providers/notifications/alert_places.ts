@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, type ToastRequest } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** The browser's question may lie there unanswered. */
@@ -51,18 +51,44 @@ function helpOf(device: DeviceNotices | undefined): ToastRequest["action"] {
 
 /**
  * Says that an alert is set, and where it will reach the player. Nobody waits for it: they may first have to decide
- * whether this device may show any, and may have cancelled it by then.
+ * whether this device may show any, and may have cancelled it by then. Returns how to take it back.
  */
-export function tellAlertSet(kind: NotificationType, toast: ToastRequest, isStillSet = async () => true) {
+export function tellAlertSet(kind: NotificationType, toast: ToastRequest, isStillSet = async () => true): () => void {
+  let close: (() => void) | undefined;
   const tell = async () => {
     const device = find("DeviceNotices");
     const place = await inTime(findPlace(device), patienceMs, late).catch(tellLog);
     if (!(await isStillSet())) return;
-    if (!place) showToast(toast);
+    if (!place) close = showToast(toast);
     else {
       const text = `${toast.text}\n${textOf(kind, place, device)}`;
-      showToast({ ...toast, text, action: place === "device" ? undefined : helpOf(device) });
+      close = showToast({ ...toast, text, action: place === "device" ? undefined : helpOf(device) });
     }
   };
   unawaited(tell(), "toast");
+  return () => close?.();
+}
+
+interface AlertSwitch {
+  name: string;
+  /** The local game has nobody who sends it. */
+  needsCloud?: boolean;
+  isOn(): boolean;
+  /** Resolves to false where it didn't work, or where there is another thing to say of it. */
+  change(on: boolean): Promise<unknown>;
+}
+
+let lastSet: { name: string; takeBack(): void } | undefined;
+
+/** The player's tap on a switch: an alert that is on from now on says where it will arrive, the last one of several. */
+export async function turnAlert({ name, needsCloud, isOn, change }: AlertSwitch, on: boolean): Promise<boolean> {
+  if (on) askForNotices();
+  else if (lastSet?.name === name) lastSet.takeBack();
+  const isDone = (await change(on)) !== false;
+  const isSent = !needsCloud || !platform().config.localCloud;
+  if (isDone && on && isSent) {
+    const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, about: "alert set" };
+    lastSet = { name, takeBack: tellAlertSet("notification", toast, async () => isOn()) };
+  }
+  return isDone;
 }
