@@ -1,10 +1,12 @@
 import type { Hand } from "../src/platform/hand.ts";
 import { type HostServices, type Platform, setPlatform } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
+import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
 import { Desktop } from "./desktop/notice.ts";
 import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
+import { storedPlayer } from "./home_screen/refresh.ts";
 import { backgroundWork } from "./services/background_work.ts";
 
 const refuse = () => {
@@ -18,6 +20,11 @@ function backgroundPlatform({ config, on }: HostContext, services: HostServices)
   return Object.create(services, Object.getOwnPropertyDescriptors(own));
 }
 
+async function askGame() {
+  const { userApiKey } = await storedPlayer();
+  if (userApiKey !== "") await ApiCallsV1.getAppWidgetInfo(userApiKey);
+}
+
 /**
  * Starts what runs with or without a page: the schedule, the pushes and the tasks. `openApp` brings the app up in the
  * player's browser. Call it once the clock is set.
@@ -29,6 +36,8 @@ export function startBackground(context: HostContext, services: HostServices, op
   Object.assign(backgroundWork(context), {
     push: messagingBackgroundHandler,
     task: widgetBackgroundTaskDispatcher,
+    // The small game goes by the machine's clock.
+    askGame: context.config.page.localGame ? undefined : askGame,
     desktop: new Desktop(ended.signal),
     openApp,
   });

@@ -34,7 +34,7 @@ export async function getInstalledWidgetsInfo() {
 }
 type InstalledWidgetsInfo = Awaited<ReturnType<typeof getInstalledWidgetsInfo>>;
 
-async function storedPlayer(): Promise<OwnProfileBasic> {
+export async function storedPlayer(): Promise<OwnProfileBasic> {
   const details = await BackgroundPrefs.getOwnDetails();
   try {
     return details === "" ? OwnProfileBasic.empty() : ownProfileBasicFromJson(details);

@@ -11,6 +11,8 @@ export interface BackgroundWork {
   push(message: PushMessage): Promise<void>;
   /** A named task is due. False: it failed. */
   task(taskName: string, input: Record<string, string>): Promise<boolean>;
+  /** Asks the game anything: by its answer the clock is set. */
+  askGame(): Promise<unknown>;
   /** Shows notices on this computer, when it can. */
   desktop: Desktop;
   /** The browser that shows the push of this moment by itself, since its push service brought it. */

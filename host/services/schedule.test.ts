@@ -147,6 +147,21 @@ test("what is planned comes by the game's clock, however wrong the machine's is"
   game.closeAllConnections();
 });
 
+test("a machine that starts with its clock hours ahead tells of nothing before its time", async () => {
+  await device.notifications.schedule(notice(1, noon + 180 * minute));
+  await device.end();
+  await start(noon + 300 * minute);
+  const ask = vi.fn(async () => clock.stopAt(noon + minute));
+  backgroundWork(device.context).askGame = ask;
+  expect(await pendingIds()).toEqual([1]);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await new Promise((done) => setTimeout(done, 20));
+  expect([await titles(), await pendingIds()]).toEqual([[], [1]]);
+  clock.step(179 * minute);
+  await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ id: 1, lateMs: 0 }]));
+  expect(ask).toHaveBeenCalledOnce();
+});
+
 test("a moment that is past is refused; one that passed on its way here counts as now", async () => {
   for (const at of [noon - minute, Number.NaN]) {
     await expect(device.notifications.schedule(notice(1, at))).rejects.toMatchObject({ kind: "refused" });
@@ -188,4 +203,9 @@ test("tasks run by name, periodic ones once however much they missed", async () 
   ]);
   clock.step(15 * minute);
   await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(4));
+  // Set back, they don't wait for the time that it was.
+  clock.step(-60 * minute);
+  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(5));
+  clock.step(15 * minute);
+  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(6));
 });

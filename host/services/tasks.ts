@@ -24,11 +24,12 @@ export function createTasks(context: HostContext): BackgroundTasks {
     const done = await backgroundWork(context).task?.(taskName, input);
     if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has nobody to do it"}`, "host");
   }
-  schedule.handle<Task>("task", async (task) => {
+  const deliver = async (task: Task) => {
     // After a long sleep a periodic task runs once, not once for every time that it missed.
     if (task.everySeconds !== undefined) await plan({ ...task }, task.everySeconds);
     unawaited(run(task), task.taskName);
-  });
+  };
+  schedule.handle("task", deliver, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
 
   return {
     async registerPeriodic(uniqueName, taskName, everySeconds) {
