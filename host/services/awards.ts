@@ -13,8 +13,9 @@ interface Session {
 
 const ofSession = /^\s*([^=;]+=[^;]*)/;
 
-/** The site's reply, or nothing when it is a page for people: the session has ended. */
+/** The site's reply, or nothing when it refuses or has a page for people: the session has ended. */
 function jsonIn(reply: HttpReply): string | undefined {
+  if (reply.status >= 400) return undefined;
   const text = replyText(reply);
   try {
     readJson(text);
