@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { sizeOf } from "../host/web_view/pictures.ts";
@@ -517,7 +518,10 @@ test("cookies and storage can be read and written", async () => {
   await views.removeStorageItem(id, "local", "a");
   expect(await views.evaluate(id, "({ ...localStorage })")).toEqual({ c: "4" });
   await views.clearStorage(id, "local");
+  const kept = () => readFileSync(join(platform.folder, "host", "cookies.json"), "utf8");
+  await expect.poll(kept).toContain("hidden");
   await views.deleteCookie(url, "hidden");
+  expect(kept()).not.toContain("hidden");
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
   // A site's storage can go without the player's login.
   await views.setStorageItem(id, "local", "d", "5");

@@ -67,8 +67,11 @@ export function createWebViews(context: HostContext): WebViews {
     clearCache: async () => void (await (await chromium()).helper.send("Network.clearBrowserCache")),
     cookies: async (url) => cookiesOf(await chromium(), url),
     setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
-    deleteCookie: async (url, name, domain, path, partition) =>
-      deleteCookie(await chromium(), url, { name, domain, path, partition }),
+    async deleteCookie(url, name, domain, path, partition) {
+      const running = await engine.start();
+      await deleteCookie(running.chromium, url, { name, domain, path, partition });
+      await running.cookies.save();
+    },
     async deleteAllCookies() {
       const running = await engine.start();
       await running.chromium.browser.send("Storage.clearCookies");
