@@ -855,6 +855,38 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("a page hears a key at all that a phone's keyboard writes, and none at what is pasted", async () => {
+    site.pages.set(
+      "/reckons",
+      `<input id=i autofocus style="position:fixed;left:0;top:0;width:300px;height:40px">
+       <script>window.heard = []; for (const e of ["keydown", "input", "keyup"])
+         i.addEventListener(e, ({ type, keyCode = "" }) => heard.push(type + keyCode + ":" + i.value))</script>`,
+    );
+    const id = await open("/reckons");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    await told(screen, "fields");
+    screen.tap(1, 20, 20);
+    await told(screen, "focus", ({ field }) => field !== null);
+    screen.send({ is: "compose", view: 1, text: "1", start: 1, end: 1 });
+    screen.send({ is: "insert", view: 1, text: "12" });
+    screen.send({ is: "insert", view: 1, text: "3", replace: { start: 0, end: 1 } });
+    screen.send({ is: "paste", view: 1, text: "4" });
+    await until(id, "i.value", "342");
+    const byKeyboard = (before: string, after: string) => [
+      `keydown229:${before}`,
+      `input:${after}`,
+      `keyup229:${after}`,
+    ];
+    expect(await views.evaluate(id, "heard")).toEqual([
+      ...byKeyboard("", "1"),
+      ...byKeyboard("1", "12"),
+      ...byKeyboard("12", "32"),
+      "input:342",
+    ]);
+    screen.close();
+  });
+
   test("text reaches the fields of every document, whoever wrote it and wherever it comes from", async () => {
     const look = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
     const field = `<body style="margin:0"><input style="${look}">`;

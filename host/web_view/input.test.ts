@@ -17,11 +17,14 @@ test("a tap on a button comes after what was typed before it, however long the p
     input.play({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
     input.play({ is: "touch", view: 1, type: "end", points: [] });
   };
-  const touch = "Input.dispatchTouchEvent";
+  const [touch, key] = ["Input.dispatchTouchEvent", "Input.dispatchKeyEvent"];
   tap();
   input.play({ is: "insert", view: 1, text: "secret" });
   tap();
-  for (const before of [[touch, touch], ["Input.insertText"], [touch, touch]]) {
+  for (const before of [
+    [touch, touch],
+    [key, "Input.insertText", key, touch, touch],
+  ]) {
     await expect.poll(() => sent).toHaveLength(before.length);
     expect(sent.splice(0)).toEqual(before);
     answers.shift()!();

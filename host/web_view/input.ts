@@ -43,6 +43,7 @@ export class Input {
   private _newest = 0;
   /** The page has dealt with everything that was typed. */
   onTyped: (() => void) | undefined;
+  private _tapped: Promise<unknown> = Promise.resolve();
   private _effect: Promise<unknown> = Promise.resolve();
   private _typed: Promise<unknown> = Promise.resolve();
   private _underWay = 0;
@@ -67,7 +68,7 @@ export class Input {
         const touch = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
         this._point(() => {
           // What is typed next is for the field that a tap brings the focus.
-          if (isTap) this._effect = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
+          if (isTap) this._tapped = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
           else session.post("Input.dispatchTouchEvent", touch);
         });
         return;
@@ -160,25 +161,28 @@ export class Input {
   ) {
     const page = this._page;
     const { session } = page;
-    // These go to the page by another way than keys, and would overtake them: "select all" comes before "cut".
-    if (request.is !== "key" && request.is !== "compose") await this._effect.catch(() => undefined);
+    await this._tapped;
+    // These go to the page by another way than keys and letters, and would overtake them: "select all" comes before "cut".
+    const isInLine = request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
+    if (!isInLine) await this._effect.catch(() => undefined);
     switch (request.is) {
       case "key":
         this._key(request);
         return;
       case "compose": {
         const { text, start, end, replace } = request;
-        this._effect = session.send("Input.imeSetComposition", {
+        const composed = {
           text,
           selectionStart: start,
           selectionEnd: end,
           ...(replace ? { replacementStart: replace.start, replacementEnd: replace.end } : {}),
-        });
+        };
+        this._byKeyboard(() => session.post("Input.imeSetComposition", composed));
         return;
       }
       case "insert":
         if (request.replace) await page.inWorld("setCaret", [request.replace.start, request.replace.end], this.focused);
-        await this._insert(request.text);
+        this._byKeyboard(() => session.post("Input.insertText", { text: request.text }));
         return;
       case "caret":
         await page.inWorld("setCaret", [request.start, request.end], this.focused);
@@ -201,12 +205,21 @@ export class Input {
         await page.inWorld("copy", [request.cut], this.focused ?? page.pressedFrame);
         return;
       case "paste":
-        if (await page.inWorld("pastes", [request.text], this.focused)) await this._insert(request.text);
+        if (await page.inWorld("pastes", [request.text], this.focused))
+          await session.send("Input.insertText", { text: request.text });
     }
   }
 
-  private async _insert(text: string) {
-    await this._page.session.send("Input.insertText", { text });
+  /**
+   * Keyboards on a phone's screen press a key of no name around whatever they write. Pages that search, reckon or put a
+   * number into its form at each key would else not notice it.
+   */
+  private _byKeyboard(write: () => void) {
+    const { session } = this._page;
+    const key = { key: "Unidentified", windowsVirtualKeyCode: 229 };
+    session.post("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
+    write();
+    this._effect = session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   }
 
   private _key({ type, key, code, keyCode, repeat, modifiers }: Extract<InputRequest, { is: "key" }>) {

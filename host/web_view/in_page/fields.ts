@@ -132,7 +132,8 @@ export function fields(
   };
   listen("focusin", moved);
   // In a frame that is one editable document only the window gets the focus.
-  for (const event of ["focus", "blur", "input", "selectionchange"] as const) listen(event, focusChanged);
+  // Many a page writes a number anew only once its key is let go.
+  for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const) listen(event, focusChanged);
   const showField = () => focused()?.scrollIntoView({ block: "nearest" });
   // A phone's keyboard takes half of the page away, which frames in it don't notice.
   listen("resize", () => {

@@ -393,12 +393,9 @@ export class Typing {
       this._goOut(event.shiftKey ? -1 : 1);
       return;
     }
-    if (event.getModifierState("AltGraph") && written) {
-      event.preventDefault();
-      this._type({ is: "insert", text: key });
-      return;
-    }
-    if (event.ctrlKey || event.metaKey) {
+    // Some systems call it Ctrl and Alt: what it writes is no shortcut.
+    const isWrittenByAltGraph = written && event.getModifierState("AltGraph");
+    if (!isWrittenByAltGraph && (event.ctrlKey || event.metaKey)) {
       // What was typed since the tap is still only in our field.
       if (this._opening) return;
       if (/^v$/i.test(key) || ownShortcuts.test(key)) return;
@@ -425,7 +422,7 @@ export class Typing {
       code: event.code,
       keyCode: event.keyCode,
       repeat: event.repeat,
-      modifiers: modifiersOf(event),
+      modifiers: isWrittenByAltGraph ? 0 : modifiersOf(event),
     });
   }
 
