@@ -93,6 +93,18 @@ test("a word that still changes stays in its field and comes once, also when the
   expect(sent[2]).toMatchObject({ is: "insert", text: "secret" });
 });
 
+test("what a page selects as it opens a filled field gives way to the first letter", () => {
+  const there = { focus: 1, value: "100", start: 0, end: 3, maxLength: null, readOnly: false };
+  for (const isTapped of [false, true]) {
+    const typing = new Typing(document.body, () => undefined);
+    onTestFinished(() => typing.dispose());
+    if (isTapped) typing.openFor({ ...kind, ...place, fixed: false }, place);
+    typing.follow({ ...kind, ...place, ...there });
+    const ours = document.activeElement as HTMLTextAreaElement;
+    expect([ours.value, ours.selectionStart, ours.selectionEnd]).toEqual(["100", 0, 3]);
+  }
+});
+
 test("a phone's keyboard writes and corrects words in the later lines of an editor, not in its first one", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

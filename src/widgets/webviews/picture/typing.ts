@@ -124,8 +124,12 @@ export class Typing {
   takeKeys() {
     if (this._focused) return;
     if (!this._field) this._input.inputMode = "none";
+    this._focus();
+  }
+
+  /** What came while our field hadn't the focus has its caret at the end, and the page's would follow it there. */
+  private _focus() {
     this._input.focus({ preventScroll: true });
-    // What came while the player was elsewhere has its caret at the end, and the page's would follow it there.
     if (this._field && !this._opening) this._adopt(this._text, this._caret.start, this._caret.end);
   }
 
@@ -171,8 +175,9 @@ export class Typing {
     const { value: typed, selectionStart, selectionEnd } = this._input;
     const { value, start, end } = field;
     const caret = { start: start + (selectionStart ?? typed.length), end: start + (selectionEnd ?? typed.length) };
-    this._adopt(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
-    if (typed !== "") {
+    if (typed === "") this._adopt(value, start, end);
+    else {
+      this._adopt(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
       this._typedAt = performance.now();
       this._type({ is: "insert", text: typed });
       if (caret.start !== start + typed.length) this._type({ is: "caret", ...caret });
@@ -223,7 +228,7 @@ export class Typing {
       this._dress(field, field);
       this._adopt(field.value, field.start, field.end);
       const isMeant = !this._isElsewhere && (!this.byTouch || navigator.userActivation?.isActive);
-      if (had || isMeant) this._input.focus({ preventScroll: true });
+      if (had || isMeant) this._focus();
       return;
     }
     window.clearTimeout(this._later);
