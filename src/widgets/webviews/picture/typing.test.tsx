@@ -105,6 +105,25 @@ test("what a page selects as it opens a filled field gives way to the first lett
   }
 });
 
+test("a word that is deleted while it still changes takes nothing before it along", () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const line = { focus: 1, value: "Hello ", start: 6, end: 6, maxLength: null, readOnly: false };
+  typing.follow({ ...kind, ...place, ...line });
+  const ours = document.activeElement as HTMLTextAreaElement;
+  compose(ours, "Hello ", "q");
+  tell(ours, "compositionupdate", { data: "" });
+  ours.value = "Hello ";
+  tell(ours, "input", { isComposing: true });
+  tell(ours, "compositionend", { data: "" });
+  expect(sent).toMatchObject([
+    { is: "compose", text: "q" },
+    { is: "compose", text: "" },
+  ]);
+});
+
 test("a phone's keyboard writes and corrects words in the later lines of an editor, not in its first one", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));

@@ -317,7 +317,8 @@ export class Typing {
     this._text = input.value;
     this._caret = { start: caret, end: input.selectionEnd ?? caret };
     this._typedAt = performance.now();
-    if (event.isComposing && this._composing) {
+    // A word that is deleted before it is done goes letter by letter, and the last one leaves it empty.
+    if (event.isComposing && (this._composing || this._composed)) {
       this._compose(before, was, caret);
       return;
     }
@@ -362,7 +363,8 @@ export class Typing {
       if (this._field && this._isTapped(this._field)) this._opened(this._field);
       return;
     }
-    if (this._composed) this._type({ is: "insert", text });
+    // One that was deleted has ended in the page as well.
+    if (this._composed && (text || this._composing)) this._type({ is: "insert", text });
     this._composing = "";
     this._composed = null;
     this._text = this._input.value;
