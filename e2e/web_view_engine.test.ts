@@ -837,11 +837,12 @@ describe("on the screen", () => {
 
     screen.news.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
-    expect(await told(screen, "pull")).toMatchObject({ ready: true });
     for (let y = 490; y >= 300; y -= 10) {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
       await new Promise((done) => setTimeout(done, 16));
     }
+    // It could have gone the other way.
+    await told(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
     const scrolled = await vi.waitFor(() => {
       const last = screen.pictures.at(-1)!;
@@ -852,6 +853,39 @@ describe("on the screen", () => {
     });
     const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
     expect(fieldPlace(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolled).y).toBeCloseTo(top, 0);
+    screen.close();
+  });
+
+  test("a finger that rests stays the page's and taps nothing, until it opens a menu or selects a text", async () => {
+    const look = "display:block;margin:0;width:300px;height:50px";
+    site.pages.set(
+      "/rests",
+      `<body style="margin:0"><button style="${look}">hold</button><a href="#a" style="${look}">link</a>
+       <p style="${look}">text</p><p style="${look}" oncontextmenu="return false">sorted</p>
+       <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "click"])
+         document.addEventListener(e, () => heard.push(e))</script>`,
+    );
+    const id = await open("/rests");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    await told(screen, "fields");
+    const found: unknown[] = [];
+    for (const y of [25, 75, 110, 160]) {
+      screen.news.length = 0;
+      screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 10, y }], time: 1000 });
+      screen.send({ is: "hold", view: 1, x: 10, y });
+      const { takes } = await told(screen, "held");
+      screen.send({ is: "touch", view: 1, type: "end", points: [], time: 1600 });
+      await until(id, "heard.length", 2);
+      found.push([takes, await views.evaluate(id, "heard.splice(0)[1]")]);
+    }
+    const [isKept, isTaken] = [
+      [false, "touchend"],
+      [true, "touchcancel"],
+    ];
+    expect(found).toEqual([isKept, isTaken, isTaken, isKept]);
+    screen.tap(1, 10, 25);
+    await until(id, "heard", ["touchstart", "touchend", "click"]);
     screen.close();
   });
 

@@ -27,6 +27,9 @@ export class Input {
   scale = 1;
   /** Fingers are down, which may change the scale: then the page tells it sooner than its pictures. */
   isTouched = false;
+  /** Counts from a first finger that comes down to the last one that lifts. */
+  gesture = 0;
+  private _isTaken = false;
   drawnScale = 1;
   /** What the last picture showed; undefined before the first. */
   scrollX: number | undefined;
@@ -63,7 +66,12 @@ export class Input {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
         const points = type.endsWith("Cancel") ? [] : request.points;
         const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.scale, y: y / this.scale }));
+        if (!this.isTouched) {
+          this.gesture++;
+          this._isTaken = false;
+        }
         this.isTouched = points.length > 0;
+        if (this._isTaken) return;
         const timestamp = this._momentOf(request);
         const touch = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
         this._point(() => {
@@ -115,6 +123,14 @@ export class Input {
         });
       }
     }
+  }
+
+  /** What a resting finger has opened or selected goes on with it: the page hears no more of its fingers. */
+  takeTouch(gesture: number) {
+    if (gesture !== this.gesture || !this.isTouched) return;
+    this._isTaken = true;
+    this._finger = undefined;
+    this._point(() => this._page.session.post("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] }));
   }
 
   private _isTap({ type, points }: Extract<InputRequest, { is: "touch" }>): boolean {

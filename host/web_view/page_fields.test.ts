@@ -73,8 +73,7 @@ test("handles and menu go with the frame in which something is selected, or once
   const line = { x: 0, y: 0, width: 0, height: 9 };
   fields.hear({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
   await expect.poll(() => heard).toHaveLength(1);
-  const press = (place: Place) =>
-    fields.hear({ is: "pressed", hit: { type: 0, extra: null, url: null }, atTop: true }, place);
+  const press = (place: Place) => fields.hear({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
   press(frame);
   expect(left).toEqual([]);
   press(main);

@@ -409,11 +409,12 @@ class PictureLine {
     const { view } = cast.shown;
     const { page, input } = cast;
     const { place, point } = await page.pressedAt(x, y);
+    const { gesture, focused } = input;
     const held = await page.inWorld("hold", point, place);
-    const { focused } = input;
+    if (held?.takes) input.takeTouch(gesture);
     const isElsewhere = focused && focused.frame !== (place?.frame ?? page.target);
     // Else copying would still mean the field of another document.
-    if (isElsewhere && held?.hit.type === 0 && !held.editable) await page.inWorld("blur", [], focused);
+    if (isElsewhere && held?.takes && held.hit.type === 0 && !held.editable) await page.inWorld("blur", [], focused);
     if (held) this._tell({ is: "held", view, x, y, ...held });
   }
 
@@ -430,8 +431,9 @@ class PictureLine {
       this._engine.layOutAnew(cast.page);
       return;
     }
-    if (news.is === "pressed") {
-      this._tell({ is: "pull", view, ready: news.atTop && !input.scrollY });
+    if (news.is === "pressed") return;
+    if (news.is === "pulls") {
+      if (!input.scrollY) this._tell({ is: "pull", view });
       return;
     }
     if (news.is === "focus") {

@@ -19,8 +19,10 @@ export type ShownNews =
   | { is: "scale"; scale: number }
   /** It filled the screen and no longer does. */
   | { is: "leftFullScreen" }
-  /** A finger or the mouse went down. `atTop`: nothing under it in this document could scroll further up, or follows it. */
-  | { is: "pressed"; hit: HitResult; atTop: boolean };
+  /** A finger or the mouse went down. */
+  | { is: "pressed"; hit: HitResult }
+  /** The finger begins to move, and nothing under it in this document could scroll further up, or follows it. */
+  | { is: "pulls" };
 
 /** `here`: how the document lies in the box that shows it. `frames`: those inside it; what moves them is told by that. */
 export type ToldFields = Extract<ShownNews, { is: "fields" }> & { here: Origin; frames: Rect[] };
@@ -43,8 +45,11 @@ export interface InPage {
   hitAt(x: number, y: number): HitResult;
   /** Somebody new looks at the page: everything counts as unsaid. */
   tellAll(): void;
-  /** A long press; selects what it hit, unless that is a link or an image. Tells whether it hit a field. */
-  hold(x: number, y: number): { hit: HitResult; editable: boolean };
+  /**
+   * A long press; selects what it hit, unless that is a link or an image. Tells whether it hit a field. `takes`: a menu
+   * opens or a text was selected, and the finger is the page's no more.
+   */
+  hold(x: number, y: number): { hit: HitResult; editable: boolean; takes: boolean };
   selectTo(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   unselect(): void;

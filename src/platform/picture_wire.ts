@@ -97,8 +97,8 @@ export type PictureRequest =
   /** The field in the page loses the focus: the player went to a field of the app. */
   | { is: "blur"; view: number }
   /**
-   * A finger rested here for 500 ms. First send the touch's "cancel", else the page takes it for a tap. "held" answers;
-   * plain text under the finger gets selected.
+   * A finger rested here for 500 ms. "held" answers; plain text under the finger gets selected. If something came of it,
+   * the page hears no more of this touch; else that goes on, and letting go is no tap.
    */
   | { is: "hold"; view: number; x: number; y: number }
   /** One end of the selection was dragged here. */
@@ -175,8 +175,8 @@ export type PictureNews =
     }
   /** The list or picker is no longer wanted: the page went on. */
   | { is: "listGone"; view: number }
-  /** Answers "hold". `editable`: in a field, where paste belongs into the menu. */
-  | { is: "held"; view: number; x: number; y: number; hit: HitResult; editable: boolean }
+  /** Answers "hold". `editable`: in a field, where paste belongs into the menu. `takes`: something came of it. */
+  | { is: "held"; view: number; x: number; y: number; hit: HitResult; editable: boolean; takes: boolean }
   /**
    * What is selected by touch, for handles and a menu: the caret-like lines at its two ends. Null: nothing. Also after
    * scrolling. `isEmpty`: a finger rested on a field where there is nothing to select, but something may be pasted.
@@ -193,10 +193,10 @@ export type PictureNews =
   /** Shape of the mouse pointer, a value of CSS `cursor`. */
   | { is: "cursor"; view: number; cursor: string }
   /**
-   * Told shortly after each touch began. True: everything under the finger is at its very top, so pulling down may
-   * refresh. While the app draws the pull it sends the touch's "cancel".
+   * Told when the only finger begins to move: everything under it is at its very top and the page doesn't follow it, so
+   * pulling down may refresh. While the app draws the pull it sends the touch's "cancel".
    */
-  | { is: "pull"; view: number; ready: boolean };
+  | { is: "pull"; view: number };
 
 export interface Picture {
   view: number;

@@ -12,8 +12,17 @@ function openPage(html: string) {
   const page = new Window();
   const { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement } = page;
   const globals = { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement };
-  const { getComputedStyle, MutationObserver, ShadowRoot, Text } = page;
-  const all = { ...globals, getComputedStyle, MutationObserver, ShadowRoot, Text, window: page, top: page };
+  const { getComputedStyle, MutationObserver, PointerEvent, ShadowRoot, Text } = page;
+  const all = {
+    ...globals,
+    getComputedStyle,
+    MutationObserver,
+    PointerEvent,
+    ShadowRoot,
+    Text,
+    window: page,
+    top: page,
+  };
   for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
   const visualViewport = { pageTop: 0, offsetLeft: 0, offsetTop: 0, scale: 1, addEventListener: () => undefined };
   Object.assign(page, { visualViewport });
@@ -22,7 +31,7 @@ function openPage(html: string) {
 }
 
 /** Whether a finger that comes down on `#at` may pull the page down to refresh it. */
-async function mayPull(html: string, { keeps = false } = {}): Promise<boolean> {
+async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
   const document = openPage(html);
   for (const box of document.querySelectorAll("div")) {
     const scrollTop = { value: Number(box.getAttribute("data-top")) };
@@ -44,13 +53,13 @@ async function mayPull(html: string, { keeps = false } = {}): Promise<boolean> {
     listen: (type: string, listener: (event: unknown) => void) => heard.set(type, listener),
     teller: () => ({ tell: () => undefined }),
   } as unknown as Tools);
-  const event = { isTrusted: true, defaultPrevented: false, composedPath: () => path };
-  heard.get("pointerdown")!(event);
-  heard.get("touchstart")?.(event);
-  event.defaultPrevented = keeps;
-  await new Promise((done) => setTimeout(done, 5));
-  const last = told.findLast(({ is }) => is === "pressed");
-  return last?.is === "pressed" && last.atTop;
+  for (const type of ["touchstart", "touchmove"]) {
+    const event = { isTrusted: true, defaultPrevented: false, touches: [{}], composedPath: () => path };
+    heard.get(type)!(event);
+    event.defaultPrevented = type === keeps;
+    await new Promise((done) => setTimeout(done, 5));
+  }
+  return told.some(({ is }) => is === "pulls");
 }
 
 test("a finger that moves down scrolls or moves what lies under it, before it refreshes the page", async () => {
@@ -68,8 +77,8 @@ test("a finger that moves down scrolls or moves what lies under it, before it re
   const found: Record<string, boolean> = {};
   for (const [name, [html]] of Object.entries(cases)) found[name] = await mayPull(html);
   expect(found).toEqual(Object.fromEntries(Object.entries(cases).map(([name, [, may]]) => [name, may])));
-  // A game that only its own script tells from a text.
-  expect(await mayPull(`<p id="at">`, { keeps: true })).toBe(false);
+  // A game, or a list that is sorted, which only its own script tells from a text.
+  for (const keeps of ["touchstart", "touchmove"]) expect(await mayPull(`<p id="at">`, { keeps })).toBe(false);
 });
 
 test("a finger that rests on a field can paste there, also where there is nothing to select", () => {

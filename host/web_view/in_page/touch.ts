@@ -52,13 +52,44 @@ export function touch(tools: Tools): Pick<
       held = undefined;
       tellSelection();
     }
-    if (event.isTrusted) tell({ is: "pressed", hit: hitOf(path[0] as Element | null), atTop: isAtTop(path) });
+    if (event.isTrusted) tell({ is: "pressed", hit: hitOf(path[0] as Element | null) });
   });
+
+  const restMs = 500;
+  /** The only finger that is down, or was last. `isKept`: the page follows it by its own script. */
+  let finger: { since: number; atTop: boolean; hasMoved: boolean; isKept: boolean } | undefined;
+  /** Only after the page's own listeners is it known whether they keep the finger for the page. */
+  const afterPage = (event: Event, tellMore?: () => void) => {
+    const now = finger;
+    setTimeout(() => {
+      if (!now) return;
+      now.isKept ||= event.defaultPrevented;
+      if (!now.isKept) tellMore?.();
+    }, 0);
+  };
   listen("touchstart", (event) => {
-    const hit = hitOf(event.composedPath()[0] as Element | null);
-    // Only after the page's own listeners is it known whether they keep the finger for the page.
-    setTimeout(() => event.isTrusted && event.defaultPrevented && tell({ is: "pressed", hit, atTop: false }), 0);
+    if (!event.isTrusted) return;
+    const isOne = event.touches.length === 1;
+    const atTop = isOne && isAtTop(event.composedPath());
+    finger = isOne ? { since: event.timeStamp, atTop, hasMoved: false, isKept: false } : undefined;
+    afterPage(event);
   });
+  listen("touchmove", (event) => {
+    // As for a phone, the first move decides whose the finger is.
+    if (!finger || finger.hasMoved || !event.isTrusted) return;
+    finger.hasMoved = true;
+    if (finger.atTop) afterPage(event, () => tell({ is: "pulls" }));
+  });
+  listen("touchend", (event) => {
+    // The engine knows no long press, and would take a finger that has rested for a tap.
+    if (finger && !finger.hasMoved && event.timeStamp - finger.since >= restMs) event.preventDefault();
+  });
+  /** Whoever sorts or draws by a resting finger keeps the phone's own menu away by this event. */
+  const wantsMenu = (element: Element | null, x: number, y: number) => {
+    const at = { clientX: x, clientY: y, pointerType: "touch" };
+    const event = new PointerEvent("contextmenu", { ...at, bubbles: true, cancelable: true, composed: true });
+    return element?.dispatchEvent(event) !== false;
+  };
 
   const viewport = window === top ? window.visualViewport : null;
   viewport?.addEventListener("resize", () => tell({ is: "scale", scale: viewport.scale }));
@@ -117,18 +148,25 @@ export function touch(tools: Tools): Pick<
     held = field ? { field, text: textIn(field), isEmpty } : undefined;
   };
 
-  const selectWord = (element: Element, x: number, y: number) => {
+  /** False: there is none. */
+  const selectWord = (element: Element, x: number, y: number): boolean => {
     const caret = document.caretPositionFromPoint(x, y);
     if (isTextField(element)) {
       element.focus();
-      if (element.selectionStart === null) return element.select();
+      if (element.selectionStart === null) {
+        element.select();
+        return true;
+      }
       const at = caret?.offsetNode === element ? caret.offset : element.value.length;
       const before = /[^\s\p{P}]*$/u.exec(element.value.slice(0, at))![0].length;
       const after = /^[^\s\p{P}]*/u.exec(element.value.slice(at))![0].length;
-      return element.setSelectionRange(at - before, at + after);
+      element.setSelectionRange(at - before, at + after);
+      return true;
     }
     const selection = document.getSelection();
-    if (!selection || !(caret?.offsetNode instanceof Text) || getComputedStyle(element).userSelect === "none") return;
+    // What stands on a button is no text to select.
+    const isText = getComputedStyle(element).userSelect !== "none" && !element.closest("button");
+    if (!selection || !(caret?.offsetNode instanceof Text) || !isText) return false;
     const text = caret.offsetNode.data;
     // Beside the text there is nothing to select.
     const range = document.createRange();
@@ -136,13 +174,14 @@ export function touch(tools: Tools): Pick<
     const isInside = [...range.getClientRects()].some(
       ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
     );
-    if (!isInside) return;
+    if (!isInside) return false;
     // Else copying would still mean the field.
     focused()?.blur();
     const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
     const after = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
     const end = caret.offset + Math.max(after, before === 0 ? 1 : 0);
     selection.setBaseAndExtent(caret.offsetNode, caret.offset - before, caret.offsetNode, Math.min(end, text.length));
+    return true;
   };
 
   return {
@@ -151,18 +190,20 @@ export function touch(tools: Tools): Pick<
     hold(x, y) {
       const point = pointAt(x, y);
       const element = elementAt(...point);
+      if (finger?.isKept || !wantsMenu(element, ...point)) return { hit: hitOf(null), editable: false, takes: false };
       const hit = hitOf(element);
       const editable = isTyped(element);
+      let takes = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {
         byTouch = true;
         held = undefined;
         teller.forget();
-        selectWord(element, ...point);
+        takes = selectWord(element, ...point) || takes;
         if (isTyped(element)) offerPaste(element, ...point);
         // The engine tells only of changes: a word that was still selected would get no menu back.
         tellSelection();
       }
-      return { hit, editable };
+      return { hit, editable, takes };
     },
     selectTo(edge, x, y) {
       const selection = document.getSelection();

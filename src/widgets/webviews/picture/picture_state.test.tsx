@@ -1,11 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createBrowserHand } from "../../../platform/browser_hand.ts";
-import type { PictureRequest } from "../../../platform/picture_wire.ts";
+import type { PictureNews, PictureRequest } from "../../../platform/picture_wire.ts";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { PictureState } from "./picture_state.ts";
 import type { ToWorker } from "./picture_worker.ts";
 
 const sent: PictureRequest[] = [];
+/** All places share the first one. */
+let worker: { onmessage?: (event: { data: { news: PictureNews } }) => void } | undefined;
 beforeEach(() => {
   sent.length = 0;
 });
@@ -15,6 +17,10 @@ function shownPage() {
   vi.stubGlobal(
     "Worker",
     class {
+      onmessage?: (event: { data: { news: PictureNews } }) => void;
+      constructor() {
+        worker ??= this;
+      }
       postMessage(message: ToWorker) {
         if ("send" in message) sent.push(message.send);
       }
@@ -38,15 +44,45 @@ function shownPage() {
   return element;
 }
 
-test("a finger that rests on a page feels that it is answered", () => {
+test("a finger that rests stays the page's, and a second one counts; it feels what opens a menu", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const vibrate = vi.fn();
   vi.stubGlobal("navigator", { vibrate });
   const page = shownPage();
-  const touch = { identifier: 1, clientX: 10, clientY: 20 };
-  page.dispatchEvent(Object.assign(new Event("touchstart"), { changedTouches: [touch] }));
-  vi.advanceTimersByTime(1000);
+  const touch = (type: string, identifier: number, timeStamp: number) => {
+    const event = Object.assign(new Event(type), { changedTouches: [{ identifier, clientX: 10, clientY: 20 }] });
+    Object.defineProperty(event, "timeStamp", { value: timeStamp });
+    page.dispatchEvent(event);
+  };
+  touch("touchstart", 1, 1000);
+  vi.advanceTimersByTime(600);
+  touch("touchstart", 2, 1600);
+  touch("touchend", 2, 1700);
+  touch("touchend", 1, 1700);
+  // The timer came first, though the finger was lifted sooner: the page must take that for no tap either.
+  touch("touchstart", 1, 2000);
+  vi.advanceTimersByTime(600);
+  touch("touchend", 1, 2450);
+  const done = sent.map((request) => (request.is === "touch" ? [request.type, request.points.length] : request.is));
+  expect(done).toEqual([
+    "show",
+    ["start", 1],
+    "hold",
+    ["start", 2],
+    ["end", 1],
+    ["end", 0],
+    ["start", 1],
+    "hold",
+    ["end", 0],
+  ]);
+  expect(sent.at(-1)).toMatchObject({ time: 2501 });
+
+  const [{ view }] = sent as [PictureRequest];
+  const held = { is: "held", view, x: 10, y: 20, hit: { type: 0, extra: null, url: null }, editable: false } as const;
+  worker!.onmessage!({ data: { news: { ...held, takes: false } } });
+  expect(vibrate).not.toHaveBeenCalled();
+  worker!.onmessage!({ data: { news: { ...held, takes: true } } });
   // Every second number is a rest.
   const pattern: number[] = vibrate.mock.lastCall![0];
   expect(pattern.some((ms, place) => place % 2 === 0 && ms > 0)).toBe(true);

@@ -76,7 +76,8 @@ export class PictureState {
   private _copied: ((text: string) => void) | null = null;
 
   private readonly _fingers = new Map<number, TouchPoint>();
-  private _touch = { x: 0, y: 0, time: 0, moved: false, taken: false, several: false, mayPull: false };
+  /** From the first finger that comes down to the last one that lifts. */
+  private _touch = { x: 0, y: 0, time: 0, moved: false, rested: false, taken: false, several: false, mayPull: false };
   private _holdTimer = 0;
   private _stopListening: (() => void)[] = [];
   private _stopDrag: () => void = () => undefined;
@@ -226,15 +227,16 @@ export class PictureState {
     else if (news.is === "picker") this.picker = news;
     else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
-    else if (news.is === "pull") this._touch.mayPull = news.ready && this._fingers.size === 1;
+    else if (news.is === "pull") this._touch.mayPull = this._fingers.size === 1;
     else if (news.is === "copied") {
       if (this._copied) this._copied(news.text);
       else if (news.text) unawaited(this._keep(news.text), "copy");
     } else if (news.is === "listGone") {
       this.list = null;
       this.picker = null;
-    } else if (news.is === "held" && news.hit.type !== 0) {
-      this.options.onHeld(news.hit, { x: news.x, y: news.y });
+    } else if (news.is === "held") {
+      if (news.takes) platform().hand.vibrate([0, 10]);
+      if (news.hit.type !== 0) this.options.onHeld(news.hit, { x: news.x, y: news.y });
     }
   }
 
@@ -280,20 +282,20 @@ export class PictureState {
     event.preventDefault();
     this._typing?.hurry();
     if (this._typing) this._typing.byTouch = true;
+    const isFirst = this._fingers.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._freeNumber();
       if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._at(touch) });
     }
-    if (this._fingers.size === 1) {
+    window.clearTimeout(this._holdTimer);
+    if (isFirst) {
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
-      this._touch = { x, y, time: event.timeStamp, moved: false, taken: false, several: false, mayPull: false };
-      window.clearTimeout(this._holdTimer);
-      this._holdTimer = window.setTimeout(this._held, holdMs);
-    } else {
-      this._touch.several = true;
-      window.clearTimeout(this._holdTimer);
+      const nothingYet = { moved: false, rested: false, taken: false, several: false, mayPull: false };
+      this._touch = { x, y, time: event.timeStamp, ...nothingYet };
     }
+    if (this._fingers.size > 1) this._touch.several = true;
+    else this._holdTimer = window.setTimeout(this._held, holdMs);
     if (!this._touch.taken) this._sendTouch("start", event.timeStamp);
   }
 
@@ -318,7 +320,7 @@ export class PictureState {
       return;
     }
     if (now.taken) return;
-    const pulls = this.options.pullToRefresh && now.mayPull && !now.several;
+    const pulls = this.options.pullToRefresh && now.mayPull && !now.several && !now.rested;
     if (pulls && now.moved && y > slop && y > Math.abs(x) * 1.5) {
       now.taken = true;
       this._sendTouch("cancel");
@@ -340,13 +342,10 @@ export class PictureState {
     }
     if (now.taken) return;
     const wasStill = !now.moved && !now.several && this._fingers.size === 0;
-    // On a busy device the finger may be reported sooner than the timer, however long it was down.
-    if (wasStill && event.timeStamp - now.time >= holdMs) {
-      this._held();
-      return;
-    }
-    this._sendTouch("end", event.timeStamp);
-    if (wasStill) this._tapped(now);
+    // On a busy device the finger may be reported sooner than the timer, however long it was down, or later.
+    if (wasStill && !now.rested && event.timeStamp - now.time >= holdMs) this._held();
+    this._sendTouch("end", now.rested ? Math.max(event.timeStamp, now.time + holdMs + 1) : event.timeStamp);
+    if (wasStill && !now.rested) this._tapped(now);
   }
 
   private _touchCancel(event: TouchEvent) {
@@ -372,12 +371,11 @@ export class PictureState {
     }
   }
 
+  /** Whether something comes of it, the page knows: else it keeps the finger, which may hold a button or draw. */
   private _held() {
     const { x, y } = this._touch;
-    this._touch.taken = true;
-    this._sendTouch("cancel");
+    this._touch.rested = true;
     this.send({ is: "hold", x, y });
-    platform().hand.vibrate([0, 10]);
   }
 
   /** One end of the selection is dragged to a place in the window. */
