@@ -921,6 +921,48 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("what was copied in a page keeps its formats there, and brings no scripts from elsewhere", async () => {
+    const look = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
+    const picture = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==";
+    site.pages.set(
+      "/editor",
+      `<body style="margin:0"><div id=from contenteditable style="${look}">a <b>word</b></div>
+       <div id=to contenteditable style="${look}"></div>
+       <div id=album contenteditable style="${look}"><img src="${picture}" alt="rose"></div>`,
+    );
+    const id = await open("/editor");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    await told(screen, "fields", ({ fields }) => fields.length === 3);
+    const tapInto = async (y: number) => {
+      screen.tap(1, 250, y);
+      await told(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
+    };
+    for (const [y, text, html] of [
+      [50, "a word", "a <b>word</b>"],
+      [250, "rose", `<img src="${picture}" alt="rose">`],
+    ] as const) {
+      await tapInto(y);
+      screen.send({ is: "selectAll", view: 1 });
+      screen.send({ is: "copy", view: 1, cut: false });
+      await told(screen, "copied", (news) => news.text === text);
+      await tapInto(150);
+      screen.send({ is: "selectAll", view: 1 });
+      screen.send({ is: "paste", view: 1, text });
+      await until(id, "to.innerHTML", html);
+    }
+    screen.send({ is: "selectAll", view: 1 });
+    screen.send({ is: "paste", view: 1, text: "x", html: "<i onclick='alert()'>x</i>" });
+    await until(id, "to.innerHTML", "<i>x</i>");
+    // The player's device has another text now, or they want only that.
+    for (const plain of [{ text: "new" }, { text: "x", html: "" }]) {
+      await views.evaluate(id, "to.textContent = ''");
+      screen.send({ is: "paste", view: 1, ...plain });
+      await until(id, "to.innerHTML", plain.text);
+    }
+    screen.close();
+  });
+
   test("text reaches the fields of every document, whoever wrote it and wherever it comes from", async () => {
     const look = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
     const field = `<body style="margin:0"><input style="${look}">`;

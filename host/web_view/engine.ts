@@ -38,6 +38,8 @@ export class Engine {
   readonly views = new Map<string, View>();
   /** The box that views are shown in. Those that nobody sees yet are laid out for it too. */
   size = firstSize;
+  /** The plain text of what the engine's own clipboard holds with its formats. */
+  copied = "";
   /** The view that the player looks at. */
   private _watched: View | undefined;
   private readonly _pageListeners = new Set<() => void>();
@@ -211,6 +213,7 @@ export class Engine {
   }
 
   private async _start(): Promise<Running> {
+    this.copied = "";
     const { context } = this;
     const chromium = await Chromium.start({
       context,

@@ -21,6 +21,9 @@ const slop = 10;
 /** What a page hasn't answered by then holds up nothing else. */
 const longestMs = 10_000;
 
+/** Some devices write line ends and spaces anew. */
+const withoutSpaces = (text: string) => text.replace(/\s+/g, "");
+
 /** Plays the player's touch, mouse and keys to one page. */
 export class Input {
   /** How far the page is zoomed in: the engine counts in the page's own pixels. */
@@ -38,6 +41,7 @@ export class Input {
   focused: Place | undefined;
   opened: Place | undefined;
   private readonly _page: Page;
+  private readonly _clipboard: { copied: string };
   /** The one finger that is down, as long as it may still be a tap. */
   private _finger: TouchPoint | undefined;
   private _apart = Number.POSITIVE_INFINITY;
@@ -51,8 +55,10 @@ export class Input {
   private _typed: Promise<unknown> = Promise.resolve();
   private _underWay = 0;
 
-  constructor(page: Page) {
+  /** `clipboard`: the plain text of what the engine's own one holds with its formats. */
+  constructor(page: Page, clipboard = { copied: "" }) {
     this._page = page;
+    this._clipboard = clipboard;
   }
 
   play(request: InputRequest) {
@@ -221,9 +227,19 @@ export class Input {
         await page.inWorld("copy", [request.cut], this.focused ?? page.pressedFrame);
         return;
       case "paste":
-        if (await page.inWorld("pastes", [request.text], this.focused))
-          await session.send("Input.insertText", { text: request.text });
+        await this._paste(request.text, request.html);
     }
+  }
+
+  private async _paste(text: string, html: string | undefined) {
+    const { session } = this._page;
+    const isCopiedHere = text !== "" && withoutSpaces(text) === withoutSpaces(this._clipboard.copied);
+    const formatted = isCopiedHere && html !== "" ? "" : html || null;
+    const how = await this._page.inWorld("pastes", [text, formatted], this.focused);
+    if (how === "text") await session.send("Input.insertText", { text });
+    if (how !== "whole") return;
+    this._clipboard.copied = text;
+    await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Paste", commands: ["paste"] });
   }
 
   /**

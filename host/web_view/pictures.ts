@@ -223,7 +223,7 @@ class PictureLine {
     await engine.watch(view);
     // One that came late has been given up, and another took its place.
     if (turn !== this._turns) return;
-    const input = old?.page === page ? old.input : new Input(page);
+    const input = old?.page === page ? old.input : new Input(page, this._engine);
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
     // A page that has drawn itself before the engine looks at it would leave the former one on screen.
     const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -445,6 +445,7 @@ class PictureLine {
       return;
     }
     if (news.is === "list" || news.is === "picker") input.opened = place;
+    if (news.is === "copied" && news.text) this._engine.copied = news.isFormatted ? news.text : "";
     this._tell({ ...news, view } as PictureNews);
   }
 }

@@ -61,8 +61,11 @@ export interface InPage {
   setCaret(start: number, end: number): void;
   blur(): void;
   copy(cut: boolean): void;
-  /** True: the page did nothing with it, the text still has to be written. */
-  pastes(text: string): boolean;
+  /**
+   * "text": the page did nothing with it, the text still has to be written. "whole": the field takes formats, and the
+   * engine's clipboard has them. `html`: what to put there first; "": nothing, null: there are no formats.
+   */
+  pastes(text: string, html: string | null): "done" | "text" | "whole";
   choose(list: number, chosen: number[]): void;
   pick(picker: number, value: string): void;
   zoomText(percent: number): void;

@@ -107,7 +107,8 @@ export type PictureRequest =
   | { is: "unselect"; view: number }
   /** "copied" answers; when nothing is selected, with an empty text only. */
   | { is: "copy"; view: number; cut: boolean }
-  | { is: "paste"; view: number; text: string }
+  /** `html`: the same with its formats, for a field that takes them; "": the player wants none. */
+  | { is: "paste"; view: number; text: string; html?: string }
   /** Answers "list" with the indexes of all chosen options, null when the player closed it without a choice. */
   | { is: "listDone"; view: number; list: number; chosen: number[] | null }
   /** Answers "picker" with a value in the form that it came in, "" to clear it, null for no change. */
@@ -188,8 +189,9 @@ export type PictureNews =
     }
   /**
    * The page or the player copied a text: it belongs on the device's clipboard. An empty one says that "copy" is done.
+   * `isFormatted`: the engine has kept more than the text, and writes that when this text is pasted.
    */
-  | { is: "copied"; view: number; text: string }
+  | { is: "copied"; view: number; text: string; isFormatted?: boolean }
   /** Shape of the mouse pointer, a value of CSS `cursor`. */
   | { is: "cursor"; view: number; cursor: string }
   /**

@@ -134,6 +134,22 @@ export function fields(
   // In a frame that is one editable document only the window gets the focus.
   // Many a page writes a number anew only once its key is let go.
   for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const) listen(event, focusChanged);
+  /** The engine's own one: from there it pastes as any browser does, without the scripts that a text may bring along. */
+  const fillClipboard = (text: string, html: string) => {
+    const fill = (event: ClipboardEvent) => {
+      event.clipboardData?.setData("text/plain", text);
+      event.clipboardData?.setData("text/html", html);
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    window.addEventListener("copy", fill, { capture: true, once: true });
+    document.execCommand("copy");
+    window.removeEventListener("copy", fill, true);
+  };
+  // The engine pastes only at a key. Nobody has pressed one.
+  listen("keydown", (event) => {
+    if (event.isTrusted && event.key === "Paste") event.stopImmediatePropagation();
+  });
   const showField = () => focused()?.scrollIntoView({ block: "nearest" });
   // A phone's keyboard takes half of the page away, which frames in it don't notice.
   listen("resize", () => {
@@ -173,11 +189,15 @@ export function fields(
       const element = deepest();
       if (element instanceof HTMLElement) element.blur();
     },
-    pastes(text) {
+    pastes(text, html) {
+      if (html !== null && !isTextField(focused())) {
+        if (html) fillClipboard(text, html);
+        return "whole";
+      }
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", text);
       const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
-      return (deepest() ?? document.body).dispatchEvent(event);
+      return (deepest() ?? document.body).dispatchEvent(event) ? "text" : "done";
     },
   };
 }

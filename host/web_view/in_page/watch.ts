@@ -61,10 +61,23 @@ export function watch(longestAddress: number, { tell, listen, onDocument, focuse
     if (!isTextField(field) || field.selectionStart === null) return String(document.getSelection() ?? "");
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
+  /** A picture has no text; where only that can be pasted its address will do. */
+  const nameOfPicture = (html: string | undefined) => {
+    const selection = document.getSelection();
+    const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+    const copy = html === undefined ? range?.cloneContents() : new DOMParser().parseFromString(html, "text/html");
+    const picture = copy?.querySelector("img");
+    return picture ? (/^https?:/.test(picture.src) ? picture.src : picture.alt || "Picture") : "";
+  };
   const copied = (event: ClipboardEvent) => {
     if (!event.isTrusted) return;
-    const text = event.defaultPrevented ? event.clipboardData?.getData("text/plain") : selectedText();
-    if (text) tell({ is: "copied", text });
+    // The page may put in what it likes.
+    const own = event.defaultPrevented ? event.clipboardData : null;
+    const html = own?.getData("text/html");
+    const isFormatted = own ? html !== "" : !isTextField(focused());
+    const plain = own ? own.getData("text/plain") : selectedText();
+    const text = plain.trim() || !isFormatted ? plain : nameOfPicture(html);
+    if (text) tell({ is: "copied", text, isFormatted });
   };
   // After the page's own listeners, which may put in another text.
   listen("copy", copied, false);

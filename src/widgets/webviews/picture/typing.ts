@@ -51,6 +51,8 @@ export class Typing {
   private _tapped: Rect | null = null;
   /** Keys that came after it, such as Enter, and would overtake it. */
   private _waiting: (() => void)[] = [];
+  /** By its key the player asks for the text without its formats. */
+  private _pastesPlain = false;
   /** An accent was pressed, and waits for its letter. */
   private _hasAccent = false;
   private readonly _down = new Set<string>();
@@ -86,8 +88,10 @@ export class Typing {
       input.addEventListener("input", (event) => this._typed(event as InputEvent));
       input.addEventListener("paste", (event) => {
         event.preventDefault();
-        const text = (event as ClipboardEvent).clipboardData?.getData("text/plain");
-        if (text) this._send({ is: "paste", text });
+        const copied = (event as ClipboardEvent).clipboardData;
+        const text = copied?.getData("text/plain") ?? "";
+        const html = this._pastesPlain ? "" : copied?.getData("text/html") || undefined;
+        if (text || html) this._send({ is: "paste", text, ...(html === undefined ? {} : { html }) });
       });
       input.addEventListener("blur", () => this._releaseKeys());
     }
@@ -384,6 +388,7 @@ export class Typing {
   private _keyDown(event: KeyboardEvent) {
     const { key } = event;
     const written = key.length === 1;
+    this._pastesPlain = event.shiftKey && /^v$/i.test(key);
     const isAccented = this._hasAccent && written && !event.ctrlKey && !event.metaKey;
     if (written || key === "Dead") this._hasAccent = key === "Dead";
     // Some browsers name only the letter here, and write both as one.
