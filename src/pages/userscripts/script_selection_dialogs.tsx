@@ -75,7 +75,7 @@ const Choices = observer(({ selection, marksConflicts }: { selection: ScriptSele
   const isChosen = new Set(chosen);
   return (
     <>
-      <div className="u-actions" style={{ borderBottom: "1px solid var(--line)" }}>
+      <div className="u-actions k-kept-free" style={{ borderBottom: "1px solid var(--line)" }}>
         <Button onClick={chooseAll}>Select All</Button>
         <Button onClick={chooseNone}>Deselect All</Button>
       </div>

@@ -18,7 +18,7 @@ export function BounceTabBar({ items, index: chosen, atTop = false, onTabChanged
     setTaps(taps + 1);
   };
   return (
-    <div className={`k-bounce ${atTop ? "top" : ""}`} role="tablist">
+    <div className={`k-bounce ${atTop ? "top" : "k-kept-free"}`} role="tablist">
       {items.map(({ label, view }, index) => (
         <button
           key={label}

@@ -27,7 +27,7 @@ export function ListDialog({ title, onClose, dismissible = true, actions, childr
     >
       <h2 id={id}>{title}</h2>
       {children}
-      <p className="k-list-actions">{actions}</p>
+      <p className="k-list-actions k-kept-free">{actions}</p>
     </Dialog>
   );
 }

@@ -111,9 +111,8 @@ const appBarsBelow = 50;
 const edgeBelow = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
 const gap = 8;
-/** What the player is likely to need next. */
-const keptFree =
-  ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-list-actions, .u-actions, .k-bounce:not(.top), .k-menu, .k-on-bar";
+/** What the player is likely to need next: in dialogs, and wherever a view says so of itself. */
+const keptFree = ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-kept-free";
 
 /** Lifts the toasts over the buttons that they would cover. */
 function settle(stack: HTMLElement) {

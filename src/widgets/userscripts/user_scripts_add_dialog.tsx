@@ -89,7 +89,7 @@ const ManualSide = observer(({ state }: Props) => (
         </p>
       )}
     </div>
-    <div className="u-actions">
+    <div className="u-actions k-kept-free">
       <KeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.save(), "save script")}>
         {state.doneLabel}
@@ -119,7 +119,7 @@ const RemoteSide = observer(({ state }: Props) => (
       onChange={(event) => state.type("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}
     />
-    <div className="u-actions">
+    <div className="u-actions k-kept-free">
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetch(), "fetch script")}>
         {state.script ? "Check for Update" : "Fetch"}
       </Button>
@@ -130,7 +130,7 @@ const RemoteSide = observer(({ state }: Props) => (
     <div className="u-source">
       <RemoteSource state={state} />
     </div>
-    <div className="u-actions">
+    <div className="u-actions k-kept-free">
       <KeyButton state={state} />
       <Button
         variant="contained"

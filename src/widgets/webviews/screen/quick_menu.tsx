@@ -86,7 +86,7 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
       <div className="w-dim k-menu-cover" style={{ bottom }} onClick={close} />
       <div
         ref={menu}
-        className={`k-menu ${place?.right === undefined ? "" : "left"}`}
+        className={`k-menu k-kept-free ${place?.right === undefined ? "" : "left"}`}
         role="menu"
         aria-label={owner < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}
