@@ -19,6 +19,7 @@ import { Empty, Loading } from "../../widgets/common/states.tsx";
 import { LoadedPicture } from "./loaded_picture.tsx";
 import { NetworkChart } from "./network_chart.tsx";
 import { NetworkState } from "./network_state.ts";
+import { beginningOf } from "./page_text.tsx";
 import { ResourceDetails } from "./resource_details.tsx";
 import { colorOf, fileOf, formatMilliseconds, type Resource, timeOf, typeOf } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
@@ -87,7 +88,7 @@ function Row({ resource, page, open }: { resource: Resource; page: ToolTab["page
           <Icon path={icons[typeOf(resource)] ?? mdiFileOutline} className="k-quiet" />
         )}
         <span className="k-grow">
-          <b className="k-clamp">{file.file}</b>
+          <b className="k-clamp">{beginningOf(file.file)}</b>
           <span className="k-cut k-t12 k-quiet">{file.host}</span>
         </span>
       </span>

@@ -5,6 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 import { LoadedPicture } from "./loaded_picture.tsx";
+import { PageText } from "./page_text.tsx";
 import { formatBytes, formatMilliseconds, phasesOf, pictureType, type Resource, timeOf } from "./resources.ts";
 import { useZoom } from "./use_zoom.ts";
 
@@ -59,7 +60,9 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
         {facts.map(([label, value]) => (
           <div key={label}>
             <dt>{label}</dt>
-            <dd>{value}</dd>
+            <dd>
+              <PageText text={value} />
+            </dd>
           </div>
         ))}
       </dl>

@@ -21,6 +21,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { PageText } from "./page_text.tsx";
 import { changesBetween, matchRuleOf, type ScriptChanges } from "./script_changes.ts";
 import type { ToolTab } from "./tool_tab.ts";
 
@@ -84,7 +85,9 @@ export const ScriptsTab = observer(({ page, leaveFor }: ToolTab) => {
           onClose={close}
           actions={<Button onClick={close}>Close</Button>}
         >
-          <pre className="dt-source">{opened.script.source}</pre>
+          <pre className="dt-source">
+            <PageText text={opened.script.source} />
+          </pre>
         </KuvoDialog>
       )}
       {opened?.is === "disable" && (

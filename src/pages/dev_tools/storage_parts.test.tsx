@@ -4,7 +4,7 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { testApp } from "../../testing.ts";
 import { testPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
-import { EditDialog, NewEntry } from "./storage_parts.tsx";
+import { EditDialog, EntryDialog, EntryRow, NewEntry } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
@@ -82,4 +82,21 @@ test("the next cookie stays secure when that is ticked while a slow line still a
   await act(async () => add());
   await waitFor(() => expect(name.value).toBe(""));
   expect(isSecure.checked).toBe(true);
+});
+
+test("of what a page keeps only the beginning is drawn, and the rest once the player asks", () => {
+  const value = "first line\n".repeat(200_000);
+  const drawn = () => document.body.textContent!.length;
+  const nothing = () => undefined;
+  render(
+    <EntryRow cells={[value, value]} onOpen={nothing}>
+      x
+    </EntryRow>,
+  );
+  expect(drawn()).toBeLessThan(2000);
+  cleanup();
+  render(<EntryDialog title={value} value={value} onEdit={nothing} onClose={nothing} />);
+  expect(drawn()).toBeLessThan(10_000);
+  fireEvent.click(screen.getByRole("button", { name: "More" }));
+  expect(document.querySelector(".dt-value")?.textContent).toBe(value);
 });

@@ -10,6 +10,7 @@ import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { beginningOf, PageText } from "./page_text.tsx";
 
 /** A part of the storage under its title, folded at first. */
 export function Fold({ title, more, children }: { title: string; more?: string; children: ReactNode }) {
@@ -42,7 +43,7 @@ export const EntryRow = ({ cells, onOpen, children }: RowProps) => (
       {cells.map((text, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the cells never move
         <span key={place} className="k-clamp">
-          {text}
+          {beginningOf(text)}
         </span>
       ))}
     </button>
@@ -62,15 +63,19 @@ interface EntryDialogProps {
 
 const copy = (value: string) => copyText(value, { text: "Value copied", seconds: 4, ofBrowser: true });
 
+/** In letters: a field lays all of them out anew with each that is typed. */
+const mostEdited = 100_000;
+
 /** All of an entry, and what can be done with it. */
 export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: EntryDialogProps) {
+  const isTooLong = value.length > mostEdited;
   return (
     <KuvoDialog
-      title={<span className="k-clamp">{title}</span>}
+      title={<span className="k-clamp">{beginningOf(title)}</span>}
       onClose={onClose}
       actions={
         <>
-          <IconButton path={mdiPencil} label="Edit" onTap={onEdit} />
+          <IconButton path={mdiPencil} label="Edit" disabled={isTooLong} onTap={onEdit} />
           <IconButton
             path={mdiContentCopy}
             label="Copy"
@@ -93,7 +98,10 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
       }
     >
       <b>Value:</b>
-      <p className="dt-value">{value}</p>
+      <p className="dt-value">
+        <PageText text={value} />
+      </p>
+      {isTooLong && <p className="k-quiet k-t12">It is too long to be edited here.</p>}
       {expiresMs !== undefined && (
         <>
           <b>Expires:</b>
@@ -123,7 +131,7 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
   };
   return (
     <KuvoDialog
-      title={<span className="k-clamp">Edit {name}</span>}
+      title={<span className="k-clamp">Edit {beginningOf(name)}</span>}
       onClose={onClose}
       dismissible={false}
       actions={
