@@ -14,13 +14,20 @@ interface Seen {
   typed: boolean;
 }
 
+/** The player's money and the chat: nobody else has them on a page. */
+const ofWhoIsIn =
+  "#user-money, [data-currency-money], .user-information .money, #chatRoot *, [class*='chat-app-container_'] *";
+
 const readScript = `(() => {
   if (!document.body) return null;
-  const text = document.body.innerHTML;
+  const form = document.querySelector("[class*='logInWrap_']") !== null;
+  // There the game refuses nobody: somebody has written it.
+  const isIn = !form && document.querySelector(${JSON.stringify(ofWhoIsIn)}) !== null;
+  const text = isIn ? "" : document.body.innerHTML;
   const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
   return {
     refused: text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
-    form: document.querySelector("[class*='logInWrap_']") !== null,
+    form,
     typed: fields.some(({ value }) => value !== ""),
   };
 })()`;

@@ -1,0 +1,36 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { standIn, testApp } from "../../../testing.ts";
+import { setToaster } from "../../../utils/toasts.ts";
+import { LoginErrors } from "./login_errors.ts";
+import type { ToolPage } from "./page_module.ts";
+
+const refusals = ["Email address or password incorrect", "There were multiple failures from your IP address"];
+const form = '<form class="logInWrap_l1"><input type="password"></form>';
+
+test.each([
+  ["a page with nothing else", (text: string) => text, true],
+  ["the login form", (text: string) => `${text}${form}`, true],
+  ["a chat", (text: string) => `<aside id="chatRoot"><p>${text}</p></aside>`, false],
+  ["a message to who is logged in", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
+])("a refusal in %s", async (_, draw, counts) => {
+  const app = await testApp();
+  const told = vi.fn(() => () => undefined);
+  setToaster(told);
+  onTestFinished(async () => {
+    setToaster(undefined);
+    document.body.innerHTML = "";
+    await app.end();
+  });
+  standIn("NativeUserProvider", { isLoggedIn: true });
+  standIn("NativeAuthProvider", { tryAutomaticLogins: false, lastAuthRedirect: 1 });
+  const page: Partial<ToolPage> = {
+    isOnGame: true,
+    currentUrl: "https://game.test/index.php",
+    runScript: async (script: string) => new Function(`return ${script}`)(),
+  };
+  for (const text of refusals) {
+    document.body.innerHTML = draw(text);
+    await new LoginErrors(page as ToolPage).assess();
+  }
+  expect(told).toHaveBeenCalledTimes(counts ? 2 : 0);
+});
