@@ -121,7 +121,7 @@ test("a finger that rests on a field can paste there, also where there is nothin
   const listen = (type: string, listener: (event: unknown) => void) => heard.set(type, listener);
   watch(100, { ...tools("tell"), listen } as unknown as Tools);
   heard.get("copy")!({ isTrusted: true, defaultPrevented: false });
-  expect(told.at(-1)).toEqual({ is: "copied", text: "5" });
+  expect(told.at(-1)).toEqual({ is: "copied", text: "5", isFormatted: false });
 });
 
 test("a link is found in and around the components of a page", () => {
