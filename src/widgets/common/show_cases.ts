@@ -43,8 +43,10 @@ export function startShowCases(cases: readonly ShowCase[]) {
     const look = {
       animate: !window.matchMedia("(prefers-reduced-motion: reduce)").matches,
       showProgress: false,
-      overlayOpacity: 0.6,
+      overlayOpacity: 1 / 3,
       stagePadding: 4,
+      nextBtnText: "Next",
+      doneBtnText: "Done",
       popoverClass: "k-tour",
     };
     // A phone that is turned may get its page drawn anew, or lose the browser that the tour tells of.
@@ -58,6 +60,7 @@ export function startShowCases(cases: readonly ShowCase[]) {
     const tour = driver({
       ...look,
       steps,
+      showButtons: ["next", "close"],
       overlayClickBehavior: () => {
         // A busy phone hears of it late.
         const tappedAt = window.event?.timeStamp ?? performance.now();
