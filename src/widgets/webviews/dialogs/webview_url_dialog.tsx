@@ -35,6 +35,7 @@ import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { askFaction } from "../assist/ask_faction.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
+import { OptionRow } from "./option_row.tsx";
 
 /** Where to go from a page, and what to do with it. */
 const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
@@ -119,38 +120,29 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
         />
         <IconButton path={mdiSend} label="Go" onTap={go} />
       </div>
-      <Row icon={mdiHome} text="Zendra Home" run={then(() => page.load(gameUrl("")))} />
-      <Row icon={mdiContentCopy} text="Copy URL" run={copy} />
-      <Row
+      <OptionRow icon={mdiHome} text="Zendra Home" run={then(() => page.load(gameUrl("")))} />
+      <OptionRow icon={mdiContentCopy} text="Copy URL" run={copy} />
+      <OptionRow
         icon={mdiHeart}
         text="Browse shortcuts"
         isOff={the("ShortcutsProvider").activeShortcuts.length === 0}
         run={open("WebviewShortcutsDialog", { page })}
       />
-      <Row
+      <OptionRow
         icon={mdiHeartPlus}
         text="Save as shortcut"
         run={open("CustomShortcutDialog", { name: page.pageTitle, url })}
       />
-      {tabTools && <Row icon={mdiMagnify} text="Find in page" run={search} />}
-      <Row
+      {tabTools && <OptionRow icon={mdiMagnify} text="Find in page" run={search} />}
+      <OptionRow
         icon={mdiOpenInNew}
         text="External browser"
         run={then(() => platform().hand.canOpen(url) && platform().hand.openOutside(url))}
       />
       {tabTools && <Zoom apply={tabTools.setInitialScale} />}
-      {tabTools && find("UserScriptsProvider") && (
-        <Row
-          icon={mdiScript}
-          text="User Scripts"
-          run={then(() => {
-            the("WebViewProvider").browserShowInForeground = false;
-            unawaited(the("Navigation").open("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
-          })}
-        />
-      )}
       {tabTools && (
         <>
+          <hr className="w-rule" />
           <SwitchRow
             label="Quick terminal"
             value={the("SettingsProvider").terminalEnabled}
@@ -158,6 +150,16 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           />
           <DevToolsCooldownButton onTap={then(tabTools.openDevTools)} />
         </>
+      )}
+      {tabTools && find("UserScriptsProvider") && (
+        <OptionRow
+          icon={mdiScript}
+          text="User Scripts"
+          run={then(() => {
+            the("WebViewProvider").browserShowInForeground = false;
+            unawaited(the("Navigation").open("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
+          })}
+        />
       )}
     </KuvoDialog>
   );
@@ -170,29 +172,6 @@ function zoomed(scale: number, larger: boolean): number {
 }
 
 export default WebviewUrlDialog;
-
-interface RowProps {
-  icon: string;
-  text: string;
-  /** There is nothing behind it yet. */
-  isOff?: boolean;
-  run(): void;
-}
-
-function Row({ icon, text, isOff, run }: RowProps) {
-  return (
-    <button
-      type="button"
-      className="k-tap k-line"
-      style={{ minHeight: 44, width: "100%", gap: 16 }}
-      disabled={isOff}
-      onClick={run}
-    >
-      <Icon path={icon} className="k-quiet" />
-      {text}
-    </button>
-  );
-}
 
 /** How large pages start. */
 const Zoom = observer(({ apply }: { apply(scale: number): void }) => {
