@@ -41,8 +41,11 @@ export function StrengthText({ strength }: { strength: Strength }) {
   return (
     <>
       <span className={color}>
-        {labels[from]} {text}
-        {isPartial && "?"}
+        {labels[from]}{" "}
+        <span className="st-figure">
+          {text}
+          {isPartial && "?"}
+        </span>
       </span>
       {oldSpyMonths !== null && <OldSpyMark months={oldSpyMonths} color={color} />}
     </>
