@@ -3,7 +3,7 @@ import {
   mdiArrowUpBoldCircleOutline,
   mdiArrowUpBoldHexagonOutline,
   mdiCheckCircleOutline,
-  mdiDelete,
+  mdiDeleteOutline,
   mdiFileDocumentOutline,
   mdiKey,
   mdiPencil,
@@ -67,7 +67,7 @@ export const ScriptCard = observer(({ script, state }: Props) => {
       <Status script={script} state={state} />
       <IconButton path={mdiPencil} label={`Edit ${name}`} onTap={() => state.edit(script)} />
       <IconButton
-        path={mdiDelete}
+        path={mdiDeleteOutline}
         color="var(--red)"
         label={`Remove ${name}`}
         onTap={() => state.open({ is: "remove", script })}
