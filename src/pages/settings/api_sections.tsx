@@ -10,6 +10,7 @@ export function externalPartnersSection(): SearchableSection {
       <OpenRow
         label="Alternative API keys"
         help="Use this section to configure alternative API keys for the external partners that Zendra Kuvo connects with. CAUTION: ensure these other keys are working correctly, as Zendra Kuvo is unable to check for errors and certain sections may stop working"
+        warns
         open={() => the("Navigation").open("AlternativeKeysPage", {})}
       />
     ),

@@ -5,6 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { restoreFromFile, saveBackup } from "../../widgets/backup/local_backup.ts";
 import { FormRow, OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
@@ -65,6 +66,7 @@ export function onlineBackupSection({ profile }: SettingsPageState): SearchableS
         label={label}
         icon={icon}
         help={help}
+        warns={dialog === "BackupRestoreDialog"}
         disabled={profile === null}
         open={() => the("Navigation").ask(dialog, {})}
       />
@@ -82,8 +84,7 @@ export function localBackupSection(): SearchableSection {
         label: "Save settings locally",
         view: (
           <p className="k-help">
-            Save current settings to a file and restore them later. Private backups use a key; shareable backups exclude
-            sensitive authentication data.
+            <LongText text="Save current settings to a file and restore them later. Private backups use a key; shareable backups exclude sensitive authentication data." />
           </p>
         ),
       },

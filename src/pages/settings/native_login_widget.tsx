@@ -163,9 +163,7 @@ const AutomaticLogins = observer(() => {
     <div>
       <SwitchRow
         label="Automatic login attempts"
-        help={
-          <LongText text="Allows Zendra Kuvo to perform automatic login attempts in the browser whenever a logout condition is detected. Be aware that you might have to deactivate this option temporarily if login attempts fail due to a server error, password change, etc., to avoid any IP block from Zendra." />
-        }
+        help="Allows Zendra Kuvo to perform automatic login attempts in the browser whenever a logout condition is detected. Be aware that you might have to deactivate this option temporarily if login attempts fail due to a server error, password change, etc., to avoid any IP block from Zendra."
         value={auth.tryAutomaticLogins}
         onChange={(on) => {
           auth.tryAutomaticLogins = on;

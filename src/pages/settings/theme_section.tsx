@@ -1,6 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
@@ -21,8 +22,7 @@ export function themeSection(): SearchableSection {
       searchable: false,
       view: (
         <p className="k-help">
-          Please note that the main theme selector switch is located in the drawer menu of Zendra Kuvo. Here you will be
-          able to select other theming options
+          <LongText text="Please note that the main theme selector switch is located in the drawer menu of Zendra Kuvo. Here you will be able to select other theming options" />
         </p>
       ),
     },

@@ -10,7 +10,6 @@ import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** What helps when something goes wrong. */
@@ -75,11 +74,17 @@ export function troubleshootingSection(): SearchableSection {
         </FormRow>
       ),
     },
-    appSwitch(
-      "debugMessages",
-      "Enable debug messages",
-      "Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested.",
-    ),
+    {
+      label: "Enable debug messages",
+      view: (
+        <AppSwitch
+          field="debugMessages"
+          label="Enable debug messages"
+          help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."
+          warns
+        />
+      ),
+    },
     {
       label: "Reset tutorials",
       view: (

@@ -20,7 +20,7 @@ async function copyWayIn() {
 }
 
 export const WayInRow = () => (
-  <FormRow label={wayInLabel} help={help}>
+  <FormRow label={wayInLabel} help={help} warns>
     <Button variant="outlined" onClick={() => unawaited(copyWayIn(), "way in")}>
       Copy address
     </Button>

@@ -11,6 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty } from "../../widgets/common/states.tsx";
 import { useToldWork } from "../../widgets/common/use_told_work.ts";
@@ -40,8 +41,7 @@ const FriendlyFactionsPage = observer(() => {
           </Button>
         </div>
         <p className="k-help">
-          Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as
-          allied when you visit their profiles or try to attack them.
+          <LongText text="Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as allied when you visit their profiles or try to attack them." />
         </p>
         {factions.length === 0 && <Empty icon={mdiAccountGroup} text="No friendly factions yet" />}
         {factions.map((faction, place) => (

@@ -104,6 +104,7 @@ export function maintenanceSection(highlight?: string): SearchableSection {
           <FormRow
             label="Browser cache"
             help="Note: this will clear your browser's cache and current tabs. It can be useful in case of errors (sections not loading correctly, etc.). You'll be logged out from Zendra and all other sites"
+            warns
           >
             <Button variant="contained" onClick={() => unawaited(clear(), "browser cache")}>
               Clear
@@ -123,6 +124,7 @@ export function maintenanceSection(highlight?: string): SearchableSection {
         <KeepRunning
           label="Do not pause webviews"
           help="This will prevent the browser from pausing when the app or browser are in the background. NOTE: it is NOT recommended to activate this setting, as it will consume more battery and resources"
+          warns
         />
       ),
     },

@@ -5,6 +5,7 @@ import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/ta
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
 import { appSwitch, browserSwitch, note, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
@@ -73,8 +74,7 @@ export function tabsSection(): SearchableSection {
     note(
       "Tabs description",
       <p className="k-help">
-        Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips
-        section). It is highly recommended to use tabs to improve your Zendra Kuvo experience.
+        <LongText text="Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips section). It is highly recommended to use tabs to improve your Zendra Kuvo experience." />
       </p>,
     ),
     {
@@ -138,6 +138,7 @@ export function tabsSection(): SearchableSection {
             field="showTabLockWarnings"
             label="Show tab lock warnings"
             help="If enabled, a short message with a lock icon will appear whenever the lock status of a tab is changed or when the app is impeding navigation or tab movement due to its lock condition. NOTE: without warning, you will NOT be able to override navigation with full locks!"
+            warns
           />
         </>
       ),

@@ -66,6 +66,7 @@ const TargetsOptionsPage = observer(() => {
             field="ovikTargetsEnabled"
             label="Show Ovik icon"
             help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
+            warns
           />
         </FormSection>
         {platform().config.services.ffscouter !== undefined && (

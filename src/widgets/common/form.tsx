@@ -5,6 +5,7 @@ import Switch from "@mui/material/Switch";
 import { type ReactNode, useId } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "./icon_button.tsx";
+import { LongText } from "./long_text.tsx";
 
 /** A group of rows under its small centred title. */
 export function FormSection({ title, children }: { title: string; children: ReactNode }) {
@@ -18,8 +19,10 @@ export function FormSection({ title, children }: { title: string; children: Reac
 
 interface RowProps {
   label: ReactNode;
-  /** Stands below in quiet italics. */
+  /** Stands below in quiet italics; a long text opens on demand. */
   help?: ReactNode;
+  /** The help tells what may go wrong: it stays whole. */
+  warns?: boolean;
   /** Opens an explanation. */
   onInfo?(): void;
   /** Small buttons after the label. */
@@ -34,7 +37,7 @@ interface RowProps {
   children?: ReactNode;
 }
 
-export function FormRow({ label, help, onInfo, beside, inner, labelId, controlId, whole, children }: RowProps) {
+export function FormRow({ label, help, warns, onInfo, beside, inner, labelId, controlId, whole, children }: RowProps) {
   const ownId = useId();
   // A button that only says "Clear" or "View" is heard with the row's name.
   const group = children && !labelId && !controlId && !whole ? { role: "group", "aria-labelledby": ownId } : {};
@@ -63,12 +66,16 @@ export function FormRow({ label, help, onInfo, beside, inner, labelId, controlId
         </span>
         {children}
       </div>
-      {help && <p className={`k-help ${inner ? "k-in" : ""}`}>{help}</p>}
+      {help && (
+        <p className={`k-help ${inner ? "k-in" : ""}`}>
+          {typeof help === "string" && !warns ? <LongText text={help} /> : help}
+        </p>
+      )}
     </>
   );
 }
 
-interface OpenRowProps extends Pick<RowProps, "help" | "inner"> {
+interface OpenRowProps extends Pick<RowProps, "help" | "warns" | "inner"> {
   label: string;
   icon?: string;
   /** Only for a state; else the icon is quiet. */

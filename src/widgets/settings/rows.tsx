@@ -10,6 +10,8 @@ import type { SearchableRow } from "./searchable_rows.tsx";
 export interface Texts {
   label: string;
   help?: string;
+  /** What it warns of stays whole. */
+  warns?: boolean;
   /** Belongs to the row above it. */
   inner?: boolean;
 }

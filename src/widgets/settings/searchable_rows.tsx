@@ -19,8 +19,9 @@ export interface SearchableSection {
 function wordsOf(node: ReactNode): string {
   if (typeof node === "string") return node;
   if (Array.isArray(node)) return node.map(wordsOf).join("");
-  if (!isValidElement<{ help?: ReactNode; children?: ReactNode }>(node)) return "";
-  return wordsOf(node.props.help) + wordsOf(node.props.children);
+  if (!isValidElement<{ help?: ReactNode; text?: ReactNode; children?: ReactNode }>(node)) return "";
+  const { help, text, children } = node.props;
+  return wordsOf(help) + wordsOf(text) + wordsOf(children);
 }
 
 /** Which rows a search leaves; one that meets the section's title leaves them all. */
