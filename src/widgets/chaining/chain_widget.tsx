@@ -142,12 +142,10 @@ const about = "chain watcher";
 const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7, about });
 const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5, about });
 
-const watchText = (staysOn: boolean) => {
-  const screen = staysOn
-    ? "Your phone screen will remain on, consider plugging it in."
-    : "Your browser may let the screen turn off: keep this page open and in sight.";
-  return `It warns you only while the app is open.\n\n${screen}`;
-};
+const watchText = (staysOn: boolean) =>
+  staysOn
+    ? "It warns you only while the app is open. Your phone screen will remain on, consider plugging it in."
+    : "It warns you only while this page is open and in sight.";
 
 async function watch() {
   askForNotices();
