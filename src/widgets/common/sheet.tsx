@@ -78,7 +78,7 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
           },
           paper: {
             "aria-label": label,
-            className: open && onBar && !stands ? "k-kept-free" : undefined,
+            className: open && !stands ? "k-kept-free" : undefined,
             sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...look },
           },
         }}
