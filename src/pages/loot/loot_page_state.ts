@@ -3,12 +3,11 @@ import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
 import { LootRangers } from "../../models/loot/loot_rangers_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
+import { askSite, isConfigured } from "../../services/outside_site.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
@@ -172,13 +171,12 @@ export class LootPageState {
 
   private async _askForSchedule() {
     this._askedAt = clock.now();
-    const url = platform().config.services.loot;
-    if (!url) return;
+    if (!isConfigured("loot")) return;
     let schedule: LootSchedule | null = null;
     try {
-      const reply = await platform().http.request({ url: `${url}/loot`, totalMs: scheduleLimitMs });
-      if (reply.status !== 200) return;
-      schedule = scheduleFrom(replyText(reply));
+      const { status, text } = await askSite("loot", "/loot", { totalMs: scheduleLimitMs });
+      if (status !== 200) return;
+      schedule = scheduleFrom(text);
     } catch (error) {
       logToUser(`Error loading @lootRangers: ${errorText(error)}`);
       logErrorToCrashlytics("Kuvo Crash @lootRangers", error);

@@ -1,8 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { askSite, isConfigured } from "../../services/outside_site.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -71,8 +70,7 @@ interface ChartOutcome {
  */
 export async function downloadStatsChart(last: ChartOutcome | null = null): Promise<ChartOutcome | null> {
   const settings = the("SettingsProvider");
-  const site = platform().config.services.zendrastats;
-  if (!settings.zendraStatsChartEnabled || !site) return null;
+  if (!settings.zendraStatsChartEnabled || !isConfigured("zendrastats")) return null;
   const key = the("UserController").alternativeZendraStatsKey;
   if (last?.refused?.key === key && clock.since(last.refused.at) < last.refused.waitMs) return last;
   const saved = readChart(await prefs.getZendraStatsChartSave());
@@ -80,7 +78,7 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
     return { chart: saved, fromCache: true, error: null };
   const isSame = samePlayer();
   try {
-    const text = await ask(site, key);
+    const text = await ask(key);
     if (!isSame()) return last;
     const chart = readChart(text);
     if (!chart) throw new SiteError("unreadable reply", outOfOrderMs);
@@ -99,11 +97,9 @@ export async function downloadStatsChart(last: ChartOutcome | null = null): Prom
 /** The same as the dashboard's card asks for it. */
 export const statsHistory: Question<ChartOutcome> = (_, last) => downloadStatsChart(last);
 
-async function ask(site: string, key: string): Promise<string> {
-  const url = `${site}/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
-  const reply = await platform().http.request({ url, totalMs: 5000 });
-  const { status } = reply;
-  const text = replyText(reply);
+async function ask(key: string): Promise<string> {
+  const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
+  const { status, text } = await askSite("zendrastats", path, { totalMs: 5000 });
   if (isUserUnknown(status, text)) throw new SiteError(formatZendraStatsErrorMessage("User not found."), hourMs);
   if (status !== 200)
     throw new SiteError(formatZendraStatsHttpError(status), [401, 403].includes(status) ? hourMs : outOfOrderMs);

@@ -8,9 +8,8 @@ import {
 } from "../../models/ffscouter/replies.ts";
 import { type FFScouterFilters, ffScouterTargetsFromJson } from "../../models/ffscouter/targets.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
-import { isFailure, PlatformError } from "../../platform/platform_error.ts";
+import { isFailure } from "../../platform/platform_error.ts";
+import { askSite } from "../../services/outside_site.ts";
 import { asObject, JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
 
@@ -39,11 +38,9 @@ interface Request<T> {
 
 const escaped = (value: string | number) => encodeURIComponent(value).replaceAll("%2C", ",");
 
-function addressOf({ key, path, query, body }: Request<unknown>): string {
-  const base = platform().config.services.ffscouter;
-  if (!base) throw new PlatformError("notConfigured", "the service has no address in the configuration");
+function pathOf({ key, path, query, body }: Request<unknown>): string {
   const fields = Object.entries({ key, ...query }).map(([name, value]) => `${name}=${escaped(value)}`);
-  return `${base}/api/v1${path}${body === undefined ? `?${fields.join("&")}` : ""}`;
+  return `/api/v1${path}${body === undefined ? `?${fields.join("&")}` : ""}`;
 }
 
 /** Asks once and never throws. No text that comes of it holds a key, whoever wrote it. */
@@ -51,14 +48,10 @@ async function ask<T>(name: string, request: Request<T>): Promise<FFScouterResul
   const { key, body, seconds = 20, read } = request;
   keepOutOfLogs(key);
   try {
-    const reply = await platform().http.request({
-      url: addressOf(request),
-      totalMs: seconds * 1000,
-      ...(body !== undefined && { method: "POST", headers: { "Content-Type": "application/json" }, body }),
-    });
-    const text = replyText(reply);
+    const headers = body === undefined ? undefined : { "Content-Type": "application/json" };
+    const { status, text } = await askSite("ffscouter", pathOf(request), { body, headers, totalMs: seconds * 1000 });
     // With status 200, too: read as an answer it would say that the service knows nothing, or has taken a key.
-    const isRefused = reply.status !== 200 || asObject(readJson(text))?.get("error") != null;
+    const isRefused = status !== 200 || asObject(readJson(text))?.get("error") != null;
     if (!isRefused) return { success: true, data: read(text) };
     const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return failed(withoutSecrets(error ?? "Unknown error"), code);

@@ -1,8 +1,7 @@
 import { CountryHelper, countries } from "../../models/travel/country_name.ts";
 import { foreignStockInModelFromJson, type SeenStock } from "../../models/travel/foreign_stock_in.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
+import { askSite, isConfigured } from "../../services/outside_site.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
@@ -23,8 +22,7 @@ export interface StockData {
   stocks: readonly SeenStock[];
 }
 
-const sitesThere = () =>
-  (["ovik", "prometheus"] as const).filter((site) => platform().config.services[site] !== undefined);
+const sitesThere = () => (["ovik", "prometheus"] as const).filter(isConfigured);
 /** False: the configuration names none of the sites, so that a later try finds none either. */
 export const hasStockSites = () => sitesThere().length > 0;
 
@@ -80,10 +78,9 @@ Please try again later.`,
 
 async function askProvider(source: StockProvider): Promise<StockData | null> {
   try {
-    const url = `${platform().config.services[source]}${paths[source]}`;
-    const reply = await platform().http.request({ url, totalMs: limitMs });
-    if (reply.status !== 200) throw new Error(`Replied with status code ${reply.status}`);
-    const { stocks, timestamp } = foreignStockInModelFromJson(replyText(reply));
+    const { status, text } = await askSite(source, paths[source], { totalMs: limitMs });
+    if (status !== 200) throw new Error(`Replied with status code ${status}`);
+    const { stocks, timestamp } = foreignStockInModelFromJson(text);
     const seen = [...(stocks ?? [])].flatMap(([code, details]) =>
       (details.stocks ?? []).flatMap(({ id, name, quantity, cost }) => {
         const countryCode = code.toLowerCase();

@@ -1,9 +1,8 @@
 import { the } from "../../config/registry.ts";
 import { bool, int, mapOf, maybe, needed, or, record, text } from "../../models/record.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
+import { askSite, isConfigured } from "../../services/outside_site.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
@@ -76,8 +75,7 @@ const nervesIn = (members: [string, number | null][]): NaturalNerves =>
   Object.fromEntries(members.flatMap(([id, nerve]) => (nerve === null ? [] : [[id, nerve]])));
 
 /** False: this installation has no address for the site. */
-export const hasNerveSource = (source: NerveSource): boolean =>
-  platform().config.services[sites[source].service] !== undefined;
+export const hasNerveSource = (source: NerveSource): boolean => isConfigured(sites[source].service);
 
 /** From the site that the player chose, or as it answered within the last two hours. Rejects with words for the player. */
 export async function naturalNerves(source: NerveSource): Promise<NaturalNerves> {
@@ -91,9 +89,7 @@ export async function naturalNerves(source: NerveSource): Promise<NaturalNerves>
   }
   const asked = path();
   try {
-    const reply = replyText(
-      await platform().http.request({ url: platform().config.services[service] + asked, totalMs: limitMs }),
-    );
+    const { text: reply } = await askSite(service, asked, { totalMs: limitMs });
     const members = read(reply);
     // What another player's key got is theirs.
     if (asked === path()) {

@@ -1,8 +1,8 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
-import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
+import { askSite, isConfigured } from "../../services/outside_site.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { counted } from "../../utils/numbers.ts";
@@ -56,7 +56,7 @@ export class SpiesController {
 
   /** False: the chosen site has no address here. */
   get isOffered(): boolean {
-    return platform().config.services[sites[the("SettingsProvider").spiesSource].service] !== undefined;
+    return isConfigured(sites[the("SettingsProvider").spiesSource].service);
   }
 
   /** What is known of a player: from the chosen site, else from the other one if the player allows that. */
@@ -78,16 +78,14 @@ export class SpiesController {
     this.cancelRequests();
     this.fetching = fetch;
     try {
-      const base = platform().config.services[service];
-      if (!base) throw new Error("this installation has no address for it");
       const asked = path();
-      const reply = await platform().http.request({ url: base + asked, totalMs: limitMs, id: fetch.id });
+      const reply = await askSite(service, asked, { totalMs: limitMs, id: fetch.id });
       // What is stored is older and must not come after it.
       await this.loaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
       // Meanwhile somebody else may play here, of another faction.
       if (this.fetching !== fetch || path() !== asked) return false;
-      const { spies, keep } = read(replyText(reply));
+      const { spies, keep } = read(reply.text);
       const list = new SpyList(spies, clock.now());
       this._take(source, list);
       unawaited(keep(), "spies");

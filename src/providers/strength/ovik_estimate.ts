@@ -1,8 +1,8 @@
 import { the } from "../../config/registry.ts";
 import { int, maybe, type RecordOf, record, text } from "../../models/record.ts";
-import { type HttpReply, replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
+import { askSite, type SiteAnswer } from "../../services/outside_site.ts";
 import { asObject, asText, type JsonObject, readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log, withoutSecrets } from "../../utils/log.ts";
 
@@ -38,20 +38,19 @@ export function refusalIn(json: JsonObject) {
 /** The estimate, or what to tell the player instead. It never fails. */
 export async function askOvikEstimate(playerId: number): Promise<OvikEstimate | { error: string }> {
   const key = encodeURIComponent(the("UserController").alternativeOvikKey);
-  const url = `${platform().config.services.ovik}/api/v1/bs/${playerId}/?key=${key}`;
-  let reply: HttpReply;
+  let reply: SiteAnswer;
   try {
-    reply = await platform().http.request({ url, totalMs: limitMs });
+    reply = await askSite("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { totalMs: limitMs });
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
     const isLate = isFailure(error, "timeout");
     return { error: isLate ? "Error: connection timed out (OVIK is not responding on time)" : "Network Error" };
   }
-  const { status } = reply;
+  const { status, text: told } = reply;
   const other = { error: `Error: status code ${status}` };
   if (status !== 200 && status !== 400) return other;
   try {
-    const json = readJsonObject(replyText(reply));
+    const json = readJsonObject(told);
     if (status === 400 || json.has("error")) return refusalIn(json) ?? (status === 400 ? other : noData);
     const estimate = json.object(String(playerId), null);
     return estimate ? OvikEstimate.fromJson(estimate) : noData;

@@ -1,8 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { int, mapOf, maybe, type RecordOf, record, text } from "../../models/record.ts";
-import { type HttpRequest, replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
+import { askSite, isConfigured, sendsJson } from "../../services/outside_site.ts";
 import { asText, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
@@ -38,14 +37,10 @@ const taken = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
 export const isAsSent = ({ ovik, local }: SyncRow): boolean =>
   ovik !== null && local !== null && ovik.note === taken(local.note) && ovik.color === local.color;
 
-export const hasOvik = () => platform().config.services.ovik !== undefined;
+export const hasOvik = () => isConfigured("ovik");
 
-const ask = (path: string, request: Omit<HttpRequest, "url">) =>
-  platform().http.request({
-    ...request,
-    url: `${platform().config.services.ovik}/api/v1/targets/${path}`,
-    headers: { "Content-Type": "application/json; charset=UTF-8" },
-  });
+const ask = (path: string, request: { body?: string; totalMs: number }) =>
+  askSite("ovik", `/api/v1/targets/${path}`, { ...request, headers: sendsJson });
 
 const noContact = "There was a problem contacting Ovik. Try again in a moment.";
 const noUser = "We could not find your user in Ovik. Do you have an account there?";
@@ -55,10 +50,11 @@ export async function compareWithOvik(targets: readonly TargetModel[]): Promise<
   try {
     const key = encodeURIComponent(the("UserController").alternativeOvikKey);
     const reply = await ask(`export/?key=${key}`, { totalMs: 30_000 });
-    const body = replyText(reply);
-    if (reply.status !== 200)
-      return { problem: body.includes("Player not found") ? noUser : `${noContact}\n\nError code: ${reply.status}` };
-    const { targets: listed } = OvikTargets.fromJson(readJsonObject(body));
+    if (reply.status !== 200) {
+      const isUnknown = reply.text.includes("Player not found");
+      return { problem: isUnknown ? noUser : `${noContact}\n\nError code: ${reply.status}` };
+    }
+    const { targets: listed } = OvikTargets.fromJson(readJsonObject(reply.text));
     return listed ? split(listed, targets) : { problem: noContact };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
@@ -95,9 +91,9 @@ export async function sendToOvik(rows: readonly SyncRow[]): Promise<{ success: b
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });
   try {
-    const reply = await ask("import/", { method: "POST", body, totalMs: 15_000 });
+    const reply = await ask("import/", { body, totalMs: 15_000 });
     if (reply.status !== 200) return failed(`Error: ${reply.status}`);
-    const json = readJsonObject(replyText(reply));
+    const json = readJsonObject(reply.text);
     const refusal = refusalIn(json);
     if (refusal) return failed(refusal.error);
     const text = asText([...json.entries.values()][0]);

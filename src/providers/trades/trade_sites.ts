@@ -1,10 +1,10 @@
 import { int, type Kind, listOf, maybe, needed, or, type RecordOf, record, text } from "../../models/record.ts";
 import type { TradePriceProvider } from "../../models/trades/trade_price_provider.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
+import { askSite, sendsJson } from "../../services/outside_site.ts";
 import { asInt, asText, JsonObject, Real, readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { PricedItem, Receipt, SitePrices } from "./site_prices.ts";
@@ -73,19 +73,12 @@ async function answerOf<T>(
   { service, path, body, totalMs = 15_000 }: Request,
   read: (json: JsonObject) => T,
 ): Promise<T> {
-  const reply = await platform()
-    .http.request({
-      method: body ? "POST" : "GET",
-      url: `${platform().config.services[service]}${path}`,
-      headers: { "Content-Type": "application/json; charset=UTF-8" },
-      body: body && writeJson(body),
-      totalMs,
-    })
-    .catch((error) => {
-      const reason = isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
-      throw new SiteAway(reason, { cause: error });
-    });
-  const told = replyText(reply).trim();
+  const asked = { headers: sendsJson, body: body && writeJson(body), totalMs };
+  const reply = await askSite(service, path, asked).catch((error) => {
+    const reason = isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
+    throw new SiteAway(reason, { cause: error });
+  });
+  const told = reply.text.trim();
   if (reply.status !== 200) {
     // A page of markup tells the player nothing.
     const more = told !== "" && told.length < 200 && !told.startsWith("<") ? `: ${told}` : "";

@@ -1,10 +1,9 @@
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { replyText } from "../../platform/http.ts";
-import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
 import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { askSite, isConfigured } from "../outside_site.ts";
 
 /** In the order in which players are offered them. */
 export const reviveServiceNames = ["nuke", "uhc", "wtf", "midnight", "wolverines", "combat_ready"] as const;
@@ -158,10 +157,8 @@ const services: Record<ReviveServiceName, Service> = {
   },
 };
 
-const addressOf = (name: ReviveServiceName): string | undefined => platform().config.services[`revive_${name}`];
-
 /** False: the configuration has no address for it. */
-export const hasReviveService = (name: ReviveServiceName): boolean => addressOf(name) !== undefined;
+export const hasReviveService = (name: ReviveServiceName): boolean => isConfigured(`revive_${name}`);
 
 /** The request may have arrived all the same, and a second one would cost the player again. */
 export const unansweredText = (name: ReviveServiceName) =>
@@ -177,13 +174,8 @@ export async function callMedic(name: ReviveServiceName, request: Request): Prom
   try {
     // A missing value is sent as null.
     const body = Object.entries(service.body(request)).map(([key, value]) => [key, value ?? null] as const);
-    const reply = await platform().http.request({
-      method: "POST",
-      url: `${addressOf(name)}${service.path}`,
-      headers: { "Content-Type": "application/json; charset=UTF-8" },
-      body: writeJson(new Map(body)),
-    });
-    return service.outcome({ status: reply.status, body: replyText(reply) }, request);
+    const { status, text } = await askSite(`revive_${name}`, service.path, { body: writeJson(new Map(body)) });
+    return service.outcome({ status, body: text }, request);
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);

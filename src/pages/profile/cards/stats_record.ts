@@ -1,8 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { replyText } from "../../../platform/http.ts";
-import { platform } from "../../../platform/platform.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
+import { askSite } from "../../../services/outside_site.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { formatZendraStatsErrorMessage, formatZendraStatsHttpError, isUserUnknown } from "../stats_chart_download.ts";
 
@@ -36,14 +35,13 @@ export async function recordStats(): Promise<StatsReport | null> {
 
 async function ask(): Promise<StatsReport> {
   const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
-  const url = `${platform().config.services.zendrastats}/api/v2/${key}/battlestats/record`;
-  const reply = await platform().http.request({ url, totalMs: 10_000 });
-  const body = replyText(reply);
-  if (isUserUnknown(reply.status, body)) {
+  const path = `/api/v2/${key}/battlestats/record`;
+  const { status, text } = await askSite("zendrastats", path, { totalMs: 10_000 });
+  if (isUserUnknown(status, text)) {
     return { done: false, message: formatZendraStatsErrorMessage("User not found.", { prefix }) };
   }
-  if (reply.status !== 200) return { done: false, message: formatZendraStatsHttpError(reply.status, { prefix }) };
-  const answer = readJsonObject(body);
+  if (status !== 200) return { done: false, message: formatZendraStatsHttpError(status, { prefix }) };
+  const answer = readJsonObject(text);
   const message = answer.text("message", null);
   if (answer.bool("status") && message !== null) {
     // However fresh the saved history is, it lacks what was just recorded.

@@ -2,8 +2,8 @@ import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { countries } from "../../../models/travel/country_name.ts";
 import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
-import { replyText } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
+import { askSite, isConfigured } from "../../../services/outside_site.ts";
 import { clock } from "../../../utils/clock.ts";
 import { writeJson } from "../../../utils/exact_json.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -58,25 +58,19 @@ const limitMs = 8000;
 /** The sites that collect stocks and want them now. */
 function sites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
-  const { ovik, prometheus } = platform().config.services;
-  return [
-    { name: "Ovik", base: ovik, path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
-    { name: "Prometheus", base: prometheus, path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
-  ].filter(({ base, isWanted }) => base !== undefined && isWanted);
+  const all = [
+    { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
+    { name: "Prometheus", site: "prometheus", path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
+  ] as const;
+  return all.filter(({ site, isWanted }) => isConfigured(site) && isWanted);
 }
 
-async function send({ name, base, path }: ReturnType<typeof sites>[number], body: string) {
+async function send({ name, site, path }: ReturnType<typeof sites>[number], body: string) {
   try {
-    const reply = await platform().http.request({
-      method: "POST",
-      url: `${base}${path}`,
-      headers: { "Content-Type": "application/json; charset=UTF-8" },
-      body,
-      totalMs: limitMs,
-    });
-    const answer = `status code ${reply.status}. Response: ${replyText(reply)}`;
+    const { status, text } = await askSite(site, path, { body, totalMs: limitMs });
+    const answer = `status code ${status}. Response: ${text}`;
     log(`${name} replied with ${answer}`);
-    if (reply.status !== 200) throw new Error(`Replied with ${answer}`);
+    if (status !== 200) throw new Error(`Replied with ${answer}`);
   } catch (error) {
     const what = `Error sending Foreign Stocks to ${name}`;
     logErrorToCrashlytics(what, error);
