@@ -10,10 +10,10 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { VirtuosoGrid } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { FindField } from "../../widgets/common/find_field.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -151,14 +151,9 @@ const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) =
             text={search ? `No wars found matching '${search}'` : "No wars in this category."}
           />
         )}
-        <VirtuosoGrid
-          key={status}
-          customScrollParent={scroller}
-          data={others}
-          listClassName="pc-roster"
-          computeItemKey={(_, [id]) => id}
-          itemContent={(_, war) => <RankedWarCard war={war} status={status} />}
-        />
+        <CardGrid key={status} scroller={scroller} items={others} idOf={([id]) => id}>
+          {(war) => <RankedWarCard war={war} status={status} />}
+        </CardGrid>
       </div>
     </>
   );

@@ -1,5 +1,4 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { VirtuosoGridMockContext } from "react-virtuoso";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
@@ -26,12 +25,7 @@ function showAttacks() {
   const reply = JSON.stringify({ attacks: Object.fromEntries(attacks) });
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(AttackModel.fromJson(readJsonObject(reply)));
   act(() => the("DrawerPageState").openSection("chaining"));
-  const room = { viewportHeight: 900, viewportWidth: 400, itemHeight: 100, itemWidth: 400 };
-  render(<AttacksPage />, {
-    wrapper: ({ children }) => (
-      <VirtuosoGridMockContext.Provider value={room}>{children}</VirtuosoGridMockContext.Provider>
-    ),
-  });
+  render(<AttacksPage />);
 }
 const add = (id: number) => screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
 

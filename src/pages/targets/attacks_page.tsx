@@ -2,12 +2,13 @@ import "./targets.css";
 import { mdiAccount, mdiAccountMultiple, mdiRefresh, mdiSortVariant } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { VirtuosoGrid } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
+import type { Attack } from "../../models/chaining/attack_model.ts";
 import { attackSorts } from "../../providers/targets/attacks_provider.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsInFront } from "../../widgets/chaining/in_front.ts";
+import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -70,6 +71,9 @@ const AttacksPage = observer(() => {
 });
 export default AttacksPage;
 
+/** The game hides who attacked in secret. */
+const idOf = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
+
 const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { isLoaded, apiErrorReason, attacks, shown } = the("AttacksProvider");
   if (!isLoaded) {
@@ -89,14 +93,9 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
   return (
     <>
       {apiErrorReason && <Stale text={`These are older attacks: ${apiErrorReason}`} />}
-      <VirtuosoGrid
-        customScrollParent={scroller}
-        data={shown}
-        listClassName="pc-roster"
-        // Who is being added stays so wherever the list takes them.
-        computeItemKey={(place, { targetId, code }) => targetId || code || place}
-        itemContent={(_, attack) => <AttackCard attack={attack} />}
-      />
+      <CardGrid scroller={scroller} items={shown} idOf={idOf}>
+        {(attack) => <AttackCard attack={attack} />}
+      </CardGrid>
     </>
   );
 });
