@@ -963,6 +963,33 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("an editor that draws its text by itself can be typed into, and cut from", async () => {
+    site.pages.set(
+      "/drawn",
+      `<body style="margin:0"><div id=drawn tabindex=0 style="width:300px;height:50px">old</div>
+       <script>const text = drawn.editContext = new EditContext({ text: "old", selectionStart: 3, selectionEnd: 3 });
+         drawn.onclick = () => getSelection().selectAllChildren(drawn);
+         drawn.oncut = (event) => {
+           event.preventDefault();
+           event.clipboardData.setData("text/plain", text.text);
+           text.updateText(0, text.text.length, "");
+         }</script>`,
+    );
+    const id = await open("/drawn");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    // Only for these a phone opens its keyboard.
+    await told(screen, "fields", ({ fields }) => fields.length === 1);
+    screen.tap(1, 20, 20);
+    await told(screen, "focus", ({ field }) => field?.value === "old");
+    screen.send({ is: "insert", view: 1, text: "er" });
+    await told(screen, "focus", ({ field }) => field?.value === "older");
+    screen.send({ is: "copy", view: 1, cut: true });
+    await told(screen, "copied", ({ text }) => text === "older");
+    await until(id, "text.text", "");
+    screen.close();
+  });
+
   test("text reaches the fields of every document, whoever wrote it and wherever it comes from", async () => {
     const look = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
     const field = `<body style="margin:0"><input style="${look}">`;

@@ -224,7 +224,8 @@ export class Input {
         await page.inWorld("unselect", [], this.focused ?? page.pressedFrame);
         return;
       case "copy":
-        await page.inWorld("copy", [request.cut], this.focused ?? page.pressedFrame);
+        if ((await page.inWorld("copy", [request.cut], this.focused ?? page.pressedFrame)) === false)
+          await this._command(request.cut ? "cut" : "copy");
         return;
       case "paste":
         await this._paste(request.text, request.html);
@@ -239,7 +240,13 @@ export class Input {
     if (how === "text") await session.send("Input.insertText", { text });
     if (how !== "whole") return;
     this._clipboard.copied = text;
-    await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Paste", commands: ["paste"] });
+    await this._command("paste");
+  }
+
+  /** The engine does this only at a key, of which the page hears nothing. */
+  private async _command(name: "copy" | "cut" | "paste") {
+    const key = `${name[0]!.toUpperCase()}${name.slice(1)}`;
+    await this._page.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, commands: [name] });
   }
 
   /**

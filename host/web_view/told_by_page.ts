@@ -60,7 +60,8 @@ export interface InPage {
   /** The caret or selection inside the field that has the focus. */
   setCaret(start: number, end: number): void;
   blur(): void;
-  copy(cut: boolean): void;
+  /** False: only the engine itself can do it here. */
+  copy(cut: boolean): boolean;
   /**
    * "text": the page did nothing with it, the text still has to be written. "whole": the field takes formats, and the
    * engine's clipboard has them. `html`: what to put there first; "": nothing, null: there are no formats.

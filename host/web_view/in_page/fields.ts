@@ -11,7 +11,7 @@ export function fields(
   closedPart(): Element | null;
   enter(host: Element, part: ShadowRoot): void;
 } {
-  const { tell, listen, placeOf, isTyped, isTextField, focused, deepest, closed } = tools;
+  const { tell, listen, placeOf, isTyped, isTextField, drawnText, focused, deepest, closed } = tools;
   const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const kindOf = (element: HTMLElement): FieldKind => ({
     type: isTextField(element) ? element.type : "content",
@@ -29,7 +29,7 @@ export function fields(
 
   /** Insides of components where the focus has been. */
   const parts = new Set<ShadowRoot>();
-  const editable = "input, textarea, [contenteditable]:not([contenteditable=false])";
+  const editable = "input, textarea, [contenteditable]:not([contenteditable=false]), [tabindex], canvas";
   const places = tools.teller();
   const tellFields = () => {
     if (document.visibilityState !== "visible") return;
@@ -79,6 +79,11 @@ export function fields(
   const focusTeller = tools.teller();
   const describe = (element: HTMLElement): FocusedField => {
     const common = { focus, ...placeOf(element.getBoundingClientRect()), ...kindOf(element) };
+    const drawn = drawnText(element);
+    if (drawn) {
+      const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
+      return { ...common, value: drawn.text, start: start!, end: end!, maxLength: null, readOnly: false };
+    }
     if (!isTextField(element)) {
       const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = document.getSelection() ?? {};
       const isText = anchorNode instanceof Text;
@@ -148,7 +153,7 @@ export function fields(
   };
   // The engine pastes only at a key. Nobody has pressed one.
   listen("keydown", (event) => {
-    if (event.isTrusted && event.key === "Paste") event.stopImmediatePropagation();
+    if (event.isTrusted && /^(Copy|Cut|Paste)$/.test(event.key)) event.stopImmediatePropagation();
   });
   const showField = () => focused()?.scrollIntoView({ block: "nearest" });
   // A phone's keyboard takes half of the page away, which frames in it don't notice.
@@ -178,6 +183,11 @@ export function fields(
       if (isTextField(field)) {
         if (field.selectionStart !== null) field.setSelectionRange(start, end);
         else if (start === 0 && end >= field.value.length) field.select();
+        return;
+      }
+      const drawn = drawnText(field);
+      if (drawn) {
+        drawn.updateSelection(start, end);
         return;
       }
       const selection = document.getSelection();

@@ -3,6 +3,12 @@ import type { ToldByPage } from "../told_by_page.ts";
 
 export type Tools = ReturnType<typeof tools>;
 export type TextField = HTMLInputElement | HTMLTextAreaElement;
+interface DrawnText {
+  text: string;
+  selectionStart: number;
+  selectionEnd: number;
+  updateSelection(start: number, end: number): void;
+}
 type Events = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
 
 /**
@@ -17,8 +23,12 @@ export function tools(binding: string) {
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement && !withoutText.includes(element.type) && !pickers.includes(element.type));
-  const isTyped = (element: Element | null): element is HTMLElement =>
-    isTextField(element) ? !element.disabled : element instanceof HTMLElement && element.isContentEditable;
+  /** Some editors draw their text by themselves, and the engine writes into this in place of the document. */
+  const drawnText = (element: Element | null) => (element as { editContext?: DrawnText } | null)?.editContext ?? null;
+  const isTyped = (element: Element | null): element is HTMLElement => {
+    if (isTextField(element)) return !element.disabled;
+    return element instanceof HTMLElement && (element.isContentEditable || drawnText(element) !== null);
+  };
 
   // A script that writes its document anew takes all listeners away, but not who watches the document itself.
   const listeners: [string, EventListener, boolean][] = [];
@@ -84,6 +94,7 @@ export function tools(binding: string) {
     isTextField,
     /** Can be typed into, text that is edited in place included. */
     isTyped,
+    drawnText,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickers.includes(element.type),
     closed,

@@ -9,7 +9,7 @@ export function touch(tools: Tools): Pick<
 > & {
   tellSelection(): void;
 } {
-  const { tell, listen, placeOf, pointAt, isTyped, isTextField, focused, closed } = tools;
+  const { tell, listen, placeOf, pointAt, isTyped, isTextField, drawnText, focused, closed } = tools;
 
   /** Also inside components. */
   const elementAt = (x: number, y: number) => {
@@ -230,8 +230,11 @@ export function touch(tools: Tools): Pick<
       teller.tell({ is: "selection", selection: null });
     },
     copy(cut) {
+      // An editor that draws its text cuts only at a key.
+      if (drawnText(focused())) return false;
       document.execCommand(cut ? "cut" : "copy");
       tell({ is: "copied", text: "" });
+      return true;
     },
   };
 }
