@@ -11,10 +11,13 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { keepRooms } from "../card_rooms.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
+import { statsHistory } from "../stats_chart_download.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
+import { cardNames, cardOf } from "./cards.ts";
 import { CooldownsCard } from "./cooldowns_card.tsx";
 import { EventsCard } from "./events_card.tsx";
+import { HeaderStrip } from "./header_strip.tsx";
 import { MiscCard } from "./misc_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
@@ -170,4 +173,53 @@ test("a finger that held the life bar doesn't answer the question that opens und
   vi.useRealTimers();
   fireEvent.click(inventory);
   await vi.waitFor(() => expect(platform.did.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]));
+});
+
+test("whatever a setting hides on the dashboard is there while it is on, and only then", async () => {
+  const settings = the("SettingsProvider");
+  const later = now + 3600;
+  become({
+    money_onhand: 5,
+    icons: { icon3: "Donator: 3 days" },
+    job: { job: "None", company_id: 0 },
+    faction: { faction_id: 7, faction_name: "Fox" },
+    status: { state: "Okay", color: "green" },
+  });
+  const villa = { id: 1, property: { id: 2, name: "Villa" }, status: "rented", rented_by: { id: 9, name: "Eve" } };
+  const misc = { education: { complete: [], current: { id: 5, until: later } }, properties: [villa] };
+  Object.assign(page, {
+    misc: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
+    virus: { item: { id: 70, name: "Worm" }, until: later },
+    serverTime: clock.date(),
+    answer: (question: unknown) => (question === statsHistory ? { chart: null, error: "No chart" } : null),
+  });
+  await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
+  const { container } = render(
+    [HeaderStrip, ...cardNames.map((name) => cardOf(name)!.View)].map((View, place) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: they stay
+      <View key={place} page={page} />
+    )),
+  );
+  const button = (name: RegExp) => () => screen.queryByRole("button", { name });
+  const text = (shown: string | RegExp) => () => screen.queryByText(shown);
+  const parts = {
+    showHeaderWallet: button(/^Wallet: /),
+    showHeaderIcons: button(/^Donator/),
+    shortcutsEnabledProfile: () => screen.queryByLabelText("Shortcuts"),
+    showShortcutEditIcon: button(/shortcuts/i),
+    rankedWarsInProfile: () => container.querySelector(".p-war"),
+    educationBarEnabled: text("Education"),
+    virusBarEnabled: text("Virus"),
+    joblessWarningEnabled: text("You have no job!"),
+    showAllRentedOutProperties: text("Let:"),
+    zendraStatsChartEnabled: text("No chart"),
+    dedicatedTravelCard: text("Travel"),
+  };
+  for (const [setting, find] of Object.entries(parts)) {
+    const seen = [true, false, true].map((on) => {
+      act(() => settings.turn(setting as keyof typeof parts, on));
+      return find() !== null;
+    });
+    expect([setting, ...seen]).toEqual([setting, true, false, true]);
+  }
 });
