@@ -29,7 +29,7 @@ import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import type { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
+import { alertSwitches } from "../../providers/cloud/firestore_helper.ts";
 import { askForNotices, turnAlert } from "../../providers/notifications/alert_places.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -144,21 +144,18 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               title="Energy full"
               help="Get notified once you reach full energy"
               field="energyNotification"
-              change={alerts.subscribeToEnergyNotification}
             />
             <Alert
               icon={mdiBrain}
               title="Nerve full"
               help="Get notified once you reach full nerve"
               field="nerveNotification"
-              change={alerts.subscribeToNerveNotification}
             />
             <Alert
               icon={mdiHeart}
               title="Life full"
               help="Get notified once you reach full life"
               field="lifeNotification"
-              change={alerts.subscribeToLifeNotification}
             >
               <TapOpens field="lifeNotificationTapAction" options={[...itemPlaces, ["factionMain", "Faction page"]]} />
             </Alert>
@@ -172,14 +169,12 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               title="Hospital admission and release"
               help="If you are offline, you'll be notified if you are hospitalized, revived or out of hospital"
               field="hospitalNotification"
-              change={alerts.subscribeToHospitalNotification}
             />
             <Alert
               icon={mdiPill}
               title="Drugs cooldown"
               help="Get notified when your drugs cooldown has expired"
               field="drugsNotification"
-              change={alerts.subscribeToDrugsNotification}
             >
               <TapOpens field="drugsNotificationTapAction" options={itemPlaces} />
             </Alert>
@@ -188,7 +183,6 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               title="Medical cooldown"
               help="Get notified when your medical cooldown has expired"
               field="medicalNotification"
-              change={alerts.subscribeToMedicalNotification}
             >
               <TapOpens field="medicalNotificationTapAction" options={itemPlaces} />
             </Alert>
@@ -197,7 +191,6 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               title="Booster cooldown"
               help="Get notified when your booster cooldown has expired"
               field="boosterNotification"
-              change={alerts.subscribeToBoosterNotification}
             >
               <TapOpens field="boosterNotificationTapAction" options={itemPlaces} />
             </Alert>
@@ -212,7 +205,6 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               title="Faction assist messages"
               help="Receive attack assist messages manually triggered by your faction mates"
               field="factionAssistMessage"
-              change={alerts.toggleFactionAssistMessage}
             />
             <Retaliation state={state} />
           </FormSection>
@@ -224,7 +216,6 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notifications for new posts in threads you are subscribed to. NOTE: checks will be performed every 15 minutes to avoid excessive API load"
               needsCloud
               field="forumsSubscriptionsNotification"
-              change={alerts.subscribeToForumsSubcriptionsNotification}
             />
           </FormSection>
         </div>
@@ -233,19 +224,16 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
   );
 });
 
-type SwitchField = {
-  [F in keyof FirebaseUserModel]: FirebaseUserModel[F] extends boolean ? F : never;
-}[keyof FirebaseUserModel];
-
 interface AlertProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
-  field: SwitchField;
-  change(on: boolean): Promise<unknown>;
+  field: keyof typeof alertSwitches;
   /** Shown while it is on. */
   children?: ReactNode;
 }
 
-const Alert = observer(({ field, change, children, ...row }: AlertProps) => {
-  const isOn = () => the("FirestoreHelper").user?.[field] === true;
+const Alert = observer(({ field, children, ...row }: AlertProps) => {
+  const alerts = the("FirestoreHelper");
+  const isOn = () => alerts.user?.[field] === true;
+  const change = alerts[alertSwitches[field]];
   const turn = (on: boolean) => unawaited(turnAlert({ ...row, name: row.title, isOn, change }, on), row.title);
   return (
     <AlertRow {...row} value={isOn()} onChange={turn}>
@@ -275,13 +263,7 @@ const TravelAlerts = observer(() => {
   const hasStocks = hasPage("ForeignStockPage");
   return (
     <FormSection title="TRAVEL">
-      <Alert
-        icon={mdiAirplane}
-        title="Travel"
-        help="Get notified just before you arrive"
-        field="travelNotification"
-        change={alerts.subscribeToTravelNotification}
-      >
+      <Alert icon={mdiAirplane} title="Travel" help="Get notified just before you arrive" field="travelNotification">
         {hasStocks && <FlightTapOpens field="travelNotificationTapAction" />}
       </Alert>
       {hasStocks && (
@@ -290,7 +272,6 @@ const TravelAlerts = observer(() => {
           title="Foreign stocks"
           help="Get notified whenever new stocks are put in the market abroad. NOTE: in order to activate specific stock alerts, you need to go to the stocks page (Travel section) to activate the ones you are interested in!"
           field="foreignRestockNotification"
-          change={alerts.subscribeToForeignRestockNotification}
         >
           <SwitchRow
             label="Limit to current country"
@@ -306,7 +287,6 @@ const TravelAlerts = observer(() => {
         help="Get reminded at the intervals you choose after landing in a foreign country, so you don't forget you are sitting abroad. Reminders restart on every new trip and stop automatically once you return to Zendra"
         needsCloud
         field="abroadStayNotification"
-        change={alerts.subscribeToAbroadStayNotification}
       >
         <AbroadStayOptions />
       </Alert>
@@ -390,7 +370,6 @@ const LootAlerts = observer(() => {
         needsCloud
         onInfo={() => ask("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
-        change={alerts.subscribeToLootRangersNotification}
       >
         <SelectRow
           label="Loot Rangers lead time"
@@ -414,21 +393,18 @@ const EventAlerts = observer(() => {
         title="Racing"
         help="Get notified when you cross the finish line"
         field="racingNotification"
-        change={alerts.subscribeToRacingNotification}
       />
       <Alert
         icon={mdiEmailOutline}
         title="Messages"
         help="Get notified when you receive new messages"
         field="messagesNotification"
-        change={alerts.subscribeToMessagesNotification}
       />
       <Alert
         icon={mdiCalendarText}
         title="Events"
         help="Get notified when you receive new events"
         field="eventsNotification"
-        change={alerts.subscribeToEventsNotification}
       >
         <OpenRow label="Filter out events" open={() => the("Navigation").ask("EventsFilterDialog", {})} />
       </Alert>
@@ -438,7 +414,6 @@ const EventAlerts = observer(() => {
         help="Get notified if you still have unused refills"
         needsCloud
         field="refillsNotification"
-        change={alerts.subscribeToRefillsNotification}
       >
         <SelectRow
           label="Time"

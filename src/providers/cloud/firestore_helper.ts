@@ -512,6 +512,27 @@ export class FirestoreHelper {
     this._change({ restockActiveAlerts: entries }, "entries");
 }
 
+/** The alerts that are one switch, with the operation that turns it. */
+export const alertSwitches = {
+  energyNotification: "subscribeToEnergyNotification",
+  nerveNotification: "subscribeToNerveNotification",
+  lifeNotification: "subscribeToLifeNotification",
+  hospitalNotification: "subscribeToHospitalNotification",
+  drugsNotification: "subscribeToDrugsNotification",
+  medicalNotification: "subscribeToMedicalNotification",
+  boosterNotification: "subscribeToBoosterNotification",
+  factionAssistMessage: "toggleFactionAssistMessage",
+  forumsSubscriptionsNotification: "subscribeToForumsSubcriptionsNotification",
+  travelNotification: "subscribeToTravelNotification",
+  foreignRestockNotification: "subscribeToForeignRestockNotification",
+  abroadStayNotification: "subscribeToAbroadStayNotification",
+  lootRangersNotification: "subscribeToLootRangersNotification",
+  racingNotification: "subscribeToRacingNotification",
+  messagesNotification: "subscribeToMessagesNotification",
+  eventsNotification: "subscribeToEventsNotification",
+  refillsNotification: "subscribeToRefillsNotification",
+} as const satisfies Partial<Record<keyof FirebaseUserModel, keyof FirestoreHelper>>;
+
 function sayRefused(error: unknown) {
   const text = isFailure(error, "notConfigured")
     ? "This can't be changed: the cloud is switched off."
