@@ -429,16 +429,19 @@ test("a page in the background is paused when it reports its title", async () =>
 
 // Opening links.
 
-test("a second tap right after the first opens nothing", async () => {
+test("a second tap on the same link right after the first opens nothing; on another one it counts", async () => {
   await openTabs();
   const open = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
   await open("a");
+  pageOf(0).currentUrl = gameUrl("elsewhere");
   clock.step(1000);
+  await open("a");
+  expect(pageOf(0).currentUrl).toBe(gameUrl("elsewhere"));
   await open("b");
-  expect(pageOf(0).currentUrl).toBe(gameUrl("a"));
-  clock.step(600);
-  await open("c");
-  expect([pageOf(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("c"), true]);
+  expect(pageOf(0).currentUrl).toBe(gameUrl("b"));
+  clock.step(1600);
+  await open("b");
+  expect([pageOf(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("b"), true]);
 });
 
 test.each<[BrowserTapType, string]>([
@@ -482,6 +485,22 @@ test("the first link ever is what the main tab opens", async () => {
   await opened;
   expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chain }]);
   expect(pageOf(0).loadFromExterior).not.toHaveBeenCalled();
+});
+
+test("of two taps before the browser is there the last one counts", async () => {
+  const open = (name: string) =>
+    browser.openBrowserPreference("chainShort", gameUrl(name), {
+      isChainingBrowser: true,
+      chainingPayload: { ...chain, attackNameList: [name] },
+    });
+  const opened = [open("x"), open("y")];
+  await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
+  await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
+  await Promise.all(opened);
+  expect(pageOf(0).currentUrl).toBe(gameUrl("y"));
+  expect(pageOf(0).convertToChainingBrowser).toHaveBeenLastCalledWith(
+    expect.objectContaining({ attackNameList: ["y"] }),
+  );
 });
 
 test("the main tab's menu goes on with its series also when it was opened from another tab", async () => {

@@ -37,6 +37,7 @@ interface OpenOptions {
   recallLastSession?: boolean;
 }
 
+/** So long the same address asked for again is a finger that trembles, not another wish. */
 const debounceMs = 1500;
 const energyWarningMs = 3000;
 
@@ -82,7 +83,7 @@ export class WebViewProvider {
 
   private _appTheme: "light" | "dark" | null = null;
 
-  private _lastBrowserOpenRequest: number | null = null;
+  private _lastBrowserOpenRequest: { url: string; at: number } | null = null;
   private _lastEnergyWarning: number | null = null;
 
   private readonly _settings = new BrowserSettings();
@@ -114,9 +115,9 @@ export class WebViewProvider {
 
   /** Opens an address where the player likes pages to open. */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
-    const now = clock.now();
-    if (isWithin(debounceMs, this._lastBrowserOpenRequest)) return;
-    this._lastBrowserOpenRequest = now;
+    const last = this._lastBrowserOpenRequest;
+    if (last?.url === url && isWithin(debounceMs, last.at)) return;
+    this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().hand.canOpen(url)) platform().hand.openOutside(url);
       return;
