@@ -1,4 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { hearToasts } from "../utils/testing.ts";
 import { setToaster, type ToastRequest } from "../utils/toasts.ts";
 import { createBrowserHand } from "./browser_hand.ts";
 
@@ -131,4 +132,44 @@ test("a phone that is slow to give the app its whole screen takes it back if the
   await Promise.resolve();
   expect(isFull).toBe(true);
   vi.unstubAllGlobals();
+});
+
+test("a text that comes late leaves what the player has copied since, and is a tap away", async () => {
+  let clipboard = "";
+  vi.stubGlobal(
+    "ClipboardItem",
+    class {
+      types: Record<string, Promise<Blob>>;
+      constructor(types: Record<string, Promise<Blob>>) {
+        this.types = types;
+      }
+    },
+  );
+  const write = async ([item]: { types: Record<string, Promise<Blob>> }[]) => {
+    clipboard = await (await item!.types["text/plain"]!).text();
+  };
+  vi.stubGlobal("navigator", { clipboard: { write } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const asked = hearToasts((toast) => toast);
+  const { copy } = createBrowserHand();
+  let arrive = (_: string) => {};
+  const late = () =>
+    new Promise<string>((done) => {
+      arrive = done;
+    });
+
+  const first = copy(late());
+  arrive("receipt");
+  await first;
+  expect(clipboard).toBe("receipt");
+  expect(asked).toEqual([]);
+
+  const second = copy(late());
+  await copy("an address");
+  arrive("another receipt");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(clipboard).toBe("an address");
+  asked[0]!.action!.run();
+  await second;
+  expect(clipboard).toBe("another receipt");
 });

@@ -20,11 +20,14 @@ function askForTap(text: string, button: string, run: () => void) {
 
 const blobOf = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
 
-/** Writes it to the clipboard, if the browser lets us now. */
-async function write(text: string | Promise<string>): Promise<boolean> {
+/** Writes it to the clipboard, if the browser lets us now, and the player wants nothing newer there by then. */
+async function write(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
   // Without https there is none.
   if (navigator.clipboard) {
-    const blob = Promise.resolve(text).then((known) => blobOf(known, "text/plain"));
+    const blob = Promise.resolve(text).then((known) => {
+      if (!isNewest()) throw new Error("Something else was copied since");
+      return blobOf(known, "text/plain");
+    });
     const written = navigator.clipboard.write([new ClipboardItem({ "text/plain": blob })]);
     const isWritten = await written.then(
       () => true,
@@ -32,7 +35,8 @@ async function write(text: string | Promise<string>): Promise<boolean> {
     );
     if (isWritten) return true;
   }
-  return copyByField(typeof text === "string" ? text : await text);
+  const known = typeof text === "string" ? text : await text;
+  return isNewest() && copyByField(known);
 }
 
 /** The old way, which works within a tap. */
@@ -75,6 +79,14 @@ export function createBrowserHand(): Hand {
       .catch(() => undefined);
   };
 
+  /** How often the player may have copied something, also elsewhere. */
+  let copies = 0;
+  const count = () => {
+    copies++;
+  };
+  for (const type of ["copy", "cut"]) document.addEventListener(type, count, { capture: true });
+  window.addEventListener("blur", count);
+
   let justSaved: string | Uint8Array | undefined;
   const sounds = new Map<string, string>();
   const addressOfSound = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
@@ -93,12 +105,20 @@ export function createBrowserHand(): Hand {
 
   return {
     async copy(text) {
-      if (await write(text)) return;
+      const before = ++copies;
+      const isNewest = () => copies === before;
+      if (await write(text, isNewest)) return;
+      const isLate = !isNewest();
       const known = await text;
       await new Promise<void>((done, fail) => {
-        const refuse = () => fail(new Error("The browser doesn't let the app copy"));
+        const reason = isLate ? "you have copied something else since" : "The browser doesn't let the app copy";
+        const refuse = () => fail(new Error(reason));
         const run = () => void write(known).then((isWritten) => (isWritten ? done() : refuse()));
-        askForTap("Your text is ready", "Copy", run);
+        askForTap(
+          isLate ? "Your text is ready. What you copied since is still there." : "Your text is ready",
+          "Copy",
+          run,
+        );
         setTimeout(refuse, questionSeconds * 1000);
       });
     },
