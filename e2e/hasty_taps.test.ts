@@ -2,6 +2,7 @@ import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
+import { game } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
 test("the second of two quick taps changes nothing that has only just come under the finger", async () => {
@@ -59,4 +60,56 @@ test("whoever has chosen from a list taps on while it still closes", async () =>
   await fingers.tap(await middleOf(option));
   await fingers.tap(menu);
   await page.getByRole("link", { name: "About" }).waitFor();
+});
+
+test("a roster waits for the finger before it changes its order, and gives no tap to whom that brings under it", async () => {
+  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
+  const app = await startApp({ browser: inject("browser"), settings });
+  onTestFinished(app.end);
+  const { page, folder } = app;
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  await tap("Use the local game's key");
+  await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
+  await game(folder, "player", { player: "MaraQuill", war: 0 });
+  await tap("Menu");
+  await page.getByRole("link", { name: "Chaining" }).tap();
+  await tap("Add faction");
+  await page.getByLabel("Insert faction ID").fill("9533");
+  await page.keyboard.press("Enter");
+  await page.getByText("Added Fox & Thistle").waitFor();
+  await tap("Close");
+  await tap("Only who is okay");
+  const first = page.getByRole("article").first();
+  await expect.poll(() => page.getByRole("article").filter({ hasNotText: "Okay" }).count()).toBe(0);
+  await first.tap({ trial: true });
+
+  const name = (await first.getAttribute("aria-label"))!;
+  const { x, y } = (await first.boundingBox())!;
+  const at = { x: x + 60, y: y + 60 };
+  await game(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await game(folder, "fault", { on: "9533", seconds: 1 });
+  await tap("Update");
+  const fingers = await Fingers.on(page);
+  await fingers.touch("touchStart", at);
+  await page.locator(".pc-busy").waitFor({ state: "detached" });
+  // Without a finger the change would be there at once.
+  await page.waitForTimeout(300);
+  expect(await first.getAttribute("aria-label")).toBe(name);
+
+  // As soon as somebody else is there.
+  const taken = page.evaluate(
+    ([before, x, y]) =>
+      new Promise<boolean>((done) => {
+        const look = () => {
+          const isSame = document.querySelector("article")?.getAttribute("aria-label") === before;
+          const isTaken = () => done(document.elementFromPoint(x, y)?.closest("article") !== null);
+          requestAnimationFrame(isSame ? look : isTaken);
+        };
+        look();
+      }),
+    [name, at.x, at.y] as const,
+  );
+  await fingers.touch("touchEnd");
+  expect(await taken).toBe(false);
+  await first.tap({ trial: true });
 });

@@ -17,6 +17,8 @@ test("among the items a card is pinned for good, another one opens in place with
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await page.reload();
 
+  // For a moment it is too new for a finger.
+  await card("Ball of String").tap({ trial: true });
   const { x, y } = (await card("Ball of String").boundingBox())!;
   await (await Fingers.on(page)).swipe({ x: x + 320, y: y + 30 }, { x: x + 60, y: y + 30 });
   const pin = page.locator(".k-swipe", { has: card("Ball of String") }).getByText("Pin");

@@ -1,3 +1,5 @@
+import { holdNewcomers, thingOf } from "./newcomers.ts";
+
 /** So far apart are the two taps of one finger at most. */
 const reach = 20;
 const secondTapMs = 250;
@@ -18,7 +20,11 @@ const isAlike = (one: Element, other: Element) =>
   one.contains(other) ||
   (one instanceof HTMLLabelElement && one.control === other) ||
   (other.closest(".k-bar") !== null && !other.matches(".k-title")) ||
-  (one.tagName === other.tagName && nameOf(one) !== "" && nameOf(one) === nameOf(other));
+  // The next question has an "OK", too, and the next card the same buttons.
+  (thingOf(one) === thingOf(other) &&
+    one.tagName === other.tagName &&
+    nameOf(one) !== "" &&
+    nameOf(one) === nameOf(other));
 
 /**
  * The second of two quick taps does nothing if something else has come under the finger since the first: the player
@@ -50,13 +56,15 @@ export function ignoreHastyTaps() {
     return isOwn && control !== undefined && !isAlike(pressed!.control, control);
   };
   window.addEventListener("pointerdown", look, { capture: true });
+  holdNewcomers(() => performance.now() < shownAt);
 
   const pass = (event: Event) => {
     const isClick = event.type === "click";
     // The keyboard's clicks have no finger before them.
     const isByFinger = !isClick || (event as MouseEvent).detail > 0;
     if (!isByFinger || !(isHasty || (isClick && hasChanged(event)))) {
-      if (isClick) awaitPicture();
+      // Some lists open before the finger lifts.
+      if (isClick || event.type === "mousedown") awaitPicture();
       return;
     }
     event.stopPropagation();
@@ -71,6 +79,7 @@ export function ignoreHastyTaps() {
       }),
     );
   };
+  window.addEventListener("keydown", awaitPicture, { capture: true });
   for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrolling]) {
     window.addEventListener(type, pass, { capture: true, passive: scrolling.includes(type) });
   }

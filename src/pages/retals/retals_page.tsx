@@ -2,7 +2,7 @@ import "./retals.css";
 import { mdiCog, mdiInformationOutline, mdiRefresh, mdiSword } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -13,6 +13,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
+import { useAsInHand } from "../../widgets/common/use_as_in_hand.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { manageSpies } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
@@ -32,10 +33,12 @@ const explain = () => unawaited(the("Navigation").ask("RetalsInfoDialog", {}), "
 const RetalsPage = observer(() => {
   const retals = the("RetalsController");
   const isInFront = useIsInFront();
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useEffect(() => (isInFront ? retals.follow() : undefined), [isInFront, retals]);
   return (
     <PageFrame
       title="Retaliation"
+      scrollRef={setScroller}
       actions={
         <>
           <IconButton path={mdiInformationOutline} label="About retaliation" onTap={explain} />
@@ -48,7 +51,7 @@ const RetalsPage = observer(() => {
         <ChainWidget />
         {!retals.isRefused && <NextUpdate />}
       </div>
-      <List />
+      {scroller && <List scroller={scroller} />}
     </PageFrame>
   );
 });
@@ -70,14 +73,14 @@ const NextUpdate = observer(() => {
   );
 });
 
-const List = observer(() => {
+const List = observer(({ scroller }: { scroller: HTMLElement }) => {
   const retals = the("RetalsController");
   const { isLoaded, isRefused, error } = retals;
   // Drawn anew when somebody's time runs out.
   useOnClock((now) => retals.openAt(now).length);
+  const open = useAsInHand(scroller, retals.openAt(clock.now()));
   if (isRefused) return <NoAccess />;
   if (!isLoaded) return error ? <Problem text={`${noAnswer} (${error.zendraErrorDetails})`} /> : <Loading />;
-  const open = retals.openAt(clock.now());
   return (
     <>
       {error && <Stale text={`There may be others by now: ${error.zendraErrorDetails}`} />}

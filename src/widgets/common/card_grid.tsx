@@ -11,6 +11,7 @@ import {
 } from "react";
 import { pixelsInRem } from "../../utils/rem.ts";
 import { CardPlaces, lineId, mostCommon, shiftOf } from "./card_places.ts";
+import { useAsInHand } from "./use_as_in_hand.ts";
 
 /** How far around the screen cards are drawn, and after which way it is looked again. */
 const beyond = 400;
@@ -32,7 +33,7 @@ interface Props<T> {
  * A long list of cards, of which only those near the screen are drawn. They may open in place: what the player looks at
  * stays where it is, also when the order changes while they are in the midst of it. Who has moved glides to their new place.
  */
-export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, children }: Props<T>) {
+export function CardGrid<T>({ scroller, items: latest, idOf, apart, leastWidth = 22, children }: Props<T>) {
   const box = useRef<HTMLDivElement>(null);
   const watch = useRef<ResizeObserver>(null);
   const [sizes] = useState(() => new DrawnSizes(scroller));
@@ -40,13 +41,20 @@ export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, chi
   /** The list's own height at which the screen begins, roughly for drawing and exactly for what has to stay there. */
   const [near, setNear] = useState({ from: 0, to: step });
   const view = useRef(0);
+  const order = useAsInHand(scroller, { items: latest, apart: apart?.count });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its id
+  const items = useMemo(() => {
+    if (order.items === latest) return latest;
+    const news = new Map(latest.map((item) => [idOf(item), item]));
+    return order.items.map((item) => news.get(idOf(item)) ?? item);
+  }, [order.items, latest]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its id
   const ids = useMemo(() => items.map((item) => String(idOf(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading may have found other sizes
   const places = useMemo(() => {
     const { width, rem, heightOf } = sizes;
-    return new CardPlaces(ids, { width, leastWidth: leastWidth * rem, heightOf }, apart?.count);
-  }, [ids, apart?.count, sizes, readings, leastWidth]);
+    return new CardPlaces(ids, { width, leastWidth: leastWidth * rem, heightOf }, order.apart);
+  }, [ids, order.apart, sizes, readings, leastWidth]);
   const before = useRef<CardPlaces>(null);
 
   // What the player sees comes first; what they may scroll to is drawn after it, unless it is there already.
@@ -112,14 +120,14 @@ export function CardGrid<T>({ scroller, items, idOf, apart, leastWidth = 22, chi
       {children(items[index]!, index)}
     </div>
   ));
-  if (apart) {
+  if (apart && places.line !== null) {
     const line = (
-      <div key={lineId} data-id={lineId} style={{ top: places.line! }}>
+      <div key={lineId} data-id={lineId} style={{ top: places.line }}>
         {apart.line}
       </div>
     );
     // Keyboard and screen reader come to it where it stands.
-    shown.splice(cards.filter((index) => index < apart.count).length, 0, line);
+    shown.splice(cards.filter((index) => index < order.apart!).length, 0, line);
   }
   return (
     <div ref={box} className="k-lanes" style={{ height: places.total }}>

@@ -1,0 +1,92 @@
+/** What comes or moves while the player looks: cards of lists and of the dashboard, dialogs and messages. */
+const things = ".k-lanes > *, .pc-roster > *, .p-slot, .MuiModal-root, .k-cover, .k-toasts > div";
+const lists = ".k-scroll";
+/** The one that this is part of. */
+export const thingOf = (part: Element) => part.closest(things);
+
+/** So long after it has come to rest a card is what the player saw when they aimed. */
+const cardMs = 250;
+/** Cards may glide to their new place. */
+const glideMs = 200;
+/** A dialog fades in, and has to be noticed first. */
+const dialogMs = 400;
+/** The finger still finds the same. */
+const slop = 8;
+
+interface Place {
+  x: number;
+  y: number;
+}
+
+/** In the page's layout, whatever has scrolled or glides. */
+function placeOf(thing: HTMLElement): Place {
+  const place = { x: 0, y: 0 };
+  for (let at: Element | null = thing; at instanceof HTMLElement; at = at.offsetParent) {
+    place.x += at.offsetLeft;
+    place.y += at.offsetTop;
+  }
+  return place;
+}
+
+function isOnScreen(thing: HTMLElement): boolean {
+  const { top, bottom } = thing.getBoundingClientRect();
+  return bottom > 0 && top < window.innerHeight;
+}
+
+/**
+ * What has come under the finger by itself takes no tap for a moment: that was meant for what lay there before. It is
+ * marked in the page, and the styles see to it. `isOwnDoing`: what changes now answers the player's last tap.
+ */
+export function holdNewcomers(isOwnDoing: () => boolean) {
+  let places = new Map<Element, Place>();
+  const scrolled = new WeakMap<Element, number>();
+  const until = new WeakMap<Element, number>();
+  let isToLook = false;
+  let isOwn = false;
+
+  const hold = (thing: HTMLElement) => {
+    const restMs = thing.getAnimations().length > 0 ? glideMs + cardMs : cardMs;
+    const ms = thing.closest(lists) ? restMs : dialogMs;
+    until.set(thing, performance.now() + ms);
+    thing.dataset.new = "";
+    const free = () => performance.now() >= until.get(thing)! && delete thing.dataset.new;
+    // A timer may end a little early.
+    setTimeout(free, ms + 1);
+  };
+  const look = () => {
+    const before = places;
+    places = new Map();
+    const scrolledBy = new Map<Element, number>();
+    for (const list of document.querySelectorAll(lists)) {
+      scrolledBy.set(list, list.scrollTop - (scrolled.get(list) ?? 0));
+      scrolled.set(list, list.scrollTop);
+    }
+    const isNew = (thing: HTMLElement, { x, y }: Place) => {
+      const former = before.get(thing);
+      const list = thing.closest(lists);
+      if (!former) return isOnScreen(thing);
+      if (!list) return false;
+      const [right, down] = [x - former.x, y - former.y];
+      // What was scrolled along with it stays where the player sees it.
+      const seen = down - (scrolledBy.get(list) ?? 0);
+      return Math.abs(right) > slop || (Math.abs(down) > slop && Math.abs(seen) > slop);
+    };
+    const found = [...document.querySelectorAll<HTMLElement>(things)].filter((thing) => thing.offsetWidth > 0);
+    for (const thing of found) places.set(thing, placeOf(thing));
+    if (!isOwn) for (const thing of found.filter((one) => isNew(one, places.get(one)!))) hold(thing);
+    isToLook = false;
+    isOwn = false;
+  };
+  const changes = new MutationObserver(() => {
+    isOwn ||= isOwnDoing();
+    if (!isToLook) requestAnimationFrame(look);
+    isToLook = true;
+  });
+  const attributeFilter = ["style", "class", "hidden"];
+  changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter });
+  const follow = ({ target }: Event) => {
+    // Until it was looked, this may be what keeps things in place.
+    if (!isToLook && target instanceof Element) scrolled.set(target, target.scrollTop);
+  };
+  document.addEventListener("scroll", follow, { capture: true, passive: true });
+}
