@@ -7,11 +7,15 @@ import { gameUrl, openLink } from "../services/open_link.ts";
 import { travelStage } from "../services/travel/flights.ts";
 import { clock } from "../utils/clock.ts";
 import { inTime } from "../utils/in_time.ts";
+import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { attackTogether } from "./chain/attack_series.ts";
 import * as entry from "./entry_routes.ts";
+import { staysHere } from "./stays_here.ts";
 
 const longestReadingMs = 5_000;
+/** What comes sooner needs no word before it. */
+const unnoticedMs = 200;
 
 interface Shell {
   settingsLoaded: Promise<void>;
@@ -95,20 +99,35 @@ export class EntryRouter {
   /** Their time runs out: while the game is slow nobody waits for the list. */
   private async _openRetals(otherwise: entry.Destination, tap: BrowserTapType) {
     const read = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
-    const canRead = await inTime(read, longestReadingMs, new Error("The game is slow")).catch(() => false);
-    if (canRead) this._shell.callSectionFromOutside("chaining", { asked: { tab: "retals" } });
-    else this._open(otherwise, tap);
+    await this._openOnceRead(read, (canRead) => {
+      if (canRead) this._shell.callSectionFromOutside("chaining", { asked: { tab: "retals" } });
+      else this._open(otherwise, tap);
+    });
   }
 
   /** At home there is nothing to choose from: the player has landed long ago. */
   private async _openStocks(otherwise: entry.Destination, tap: BrowserTapType) {
     const own = the("OwnStatusController");
     const asked = hasPage("ForeignStockPage") ? own.askNow() : Promise.resolve(null);
-    const late = new Error("The game is slow");
-    const { travel } = (await inTime(asked, longestReadingMs, late).catch(() => null)) ?? own.statusModel ?? {};
-    const isAway = travel && travelStage(travel, clock.now()) !== "home";
-    const given = { destinationCountry: travel?.destination ?? undefined };
-    this._open(isAway ? { page: "ForeignStockPage", given, otherwise } : otherwise, tap);
+    await this._openOnceRead(asked, (answer) => {
+      const { travel } = answer ?? own.statusModel ?? {};
+      const isAway = travel && travelStage(travel, clock.now()) !== "home";
+      const given = { destinationCountry: travel?.destination ?? undefined };
+      this._open(isAway ? { page: "ForeignStockPage", given, otherwise } : otherwise, tap);
+    });
+  }
+
+  /** `open` gets null where the game is slow. Whoever has gone on to something else meanwhile isn't called away from it. */
+  private async _openOnceRead<T>(reading: Promise<T>, open: (answer: T | null) => void) {
+    const isStillHere = staysHere();
+    let hide: (() => void) | undefined;
+    const word = setTimeout(() => {
+      hide = showToast({ text: "Opening your alert...", seconds: null, isOfWork: true });
+    }, unnoticedMs);
+    const answer = await inTime(reading, longestReadingMs, new Error("The game is slow")).catch(() => null);
+    clearTimeout(word);
+    hide?.();
+    if (isStillHere()) open(answer);
   }
 
   /** A country's flag there leads to the game's travel agency. */

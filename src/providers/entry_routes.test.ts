@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
-import { register } from "../config/registry.ts";
+import { register, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
+import { lastDeed } from "../utils/last_deed.ts";
+import { hearToasts } from "../utils/testing.ts";
 import { EntryRouter } from "./entry_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
@@ -32,6 +34,8 @@ beforeEach(async () => {
     if (options?.chainingPayload) opened.push(JSON.stringify(options.chainingPayload));
   });
   standIn("WebViewProvider", { openBrowserPreference: open });
+  standIn("DrawerPageState", { section: "profile" });
+  standIn("UserController", { playerId: 1, factionId: 10 });
   standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
   router = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
@@ -229,4 +233,27 @@ test("what comes before the settings are known waits for them and then follows t
   settings.drugsNotificationTapAction = "factionMain";
   loaded();
   await vi.waitFor(() => expect(opened).toEqual([`notification ${faction}`]));
+});
+
+test.each<[string, () => void, string[]]>([
+  ["waits", () => undefined, ["section chaining"]],
+  ["taps on something else", () => Object.assign(lastDeed, { at: performance.now() + 1000 }), []],
+  ["goes to another section", () => standIn("DrawerPageState", { section: "targets" as never }), []],
+  ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
+  ["signs in as somebody else", () => standIn("UserController", { playerId: 2, factionId: 20 }), []],
+])("an alert that opens late does so while the player %s: %j", async (_, deed, expected) => {
+  lastDeed.at = Number.NEGATIVE_INFINITY;
+  let answer: (canRead: boolean) => void = () => undefined;
+  const update = () =>
+    new Promise<boolean>((done) => {
+      answer = done;
+    });
+  standIn("RetalsController", { update });
+  const said = hearToasts(({ text }) => text);
+  await router.openPayload("retalId:42###retalsNumber:3");
+  await vi.waitFor(() => expect(said).toEqual(["Opening your alert..."]));
+  deed();
+  answer(true);
+  await new Promise((done) => setTimeout(done));
+  expect(opened).toEqual(expected);
 });

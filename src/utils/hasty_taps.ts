@@ -1,3 +1,4 @@
+import { lastDeed } from "./last_deed.ts";
 import { holdNewcomers, thingOf } from "./newcomers.ts";
 
 /** So far apart are the two taps of one finger at most. */
@@ -57,6 +58,9 @@ export function ignoreHastyTaps() {
   };
   window.addEventListener("pointerdown", look, { capture: true });
   holdNewcomers(() => performance.now() < shownAt);
+  for (const type of ["pointerup", "keydown"]) {
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastDeed, { at: timeStamp }), { capture: true });
+  }
 
   const pass = (event: Event) => {
     const isClick = event.type === "click";
