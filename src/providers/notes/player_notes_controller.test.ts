@@ -36,6 +36,20 @@ test("a note keeps its first time and its name; without text and colour it goes"
   await expect(notes.setPlayerNote("Otter", "x", null)).rejects.toThrow("id");
 });
 
+test("a note that was removed comes back, but not over one that was written since", async () => {
+  const notes = await start();
+  const textOf = () => notes.getNoteForPlayer("7")?.note;
+  await notes.setPlayerNote("7", "hits back", null);
+  const removed = notes.getNoteForPlayer("7")!;
+  await notes.removePlayerNote("7");
+  await notes.putBack(removed);
+  expect(textOf()).toBe("hits back");
+  await notes.removePlayerNote("7");
+  await notes.setPlayerNote("7", "sleeps", null);
+  await notes.putBack(removed);
+  expect(textOf()).toBe("sleeps");
+});
+
 test("a note written before the stored ones are here joins them, and one that can't be read costs only itself", async () => {
   const notes = await start([
     { playerId: "7", note: "old", color: "" },

@@ -68,9 +68,10 @@ export class PlayerNotesController {
     await this._save();
   }
 
-  /** Takes a note as it is, such as one that was just removed. */
-  async put(note: PlayerNote) {
+  /** Takes back a note that was just removed, unless the player has written another one since. */
+  async putBack(note: PlayerNote) {
     await this.loaded;
+    if (this.notes.has(note.playerId)) return;
     runInAction(() => this.notes.set(note.playerId, note));
     await this._save();
   }

@@ -12,7 +12,7 @@ export function removePlayer<P extends { name: string | null }>(list: KeptPlayer
   const note = withNote ? notes.getNoteForPlayer(id) : undefined;
   const place = list.players.findIndex((one) => list.idOf(one) === playerId);
   const undo = async () => {
-    if (note) await notes.put(note);
+    if (note) await notes.putBack(note);
     await list.putBack(player, place);
   };
   unawaited(list.remove(playerId), `remove from ${list.name}`);

@@ -92,7 +92,7 @@ function dateOf(date: Date): string {
 function remove(note: PlayerNote) {
   const notes = the("PlayerNotesController");
   unawaited(notes.removePlayerNote(note.playerId), "remove note");
-  const undo = () => unawaited(notes.put(note), "bring note back");
+  const undo = () => unawaited(notes.putBack(note), "bring note back");
   showToast({ text: "Note deleted", seconds: 6, action: { text: "Undo", run: undo } });
 }
 
