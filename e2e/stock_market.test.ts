@@ -30,4 +30,11 @@ test("an alert on the wrong side of a share's price is orange as it is typed; on
   await page.reload();
   await tap("Details of Foghorn Insurance");
   await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();
+
+  // Over the alerts it has the way to the browser, too.
+  await tap("Menu");
+  await page.getByRole("link", { name: "Alerts" }).tap();
+  await tap("Stock market gain/loss");
+  const bar = page.locator(".k-bar", { has: page.getByRole("button", { name: "Stock market in the game" }) });
+  await bar.getByRole("button", { name: "Browser" }).waitFor();
 });

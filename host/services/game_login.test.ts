@@ -45,7 +45,7 @@ test("a login gives addresses that log in, whatever the e-mail holds, and only t
   expect(await gameLogin.renew(mara)).toBeNull();
   // Another player's sign-in is told once more when it was cut short: by then they may have logged in themselves.
   await gameLogin.forget(mara);
-  expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
+  expect(await gameLogin.known(mara)).toEqual({ email, method: "password", isRefused: true });
   await gameLogin.forget(piet);
   expect(await gameLogin.known(mara)).toBeNull();
 });

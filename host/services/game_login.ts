@@ -74,7 +74,15 @@ export function createGameLogin(context: HostContext): GameLogin {
     const whose = readJsonObject(owner);
     const email = whose.text("email");
     if (whose.int("playerId") !== playerId || email === "") return null;
-    return { playerId, email, method: whose.text("method") as LoginMethod, hash, token };
+    const method = whose.text("method") as LoginMethod;
+    return { playerId, email, method, isRefused: whose.bool("isRefused", false), hash, token };
+  }
+
+  /** The player hears of it in the settings, also later. */
+  async function noteRefusal({ playerId, email, method, hash, ...before }: Kept, isRefused: boolean) {
+    // Meanwhile they may have logged in anew, or out.
+    if (isRefused === before.isRefused || (await kept(playerId))?.hash !== hash) return;
+    await secure.set(secretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }
 
   /** What came is looked through before any of it takes the place of what is kept. */
@@ -108,7 +116,7 @@ export function createGameLogin(context: HostContext): GameLogin {
     async known(playerId) {
       await underWay;
       const login = await kept(playerId);
-      return login && { email: login.email, method: login.method };
+      return login && { email: login.email, method: login.method, ...(login.isRefused && { isRefused: true }) };
     },
 
     logIn: (playerId, email, password) =>
@@ -135,7 +143,9 @@ export function createGameLogin(context: HostContext): GameLogin {
         const login = await kept(playerId);
         if (!login) return null;
         const reply = await step("getInitData", { player_id: playerId, stoken: login.token });
-        if (reply.int("playerId", null) !== playerId) return null;
+        const isRefused = reply.int("playerId", null) !== playerId;
+        await noteRefusal(login, isRefused);
+        if (isRefused) return null;
         const email = login.email.toLowerCase();
         const time = reply.object("userData").int("serverTimestamp");
         const digest = createHash("md5").update(`${email}${time}${login.hash}`).digest("hex");

@@ -4,6 +4,8 @@ export type LoginMethod = "password" | "google" | "apple";
 export interface KnownLogin {
   email: string;
   method: LoginMethod;
+  /** The game's website no longer takes it. */
+  isRefused?: boolean;
 }
 
 /** The game doesn't let the player in: its own words, and whether it wants a captcha solved before the next attempt. */

@@ -63,6 +63,23 @@ test("what is wrong stands at the field; the right password logs in, and logging
   expect(await app.gameLogin.known(the("UserController").playerId)).toBeNull();
 });
 
+test("a login that the website no longer takes says so below it, also after a reload, until it takes it again", async () => {
+  enter(email, "kuvo");
+  await screen.findByText(`Logged in as ${email}`);
+  const refusal = /website has refused this login/;
+  await control({ newLogin: true });
+  await the("NativeAuthProvider").requestZendraRecurrentInitData();
+  await screen.findByText(refusal);
+  expect(screen.getByText(`Logged in as ${email}`)).toBeTruthy();
+  the("NativeUserProvider").take(null);
+  await the("NativeUserProvider").loadPreferences();
+  await screen.findByText(refusal);
+  tap("Fold the login");
+  expect(screen.getByText(refusal)).toBeTruthy();
+  await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(email, "kuvo");
+  await waitFor(() => expect(screen.queryByText(refusal)).toBeNull());
+});
+
 test("a captcha that the player solves goes on with the login", async () => {
   await control({ captcha: true });
   const ask = vi.fn(async () => {

@@ -39,7 +39,10 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
               <p>This has been audited and approved by Zendra developers.</p>
             </div>
           ) : (
-            <b className="k-green">{loggedInWith[method]}</b>
+            <>
+              <b className="k-green">{loggedInWith[method]}</b>
+              <Refusal />
+            </>
           )}
         </div>
         <IconButton
@@ -123,7 +126,10 @@ const LoggedIn = observer(({ state }: Props) => {
     <>
       {method === "google" && <GoogleButton state={state} />}
       {method === "password" && <h3>ZENDRA USER/PASS</h3>}
-      <b className="k-green k-login-who">Logged in as {playerEmail}</b>
+      <div className="k-login-who">
+        <b className="k-green">Logged in as {playerEmail}</b>
+        <Refusal />
+      </div>
       <div className="k-line">
         <Button variant="outlined" onClick={state.resync}>
           RESYNC
@@ -143,6 +149,13 @@ const LoggedIn = observer(({ state }: Props) => {
     </>
   );
 });
+
+const Refusal = observer(
+  () =>
+    the("NativeUserProvider").isRefused && (
+      <p className="k-orange">Zendra's website has refused this login: log out here, then log in again.</p>
+    ),
+);
 
 const PasswordNotes = () => (
   <div className="k-t12">

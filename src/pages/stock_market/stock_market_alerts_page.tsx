@@ -12,6 +12,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
@@ -42,18 +44,22 @@ const Market = observer(() => {
   const { isLoaded, fault, alertsFault } = state;
   useRetries(isSeen && alertsFault, state.open);
   const site = gameUrl("page.php?sid=stocks");
+  const isSection = useOpenPage().id === undefined;
   return (
     <PageFrame
       title="Stock market alerts"
       scrollRef={setScroller}
       fixed={isLoaded && <Notice state={state} />}
       actions={
-        <IconButton
-          path={mdiOpenInNew}
-          label="Stock market in the game"
-          onTap={() => openLink(site)}
-          onLongPress={() => openLink(site, "long")}
-        />
+        <>
+          {!isSection && <KuvoBrowserIcon />}
+          <IconButton
+            path={mdiOpenInNew}
+            label="Stock market in the game"
+            onTap={() => openLink(site)}
+            onLongPress={() => openLink(site, "long")}
+          />
+        </>
       }
     >
       {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.open, "stocks")} />}

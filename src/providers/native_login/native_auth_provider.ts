@@ -5,6 +5,7 @@ import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ofThePlayer } from "../../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { holderOf, row } from "../settings_holder.ts";
 
 /** What came of asking for an address that logs the browser in. */
@@ -58,6 +59,8 @@ export class NativeAuthProvider extends holderOf(rows) {
     const none = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
       const authUrl = await platform().gameLogin.renew(the("UserController").playerId);
+      // Either way the settings say so from now on.
+      unawaited(the("NativeUserProvider").loadPreferences(), "game login");
       if (authUrl === null) return none;
       keepOutOfLogs(authUrl);
       return { ...none, success: true, authUrl };

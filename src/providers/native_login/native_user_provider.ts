@@ -7,6 +7,8 @@ import { platform } from "../../platform/platform.ts";
 export class NativeUserProvider {
   playerEmail = "";
   playerLastLoginMethod: LoginMethod | "none" = "none";
+  /** The game's website didn't take it when it was used last. */
+  isRefused = false;
   /** Completes once the host has said what there is. */
   loaded: Promise<void> = Promise.resolve();
   /** Counts changes: what was asked for before the latest one is out of date. */
@@ -37,6 +39,7 @@ export class NativeUserProvider {
       this._changes++;
       this.playerEmail = login?.email ?? "";
       this.playerLastLoginMethod = login?.method ?? "none";
+      this.isRefused = login?.isRefused === true;
     });
   }
 
