@@ -96,3 +96,16 @@ test("with no page open the desktop shows it as plain text until it is taken bac
     await desktop.end();
   }
 });
+
+test("one that the tray has no more room for leaves the desktop, too", async () => {
+  const desktop = await startDesktop(device.folder);
+  try {
+    startBackground(device.context, device, () => undefined);
+    await device.notifications.show(note(1));
+    await vi.waitFor(() => expect(desktop.notices).toHaveLength(1));
+    for (let id = 2; id <= 101; id++) await device.notifications.show(note(id));
+    await vi.waitFor(() => expect(desktop.closed).toEqual(["n1"]));
+  } finally {
+    await desktop.end();
+  }
+});

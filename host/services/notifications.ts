@@ -40,6 +40,8 @@ export class Shade implements Notifications {
   private readonly _shown: SmallStore<ShownNotification>;
   private readonly _channels: SmallStore<Channel>;
   private readonly _onDesktop = new Map<string, DesktopNotice>();
+  /** Pushes that were told of, the newest last. */
+  private readonly _told = new Set<string>();
   private _launch: { response: NotificationResponse; at: number } | undefined;
 
   constructor(context: HostContext) {
@@ -70,19 +72,28 @@ export class Shade implements Notifications {
   }
 
   async post(notification: Notification, lateMs: number) {
-    const { purpose, id } = notification;
+    const { purpose, id, push } = notification;
+    if (push !== undefined) {
+      if (this._told.has(push)) return;
+      this._told.add(push);
+      for (const old of [...this._told].slice(0, -mostShown)) this._told.delete(old);
+    }
     const channel = await this._channelFor(notification.channel);
     const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
+    let forgotten: string[] = [];
     const put = (all: Map<string, ShownNotification>) => {
       // At the end also when it replaces an older one.
       all.delete(keyOf(purpose, id));
       all.set(keyOf(purpose, id), shown);
       const old = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -mostShown);
-      for (const [key] of old) all.delete(key);
+      forgotten = old.map(([key]) => key);
+      for (const key of forgotten) all.delete(key);
     };
     // A full disk must not keep an alert from the player.
     await this._shown.change(put).catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._context.emit("notification.shown", shown);
+    // An open page lets go of them by itself, but not of the one that the player is answering.
+    for (const key of forgotten) this._closeOnDesktop(key);
     unawaited(this._bring(shown), "notification");
   }
 

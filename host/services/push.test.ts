@@ -58,7 +58,7 @@ test("an open page gets the push itself; one that doesn't take it leaves it to t
   await cloud.state.push(token, stocks("now"));
   await cloud.state.push(token, stocks("asleep"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ body: "asleep" }]));
-  expect(pushes).toEqual([stocks("now"), stocks("asleep")]);
+  expect(pushes).toMatchObject([stocks("now"), stocks("asleep")]);
 });
 
 test("pushes wait for a host that is not running; a token that the sender forgot is replaced", async () => {

@@ -1,4 +1,4 @@
-import { randomInt } from "node:crypto";
+import { randomInt, randomUUID } from "node:crypto";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
 import { appearanceOf } from "../../src/services/push_notifications.ts";
@@ -24,7 +24,9 @@ const pageMs = 5000;
  * Takes a push in, whatever brought it. An open page gets it; when none takes it, the host shows its notification, when
  * it has one, and runs the background handler. Tells whether a page took it.
  */
-export async function receivePush(context: HostContext, push: PushMessage): Promise<boolean> {
+export async function receivePush(context: HostContext, sent: PushMessage): Promise<boolean> {
+  // A page that is loaded anew may have shown it, and never say so.
+  const push = { ...sent, id: randomUUID() };
   if (await context.ask("push", [push, clock.now() + pageMs], pageMs, false)) return true;
   const { data, notification } = push;
   // A chat message has a notification of its own, which the background handler shows.
@@ -32,7 +34,8 @@ export async function receivePush(context: HostContext, push: PushMessage): Prom
     const { title = "", body = "" } = notification;
     // A tap on it leads to where the open app's own notification would.
     const appearance = appearanceOf(data, await getNotificationChannelsModifiers());
-    await createNotifications(context).show({ purpose: "push", id: randomInt(2 ** 31), title, body, ...appearance });
+    const told = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
+    await createNotifications(context).show({ ...told, ...appearance });
   }
   await backgroundWork(context).push?.(push);
   return false;

@@ -12,6 +12,8 @@ export interface BackgroundTasks {
 }
 
 export interface PushMessage {
+  /** Given by the host: what is shown of it names it. */
+  id?: string;
   data: Record<string, string>;
   notification?: { title?: string; body?: string };
 }

@@ -57,6 +57,8 @@ export interface Notification {
   ongoing?: boolean;
   actions?: NotificationAction[];
   reminder?: Reminder;
+  /** The push that it tells of: the player hears of each once, whoever shows it. */
+  push?: string;
   /** The alarm that is due: a page rings as long as this stands, also one that was away at that moment. */
   rings?: Alarm;
   /** It moves by itself. The player may dismiss it, though it is `ongoing`. */

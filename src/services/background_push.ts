@@ -8,9 +8,10 @@ import { prefs } from "./prefs.ts";
 const pendingKey = "kuvo_pending_stock_updates";
 
 /** Runs for every push that arrives with no page open: there are no providers and no controllers here. */
-export async function messagingBackgroundHandler({ data, notification }: PushMessage) {
+export async function messagingBackgroundHandler(push: PushMessage) {
+  const { data, notification } = push;
   try {
-    const message = chatMessageOf(data);
+    const message = chatMessageOf(push);
     if (message) await showSendbirdNotification(message);
   } catch (error) {
     log(`FCM sendbird alert error: ${errorText(error)}`);

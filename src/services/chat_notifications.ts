@@ -12,6 +12,7 @@ export interface ChatMessage {
   sender: string;
   text: string;
   channelUrl: string;
+  push?: string;
 }
 
 export const chatPurpose = "chat";
@@ -54,11 +55,11 @@ export async function removeSendBirdNotificationsChannel() {
 }
 
 /** The chat message that a push brings: "sender: text". Null: it brings none. */
-export function chatMessageOf({ sendbird, message }: PushMessage["data"]): ChatMessage | null {
+export function chatMessageOf({ id, data: { sendbird, message } }: PushMessage): ChatMessage | null {
   if (sendbird === undefined || !message) return null;
   const [sender = "", ...rest] = message.split(":");
   const channelUrl = readJsonObject(sendbird).object("channel").text("channel_url");
-  return { sender: sender.trim() || "Chat", text: rest.join(":").trim(), channelUrl };
+  return { sender: sender.trim() || "Chat", text: rest.join(":").trim(), channelUrl, push: id };
 }
 
 /** Where an answer to the notification with this payload goes. */
@@ -81,7 +82,7 @@ function nextNumber(): number {
 }
 
 /** Tells the player of a chat message, unless it is their own or they don't want to hear of that chat. */
-export async function showSendbirdNotification({ sender, text, channelUrl }: ChatMessage) {
+export async function showSendbirdNotification({ sender, text, channelUrl, push }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
   if (sender.toLowerCase() === (await ownName()).toLowerCase()) return;
   const [, label = "", isExcluded] = chats.find(([part]) => channelUrl.includes(part)) ?? [];
@@ -92,6 +93,7 @@ export async function showSendbirdNotification({ sender, text, channelUrl }: Cha
   await platform().notifications.show({
     purpose: chatPurpose,
     id: nextNumber(),
+    push,
     title: label ? `${sender} ${label}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),

@@ -1,7 +1,6 @@
 import type { PushMessage } from "../platform/background.ts";
 import type { Channel, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { unawaited } from "../utils/unawaited.ts";
 import { chatChannelOf } from "./chat_notifications.ts";
 import {
   type ChannelSubject,
@@ -87,21 +86,18 @@ export function appearanceOf(data: Data, vibration: VibrationModifier): Appearan
   return { channel, icon: "notification_icon", color: grey, payload: "" };
 }
 
-/** Raises the notification of a push that came while a page was open. Nobody waits for it. */
-export function showNotification(data: Data, id: number) {
-  unawaited(showNotificationBoth(data, id), "push notification");
-}
-
-export async function showNotificationBoth(data: Data, id: number) {
-  await platform().notifications.show(await notificationOf(data, id));
+/** Raises the notification of a push that came while a page was open. */
+export async function showNotificationBoth(data: Data, id: number, push?: string) {
+  await platform().notifications.show(await notificationOf(data, id, push));
 }
 
 export const pushPurpose = "alert";
 
-export async function notificationOf(data: Data, id: number): Promise<Notification> {
+export async function notificationOf(data: Data, id: number, push?: string): Promise<Notification> {
   return {
     purpose: pushPurpose,
     id,
+    push,
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",

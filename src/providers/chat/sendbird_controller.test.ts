@@ -87,6 +87,22 @@ afterEach(async () => {
   stopLog();
 });
 
+test("a message that comes while the page is loaded anew is told once", async () => {
+  await chat.sendBirdNotificationsToggle(true);
+  startBackground(app.context, app, () => undefined);
+  closePage();
+  const intake = new PushIntake();
+  closePage = app.answer("push", async (push) => {
+    await intake.take(push);
+    // The page was gone before it could say so.
+    return false;
+  });
+  await says("OdetteMarsh", "once");
+  await vi.waitFor(async () => expect(await texts()).toHaveLength(1));
+  await settle();
+  expect(await texts()).toEqual(["OdetteMarsh (faction): once"]);
+});
+
 test("what others write arrives, can be answered, and says nothing of the player's own words or while they see the chat", async () => {
   await says("OdetteMarsh", "before");
   await chat.sendBirdNotificationsToggle(true);

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
 import { chatMessageOf } from "../../services/chat_notifications.ts";
-import { notificationOf, pushPurpose, showNotification } from "../../services/push_notifications.ts";
+import { notificationOf, pushPurpose, showNotificationBoth } from "../../services/push_notifications.ts";
 import { clock } from "../../utils/clock.ts";
 
 const closeMs = 2000;
@@ -27,9 +27,11 @@ export class PushIntake {
     });
   }
 
-  async take({ data, notification }: PushMessage) {
+  /** Done once the host has it: it tells of what a page that goes away meanwhile doesn't. */
+  async take(push: PushMessage) {
+    const { data, notification } = push;
     if (data.sendbird !== undefined) {
-      const message = chatMessageOf(data);
+      const message = chatMessageOf(push);
       if (message) await the("SendbirdController").onMessageReceived(message);
       return;
     }
@@ -49,11 +51,11 @@ export class PushIntake {
     this._burst = burst;
     const id = await this._nextNumber();
     if (burst === 0) {
-      showNotification(content, id);
+      await showNotificationBoth(content, id, push.id);
       return;
     }
     // The host waits, not the page: the player may close it before the time has come.
-    const later = await notificationOf(content, id);
+    const later = await notificationOf(content, id, push.id);
     await platform().notifications.schedule({ ...later, at: now + burst * spacingMs });
   }
 
