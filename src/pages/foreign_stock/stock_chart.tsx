@@ -1,4 +1,5 @@
 import { ChartsReferenceLine } from "@mui/x-charts/ChartsReferenceLine";
+import { useDrawingArea } from "@mui/x-charts/hooks";
 import { LineChart } from "@mui/x-charts/LineChart";
 import { memo } from "react";
 import { recentSamples, restocksIn, type Sample } from "../../services/travel/restocks.ts";
@@ -14,6 +15,24 @@ function captionOf(samples: readonly Sample[], isCut: boolean): string {
 
 const hourOf = (at: number) => hourText(at * 1000).replace(/ \w+$/, "");
 
+/** Times below the chart, at equal distances. The first and the last end at its edges, where they are whole. */
+function Times({ from, to }: { from: number; to: number }) {
+  const { left, top, width, height } = useDrawingArea();
+  const parts = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
+  return parts.map((part) => (
+    <text
+      key={part}
+      x={left + width * part}
+      y={top + height + 18}
+      textAnchor={part === 0 ? "start" : part === 1 ? "end" : "middle"}
+      fontSize={11}
+      fill="currentColor"
+    >
+      {hourOf(from + (to - from) * part)}
+    </text>
+  ));
+}
+
 /** How much of a stock was left. Sold out, it lies on the ground in red; a dashed line is a restock. */
 const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
   const { samples, isCut } = recentSamples(all);
@@ -27,7 +46,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
         height={180}
         hideLegend
         skipAnimation
-        margin={{ top: 8, right: 12, bottom: 0, left: 0 }}
+        margin={{ top: 8, right: 4, bottom: 24, left: 0 }}
         grid={{ horizontal: true }}
         series={[
           {
@@ -55,12 +74,8 @@ const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
             data: samples.map(({ at }) => at),
             min: samples[0]!.at,
             max: samples.at(-1)!.at,
-            height: 24,
-            disableLine: true,
-            disableTicks: true,
-            tickNumber: 5,
-            tickLabelStyle: { fontSize: 11 },
-            valueFormatter: (at: number, { location }) => (location === "tooltip" ? hourText(at * 1000) : hourOf(at)),
+            position: "none",
+            valueFormatter: (at: number) => hourText(at * 1000),
           },
         ]}
         yAxis={[
@@ -77,6 +92,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
           },
         ]}
       >
+        <Times from={samples[0]!.at} to={samples.at(-1)!.at} />
         {restocksIn(samples).map(({ at }) => (
           <ChartsReferenceLine key={at} x={at} lineStyle={{ stroke: "var(--green)", strokeDasharray: "4 4" }} />
         ))}
