@@ -1,5 +1,5 @@
 import { defineConfig } from "vitest/config";
-import { patience } from "./e2e/patience.ts";
+import { isPatient, patience } from "./e2e/patience.ts";
 
 export default defineConfig({
   test: {
@@ -11,10 +11,10 @@ export default defineConfig({
     isolate: false,
     maxWorkers: 4,
     // Several browsers share the machine: one may once miss its time. What fails twice is broken.
-    retry: 1,
+    retry: isPatient ? 1 : 0,
     // Whole days are played in some: each step has its own limit, which says what it waited for.
-    testTimeout: 10 * patience,
-    hookTimeout: 5 * patience,
+    testTimeout: 600_000,
+    hookTimeout: 300_000,
     expect: { poll: { timeout: patience } },
   },
 });

@@ -1,2 +1,5 @@
-/** How long a test waits for what should come at once: machines may be ten times slower than this one. */
-export const patience = 60_000;
+/** `npm test` runs on machines that may be ten times slower than this one, with several browsers side by side. */
+export const isPatient = process.env.KUVO_PATIENT !== undefined;
+
+/** How long a test waits for what should come at once. Whoever runs a few by hand soon learns that it doesn't. */
+export const patience = isPatient ? 60_000 : 20_000;

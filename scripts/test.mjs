@@ -13,6 +13,7 @@ const secondTries = join(root, "scripts", "second_tries.mjs");
 /** All that the run leaves behind goes with it: what a test writes late would come after its own cleaning. */
 const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporary;
+process.env.KUVO_PATIENT = "yes";
 const tests = { passed: 0, failed: 0, skipped: 0 };
 
 async function vitest(name, ...args) {
