@@ -366,7 +366,7 @@ const LootAlerts = observer(() => {
       <Alert
         icon={mdiAccountGroup}
         title="Loot Rangers attack"
-        help="Get notified shortly before a Loot Ranger attack is about to take place , including attack order"
+        help="Get notified shortly before a Loot Ranger attack is about to take place, including attack order"
         needsCloud
         onInfo={() => ask("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"

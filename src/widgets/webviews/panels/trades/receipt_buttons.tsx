@@ -25,7 +25,8 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
         await platform().hand.copy(text);
         showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds });
       } catch (error) {
-        showBrowserToast({ text: `Nothing was copied: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
+        const said = `Nothing was copied from ${site.name}: ${errorText(error)}`;
+        showBrowserToast({ text: said, color: toastColors.red, seconds: 5 });
       }
     }, "receipt");
   const edit = () => {

@@ -1,0 +1,25 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
+import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
+import { testApp } from "../../../../testing.ts";
+import { setToaster } from "../../../../utils/toasts.ts";
+import { ReceiptButtons } from "./receipt_buttons.tsx";
+
+test("who copies a receipt that doesn't come reads whose it is", async () => {
+  const app = await testApp();
+  const told = vi.fn();
+  setToaster(told);
+  onTestFinished(async () => {
+    cleanup();
+    setToaster(undefined);
+    await app.end();
+  });
+  app.hand.copy = async (text) => void (await text);
+  const receipt = () => Promise.reject(new Error("It doesn't answer in time"));
+  const trade = { siteView: {}, receipt } as unknown as OpenTrade;
+  render(<ReceiptButtons trade={trade} site={{ name: "Zendra Exchange" } as TradeSite} />);
+  fireEvent.click(screen.getByRole("button", { name: "Copy the receipt's message" }));
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  expect(told.mock.calls[0]![0].text).toBe("Nothing was copied from Zendra Exchange: It doesn't answer in time");
+});
