@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { game } from "./game.ts";
 import { patience } from "./patience.ts";
-import { Player } from "./player.ts";
+import { Player, toursSeen } from "./player.ts";
 
 test("whoever is watched from their profile on is told of once, over the browser and over the dashboard", async () => {
   const player = await Player.start({ browser: inject("browser") });
@@ -57,4 +57,13 @@ test("whoever is watched from their profile on is told of once, over the browser
   await player.button("Percentage: 4").waitFor();
   await tap("Deactivate");
   await page.getByText("Stakeouts alerts re-enabled!").waitFor();
+
+  // A tour lies over all else, and takes its taps.
+  await player.startAgain({ kuvo_showCases: toursSeen.filter((id) => id !== "profile_bars") });
+  await tap("Menu");
+  await page.getByRole("link", { name: "Profile", exact: true }).tap();
+  await page.getByText("Did you know?").waitFor();
+  await become(0);
+  await news.getByRole("button", { name: "Close" }).tap();
+  await news.waitFor({ state: "detached" });
 });
