@@ -1,19 +1,23 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { WidgetNews } from "./platform/home_widgets.ts";
+import type { WidgetNews, WidgetValues } from "./platform/home_widgets.ts";
 
 let line: Line;
 class Line {
+  static readonly OPEN = 1;
+  readonly readyState = Line.OPEN;
   onmessage: ((event: { data: string }) => void) | undefined;
+  readonly send = vi.fn();
   constructor() {
     line = this;
   }
-  tell(buildNumber: string) {
-    const news: WidgetNews = { isPlaced: false, values: {}, gameSite: "https://game.test", buildNumber };
+  tell(buildNumber: string, values: WidgetValues = {}) {
+    const isPlaced = Object.keys(values).length > 0;
+    const news: WidgetNews = { isPlaced, values, gameSite: "https://game.test", buildNumber };
     this.onmessage?.({ data: JSON.stringify(news) });
   }
 }
 
-test("a widget that stays open over an update of the app loads anew", async () => {
+async function openWidget() {
   // The page lives on by itself, and other tests have theirs after it.
   vi.useFakeTimers();
   for (const place of [window, document]) vi.spyOn(place, "addEventListener").mockReturnValue(undefined);
@@ -27,12 +31,32 @@ test("a widget that stays open over an update of the app loads anew", async () =
     localStorage.clear();
     document.body.innerHTML = "";
   });
-  const reload = vi.spyOn(location, "reload").mockReturnValue(undefined);
+  vi.resetModules();
   await import("./home_screen.ts");
+}
+
+test("a widget that stays open over an update of the app loads anew", async () => {
+  const reload = vi.spyOn(location, "reload").mockReturnValue(undefined);
+  await openWidget();
   line.tell("1");
   line.tell("1");
   expect(document.body.textContent).toContain("You have removed this widget");
   expect(reload).not.toHaveBeenCalled();
   line.tell("2");
   expect(reload).toHaveBeenCalledOnce();
+});
+
+test("a widget asks again by itself while the game has something against it", async () => {
+  await openWidget();
+  const asksInAMinute = (values: WidgetValues) => {
+    line.send.mockClear();
+    for (let second = 0; second < 60; second++) {
+      line.tell("1", values);
+      vi.advanceTimersByTime(1000);
+    }
+    return line.send.mock.calls.length;
+  };
+  const error_message = "API error: no connection";
+  expect(asksInAMinute({ error_layout_visibility: true, error_message })).toBe(2);
+  expect(asksInAMinute({ error_layout_visibility: false, error_message })).toBe(0);
 });

@@ -9,6 +9,8 @@ import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
 
 const silenceMs = widgetBeatMs * 2.5;
 const retryMs = 3000;
+/** Whoever looks at what the game has against it sees that go once the game is back. */
+const askAgainMs = 30_000;
 const saidMs = 4000;
 const longestPressMs = 1000;
 const mostUnopened = 2;
@@ -41,6 +43,8 @@ let opened = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
+const isInstalled = matchMedia("(display-mode: standalone)").matches;
+
 function tell(word: WidgetWord) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(word));
 }
@@ -67,7 +71,7 @@ async function connect() {
   unopened++;
   line.onopen = () => {
     unopened = 0;
-    tell({ widget, opened });
+    tell({ widget, opened, isInstalled });
   };
   line.onmessage = ({ data }) => {
     clearTimeout(silence);
@@ -155,6 +159,12 @@ function askForWayIn(): HTMLElement {
   return box;
 }
 
+/** What the host was told in place of the figures; empty: it has them. */
+function troubleIn({ values }: WidgetNews): string {
+  if (isWar) return String(values.rw_error ?? "");
+  return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
+}
+
 function content(): Part[] {
   if (state === "refused") {
     wayIn ??= askForWayIn();
@@ -164,9 +174,8 @@ function content(): Part[] {
   if (!news) return [note(state === "lost" ? away : "")];
   const { values, isPlaced } = news;
   if (!isPlaced) return [note("You have removed this widget.", "Place it again", placeAgain)];
-  const trouble = isWar ? values.rw_error : values.error_layout_visibility === true && values.error_message;
   const hasFigures = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
-  const error = state === "lost" ? away : trouble ? String(trouble) : "";
+  const error = state === "lost" ? away : troubleIn(news);
   if (!hasFigures || values.player === 0)
     return [error ? note(error, "Refresh", deeds.reload) : note("Asking the game...")];
   const isShort = location.pathname === "/widgets/short" || innerHeight < tallFrom;
@@ -212,4 +221,5 @@ for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEven
 document.addEventListener("visibilitychange", () => void connect());
 window.addEventListener("online", () => void connect());
 window.addEventListener("resize", () => news && show());
+setInterval(() => state === "open" && news && troubleIn(news) && deeds.reload(), askAgainMs);
 void connect();

@@ -175,8 +175,15 @@ test("the first widget is explained at the next start, and no other", async () =
   const start = () => homeWidgets.started!();
   await start();
   expect(ask).not.toHaveBeenCalled();
-  await openWidget(main);
+  // They had a look at it, and no more.
+  const look = await openWidget(main);
   await vi.waitFor(async () => expect(await app.widgets.placed()).toHaveLength(1));
+  look.close();
+  await vi.waitFor(() => expect(server.clients.size).toBe(0));
+  await start();
+  expect(ask).not.toHaveBeenCalled();
+  await openWidget({ ...main, isInstalled: true });
+  await vi.waitFor(async () => expect(await app.widgets.isInstalled()).toBe(true));
   await start();
   await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));
   await start();

@@ -38,6 +38,7 @@ export class HomeScreen implements HomeWidgets {
   /** When a page last showed each widget. */
   private readonly _seen: SmallStore<number>;
   private readonly _open = new Map<WebSocket, WidgetName>();
+  private _isOnHomeScreen = false;
 
   constructor({ folder, config }: HostContext) {
     this._page = config.page;
@@ -72,6 +73,10 @@ export class HomeScreen implements HomeWidgets {
     });
   }
 
+  async isInstalled() {
+    return (this._isOnHomeScreen || this._open.size > 0) && (await this.placed()).length > 0;
+  }
+
   async remove(name: WidgetName) {
     await this._seen.change((all) => void all.delete(name));
     await this._tell();
@@ -104,6 +109,7 @@ export class HomeScreen implements HomeWidgets {
     }
     const name = widgetNames.find((one) => one === word.widget);
     if (!name) return;
+    if (word.isInstalled) this._isOnHomeScreen = true;
     const wasPlaced = (await this.placed()).includes(name);
     if (socket.readyState === socket.OPEN) this._open.set(socket, name);
     await this._notice(name, word.opened);

@@ -14,6 +14,8 @@ export interface HomeWidgets {
   forget(): Promise<void>;
   /** Those that a page has shown within the last day and that the player didn't remove. */
   placed(): Promise<WidgetName[]>;
+  /** One is on a home screen or open beside the app: whoever only looks at its page has placed none yet. */
+  isInstalled(): Promise<boolean>;
   remove(name: WidgetName): Promise<void>;
   /** Sees to it that the placed ones are up to date and stay so, and that nothing is done for none. */
   sync(): Promise<void>;
@@ -29,8 +31,11 @@ export interface WidgetNews {
   buildNumber: string;
 }
 
-/** What it can say: who it is, and that the player tapped its own link. `opened`: not only loaded again. */
-export type WidgetWord = { widget: WidgetName; opened: boolean } | { link: string };
+/**
+ * What it can say: who it is, and that the player tapped its own link. `opened`: not only loaded again; `isInstalled`: from
+ * a home screen.
+ */
+export type WidgetWord = { widget: WidgetName; opened: boolean; isInstalled?: boolean } | { link: string };
 
 /** So often an open widget hears something; after more than twice that its line is dead. */
 export const widgetBeatMs = 10_000;

@@ -37,7 +37,7 @@ async function followKey() {
 }
 
 async function greetFirstWidget() {
-  if ((await prefs.getAppwidgetExplanationShown()) || (await platform().widgets.placed()).length === 0) return;
+  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isInstalled())) return;
   const show = async () => {
     await the("Navigation").ask("AppwidgetExplanationDialog", {});
     await prefs.setAppwidgetExplanationShown();
