@@ -8,6 +8,7 @@ import { shortcutAddress } from "../../src/services/shortcut_address.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { landingOf, timeLeft } from "../../src/services/travel/flights.ts";
 import { clock } from "../../src/utils/clock.ts";
+import { dateAt } from "../../src/utils/days.ts";
 import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
 
 /** How the player likes their times. */
@@ -105,7 +106,7 @@ function shortMoney(money: number): string {
 function cooldownText(name: string, seconds: number, { format, zone }: Times): string {
   if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
   const ms = seconds * 1000;
-  const end = new TimeFormatter(new Date(clock.now() + ms), format, zone);
+  const end = new TimeFormatter(dateAt(clock.now() + ms), format, zone);
   const day = seconds < 86_400 ? "" : ` ${end.formatDayWeek}`;
   return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : timeLeft(ms)}`;
 }

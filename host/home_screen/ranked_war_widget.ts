@@ -4,6 +4,7 @@ import type { OwnProfileBasic } from "../../src/models/profile/own_profile_basic
 import type { WidgetValues } from "../../src/platform/home_widgets.ts";
 import { clockText, partsOf } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
+import { dateAt } from "../../src/utils/days.ts";
 import { HtmlParser } from "../../src/utils/html_parser.ts";
 import { two } from "../../src/utils/numbers.ts";
 
@@ -13,7 +14,7 @@ const newsMs = 2 * dayMs;
 
 /** "Mar 5, 14:00" */
 function dateText(seconds: number, zone: TimeZoneSetting): string {
-  const parts = partsOf(new Date(seconds * 1000), zone);
+  const parts = partsOf(dateAt(seconds * 1000), zone);
   return `${parts.month} ${parts.day}, ${clockText(parts, "h24")}`;
 }
 

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { clock } from "../utils/clock.ts";
+import { dateAt } from "../utils/days.ts";
 import { readTimestamp, TimeFormatter } from "./time_formatter.ts";
 
 const second = 1000;
@@ -34,6 +35,11 @@ test.each([
   const time = new TimeFormatter(new Date(now + distance), "h24", "zendraTime");
   expect(time.formatHourWithDaysElapsed()).toBe(plain);
   expect(time.formatHourWithDaysElapsed({ includeToday: true, includeYesterday: true })).toBe(full);
+});
+
+test("a moment that no calendar has is far away, not nowhere", () => {
+  const time = new TimeFormatter(dateAt(1e18), "h24", "localTime");
+  expect(time.formatHourWithDaysElapsed()).toMatch(/^\d\d:\d\d LT in \d{8} days$/);
 });
 
 test("local days count by the calendar, also where one has 23 or 25 hours", () => {

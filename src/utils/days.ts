@@ -1,5 +1,10 @@
 import { two } from "./numbers.ts";
 
+const lastMs = 8.64e15;
+
+/** A moment in milliseconds since the epoch. The game may tell any number, and beyond this one there are no dates. */
+export const dateAt = (ms: number): Date => new Date(Math.min(ms, lastMs));
+
 /** "2031-05-17", where the player is. */
 export function dayOf(ms: number): string {
   const date = new Date(ms);

@@ -6,6 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
+import { dateAt } from "../../utils/days.ts";
 import type { ProfilePageState, Question } from "./profile_page_state.ts";
 import { samePlayer } from "./same_player.ts";
 
@@ -45,7 +46,7 @@ export function advisoryOfCrimes(
     ({ initiated, participants }) => initiated === 0 && participants?.some((members) => members.has(id)),
   );
   if (!crime) return null;
-  const ocTime = new Date((crime.timeReady ?? 0) * 1000);
+  const ocTime = dateAt((crime.timeReady ?? 0) * 1000);
   const ocReady = ocTime.getTime() <= now;
   const missing = (crime.participants ?? [])
     .flatMap((members) => [...members.values()])
@@ -75,7 +76,7 @@ export function crimeOfEvents(events: readonly Event[]): FromEvents {
 /** For players who can't see the faction's list: estimated from their events. */
 function advisoryOfEvents(time: number, now: number, timeText: TimeText): CrimeAdvisory {
   const ocEventsReady = time <= now;
-  const ocTime = new Date(time);
+  const ocTime = dateAt(time);
   const ocEventsText = ocEventsReady
     ? "A faction organized crime might be ready!"
     : `A faction organized crime will be ready @ ${timeText(ocTime)}`;

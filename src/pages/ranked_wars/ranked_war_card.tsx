@@ -7,6 +7,7 @@ import { playerTime } from "../../providers/player_time.ts";
 import { type ListedWar, progressOf, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
+import { dateAt } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { grouped } from "../../utils/numbers.ts";
 import { untilSeen } from "../../utils/pause.ts";
@@ -76,7 +77,7 @@ const nearMs = 6 * 86_400_000;
 
 /** A weekday says which day it is for a week only. */
 const Moment = observer(({ at }: { at: number | null | undefined }) => {
-  const time = new Date((at ?? 0) * 1000);
+  const time = dateAt((at ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = playerTime(time);
   const isNear = Math.abs(time.getTime() - clock.now()) < nearMs;
   return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;

@@ -5,6 +5,7 @@ import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clockText, partsOf } from "../../services/time_formatter.ts";
+import { dateAt } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
@@ -16,7 +17,7 @@ const mostDots = 10;
 
 /** "05 March 14:07", in the player's own zone. */
 function dateOf(seconds: number, format: TimeFormatSetting): string {
-  const time = new Date(seconds * 1000);
+  const time = dateAt(seconds * 1000);
   const day = time.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
   return `${day} ${clockText(partsOf(time, "localTime"), format)}`;
 }

@@ -5,6 +5,7 @@ import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { gameUrl } from "../../../services/open_link.ts";
+import { dateAt } from "../../../utils/days.ts";
 import { AlertCaption, Card } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -88,7 +89,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
 /** "Full at 14:05 LT"; it counts from the last reading, so it stands still between two. */
 function fullText(page: CardProps["page"], bar: PersonalBars | null): string {
   if (!bar?.fulltime || (bar.current ?? 0) > (bar.maximum ?? 0)) return "";
-  return `Full at ${page.timeText(new Date(page.serverTime.getTime() + bar.fulltime * 1000))}`;
+  return `Full at ${page.timeText(dateAt(page.serverTime.getTime() + bar.fulltime * 1000))}`;
 }
 
 interface BarButtonProps {

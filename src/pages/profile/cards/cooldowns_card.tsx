@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { partsOf } from "../../../services/time_formatter.ts";
+import { dateAt } from "../../../utils/days.ts";
 import { two } from "../../../utils/numbers.ts";
 import { AlertCaption, Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -110,7 +111,7 @@ interface LineProps extends CardProps {
 }
 
 const Line = observer(({ page, event, name, end, icon }: LineProps) => {
-  const time = new Date(end);
+  const time = dateAt(end);
   const { serverTime } = page;
   return (
     <div className={isFar(time, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>

@@ -1,3 +1,4 @@
+import { dateAt } from "../../../utils/days.ts";
 import type { JsonObject } from "../../../utils/exact_json.ts";
 
 const hourMs = 3_600_000;
@@ -26,7 +27,7 @@ export function roleIn(crime: JsonObject, playerId: number): CrimeRole | null {
     position: own.text("position", ""),
     passRate: own.number("checkpoint_pass_rate", 0),
     openSlots,
-    start: ready === null ? null : new Date(ready * 1000 + openSlots * 24 * hourMs),
+    start: ready === null ? null : dateAt(ready * 1000 + openSlots * 24 * hourMs),
     itemThere: own.object("item_requirement", null)?.bool("is_available", false) ?? null,
   };
 }

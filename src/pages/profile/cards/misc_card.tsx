@@ -6,6 +6,7 @@ import type { ZendraEducationModel } from "../../../models/education/zendra_educ
 import type { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import { dateAt } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { dollars, grouped } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
@@ -97,7 +98,7 @@ const Bank = observer(({ page }: { page: ProfilePageState }) => {
   const bank = page.misc?.money.cityBank;
   if (!bank?.amount) return null;
   // The older reply tells the seconds left in place of the end.
-  const end = new Date(bank.until * 1000 + (bank.until < 1e9 ? page.miscAt : 0));
+  const end = dateAt(bank.until * 1000 + (bank.until < 1e9 ? page.miscAt : 0));
   return (
     <Fact label="Bank:">
       {dollars(bank.amount)}{" "}
@@ -112,7 +113,7 @@ const Bank = observer(({ page }: { page: ProfilePageState }) => {
 
 const Course = observer(({ page }: { page: ProfilePageState }) => {
   const current = page.misc?.education.current;
-  const end = current && new Date(current.until * 1000);
+  const end = current && dateAt(current.until * 1000);
   return (
     <Fact label="Education:">
       {end && end > page.serverTime ? (
@@ -129,7 +130,7 @@ const Course = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Also for players who don't want it among their cooldowns. */
 const Virus = observer(({ page: { virus, serverTime, timeText } }: { page: ProfilePageState }) => {
-  const end = virus && new Date(virus.until * 1000);
+  const end = virus && dateAt(virus.until * 1000);
   if (!end || end <= serverTime) return null;
   return (
     <Fact label="Virus:">

@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
+import { dateAt } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { LinkButton } from "../../../widgets/common/link_button.tsx";
@@ -104,7 +105,7 @@ const Race = observer(({ page }: CardProps) => {
   return (
     <div className="k-row">
       <span className="k-key">Race:</span>
-      starts @ {page.timeText(new Date(due))}
+      starts @ {page.timeText(dateAt(due))}
       <span className="k-end">
         <AlertButton event="raceStart" />
       </span>

@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { home } from "../../../services/places.ts";
 import { flownFrom, landingOf } from "../../../services/travel/flights.ts";
+import { dateAt } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
@@ -27,7 +28,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         )}
       </div>
       <p className="p-arriving">
-        Arriving in {destination} at {page.timeText(new Date(landingOf(travel)))}
+        Arriving in {destination} at {page.timeText(dateAt(landingOf(travel)))}
       </p>
       <TravelReturnWidget flight={travel} />
     </div>
